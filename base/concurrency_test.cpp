@@ -1,0 +1,102 @@
+#include "base/lazy.h"
+#include "base/log.h"
+#include "base/queue.h"
+#include "base/tasks.h"
+
+#include <atomic>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(Context, EndsWithItsParentAndTellsHow)
+{
+    Cancellation outer(Context::background());
+    Cancellation inner(outer.context());
+    Context const limited = inner.context().withTimeout(1h);
+    EXPECT_TRUE(limited.check());
+
+    outer.cancel();
+    EXPECT_TRUE(limited.check().error().is(Cause::Cancelled));
+    EXPECT_TRUE(Cancellation(outer.context()).context().cancelled()) << "a child made too late is born ended";
+
+    Context const late = Context::background().withTimeout(0s);
+    EXPECT_TRUE(late.withTimeout(1h).check().error().is(Cause::DeadlinePassed))
+        << "a child can't outlive its parent's deadline";
+}
+
+TEST(Context, WakesASleeper)
+{
+    Cancellation cancellation(Context::background());
+    std::jthread sleeper([&] { EXPECT_TRUE(cancellation.context().sleep(1h).error().is(Cause::Cancelled)); });
+    cancellation.cancel();
+}
+
+TEST(Queue, DeliversWhatItHoldsBeforeItEnds)
+{
+    Queue<int> queue(2);
+    auto const context = Context::background();
+    EXPECT_TRUE(queue.push(context, 1));
+    EXPECT_TRUE(queue.tryPush(2));
+    EXPECT_FALSE(queue.tryPush(3)) << "full";
+    queue.close();
+    EXPECT_FALSE(queue.push(context, 4)) << "closed";
+    EXPECT_EQ(*queue.pop(context), 1);
+    EXPECT_EQ(*queue.pop(context), 2);
+    EXPECT_TRUE(queue.pop(context).error().is(Cause::Closed));
+}
+
+TEST(Queue, ReleasesEveryWaiter)
+{
+    Queue<int> queue(1);
+    Cancellation cancellation(Context::background());
+    {
+        std::jthread reader([&] { EXPECT_TRUE(queue.pop(cancellation.context()).error().is(Cause::Cancelled)); });
+        cancellation.cancel();
+    }
+    EXPECT_TRUE(queue.pop(Context::background().withTimeout(1ms)).error().is(Cause::DeadlinePassed));
+    ASSERT_TRUE(queue.tryPush(1));
+    std::jthread writer([&] { EXPECT_FALSE(queue.push(Context::background(), 2)); });
+    queue.close();
+}
+
+TEST(Tasks, AreJoinedAndNamed)
+{
+    Cancellation cancellation(Context::background());
+    std::atomic<bool> release = false;
+    Tasks tasks(cancellation.context(), silentLog());
+    EXPECT_TRUE(tasks.start("obedient", [](Context const& context) { (void)context.sleep(1h); }));
+    EXPECT_TRUE(tasks.start("throwing", [](Context const&) { throw std::runtime_error("x"); }));
+    EXPECT_TRUE(tasks.start("stubborn", [&](Context const&) { release.wait(false); }));
+    cancellation.cancel();
+    EXPECT_EQ(tasks.join(50ms), std::vector<std::string> { "stubborn" });
+    EXPECT_FALSE(tasks.start("late", [](Context const&) { FAIL(); }));
+    release = true;
+    release.notify_all();
+    EXPECT_TRUE(tasks.join(10s).empty());
+}
+
+TEST(Lazy, IsMadeOnceAndNeverAfterClosing)
+{
+    std::atomic<int> made = 0;
+    Lazy<int> lazy([&] { return std::make_shared<int>(++made); });
+    EXPECT_FALSE(lazy.peek());
+    {
+        std::vector<std::jthread> users;
+        for (int i = 0; i < 8; ++i)
+            users.emplace_back([&] { EXPECT_EQ(*lazy.get(), 1); });
+    }
+    EXPECT_EQ(*lazy.close(), 1);
+    EXPECT_FALSE(lazy.get());
+
+    Lazy<int> unused([&] { return std::make_shared<int>(++made); });
+    EXPECT_FALSE(unused.close());
+    EXPECT_FALSE(unused.get());
+    EXPECT_EQ(made, 1);
+}
+
+} // namespace
+} // namespace zelvik

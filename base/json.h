@@ -1,0 +1,409 @@
+// JSON in three forms: records (structs that list their fields), free values, and text kept as it came.
+//
+// A record names its keys once and is read and written by that list, in that order:
+//
+//     struct VersionRange {
+//         std::string Name;
+//         std::int64_t Minimum = 0;
+//         static constexpr auto fields = json::fields(
+//             json::field("name", &VersionRange::Name), json::optional("minimum", &VersionRange::Minimum));
+//     };
+//     auto range = TRY(json::decode<VersionRange>(text));
+//     std::string text = json::encode(range);
+//
+// Reading a record: keys match exactly, else without regard to case; unknown keys are ignored; null leaves a field as
+// it is; a wrong type is an error that names the key. Text that is no valid UTF-8 is repaired, both ways.
+#pragma once
+
+#include "base/result.h"
+
+#include <concepts>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <variant>
+#include <vector>
+
+namespace zelvik::json {
+
+class Value;
+using Array = std::vector<Value>;
+using Object = std::map<std::string, Value, std::less<>>; // written in the order of its keys' bytes
+
+// A sub-document as its text. Read: kept as it came. Written: the same value, laid out like the rest.
+struct Raw {
+    std::string text;
+
+    bool empty() const { return text.empty(); }
+    bool operator==(Raw const&) const = default;
+};
+
+// Any JSON value. Whole numbers stay exact to 64 bits; a number written with a point or an exponent is a real.
+class Value {
+public:
+    Value() = default;
+    Value(std::nullptr_t) { }
+    Value(std::same_as<bool> auto boolean)
+        : data_(boolean)
+    {
+    }
+    Value(std::signed_integral auto number)
+        : data_(std::int64_t(number))
+    {
+    }
+    template <std::unsigned_integral Number>
+    requires(!std::same_as<Number, bool>) Value(Number number)
+        : data_(std::uint64_t(number))
+    {
+    }
+    Value(std::floating_point auto number)
+        : data_(double(number))
+    {
+    }
+    Value(std::string text)
+        : data_(std::move(text))
+    {
+    }
+    Value(std::string_view text)
+        : data_(std::string(text))
+    {
+    }
+    Value(char const* text)
+        : data_(std::string(text))
+    {
+    }
+    Value(Array array)
+        : data_(std::move(array))
+    {
+    }
+    Value(Object object)
+        : data_(std::move(object))
+    {
+    }
+    Value(Raw raw)
+        : data_(std::move(raw))
+    {
+    }
+
+    bool isNull() const { return std::holds_alternative<std::nullptr_t>(data_); }
+
+    // The content when it is of that kind, else null.
+    std::string const* text() const { return std::get_if<std::string>(&data_); }
+    Array const* array() const { return std::get_if<Array>(&data_); }
+    Object const* object() const { return std::get_if<Object>(&data_); }
+    Array* array() { return std::get_if<Array>(&data_); }
+    Object* object() { return std::get_if<Object>(&data_); }
+    std::optional<bool> boolean() const;
+    std::optional<std::int64_t> integer() const; // a whole number that fits; 2.0 is none
+    std::optional<std::uint64_t> unsignedInteger() const;
+    std::optional<double> number() const; // any number
+
+    // The member of an object; null when there is none or this is no object.
+    Value const* find(std::string_view key) const;
+    // Its text; empty when there is none.
+    std::string_view textAt(std::string_view key) const;
+
+    // Makes the value an object or a list when it isn't one yet.
+    Value& operator[](std::string_view key);
+    void push(Value);
+
+    bool operator==(Value const&) const = default;
+
+private:
+    friend class Writer;
+    std::variant<std::nullptr_t, bool, std::int64_t, std::uint64_t, double, std::string, Array, Object, Raw> data_
+        = nullptr;
+};
+
+// ---- Reading
+
+constexpr int defaultDepthLimit = 500;
+
+// Walks over a text from value to value. The first failure sticks: later reads give empty values, and finish() tells
+// it.
+class Reader {
+public:
+    explicit Reader(std::string_view text, int depthLimit = defaultDepthLimit);
+
+    bool refuseUnknownKeys = false;
+
+    enum class Kind { Null, Boolean, Number, Text, List, Map, Nothing };
+    Kind next(); // what stands here, without reading it
+
+    bool readNull(); // true, and read, when null stands here
+    bool readBoolean();
+    std::int64_t readInteger();
+    std::uint64_t readUnsignedInteger();
+    double readNumber();
+    std::string readText();
+    Value readValue();
+    std::string_view skipValue(); // checked to the same rules; gives its text
+
+    // for (reader.enter('['); reader.more(']');) …one value…
+    // for (reader.enter('{'); reader.more('}');) { auto key = reader.readKey(); …one value… }
+    void enter(char bracket);
+    bool more(char bracket);
+    std::string readKey();
+
+    void fail(std::string_view message); // with the key that was last read in front
+    void unknownKey();                   // the value of a key that no field has
+    bool failed() const { return error_.has_value(); }
+
+    // After the last value: fails when anything but white space follows.
+    Result<> finish();
+    // The same for a reader that only wants the first value.
+    Result<> finishFirst() const;
+
+private:
+    void skipSpace();
+    void syntaxError(std::string_view expected);
+    std::string_view scanNumber();
+    bool scanText(std::string* decoded);
+    bool scanWord(std::string_view word);
+    void skipNested();
+
+    std::string_view text_;
+    std::size_t at_ = 0;
+    int depth_ = 0;
+    int depthLimit_;
+    bool first_ = false; // just entered a list or an object
+    std::string key_;
+    std::optional<Error> error_;
+};
+
+// ---- Writing
+
+struct Layout {
+    bool indented = false;    // by two spaces a level
+    bool escapeMarkup = true; // <, > and & as \u003c, \u003e and \u0026
+};
+
+class Writer {
+public:
+    explicit Writer(Layout layout = {})
+        : layout_(layout)
+    {
+    }
+
+    void null();
+    void boolean(bool);
+    void integer(std::int64_t);
+    void unsignedInteger(std::uint64_t);
+    void number(double);
+    void text(std::string_view);
+    void value(Value const&);
+    void raw(std::string_view);
+
+    void open(char bracket);
+    void key(std::string_view);
+    void element(); // before each value of a list
+    void close(char bracket);
+
+    std::string take() { return std::move(out_); }
+
+private:
+    void separate();
+    void string(std::string_view);
+
+    Layout layout_;
+    std::string out_;
+    int depth_ = 0;
+    bool empty_ = true; // nothing written yet at this level
+};
+
+// ---- Records
+
+template <class Record, class Member> struct Field {
+    std::string_view key;
+    Member Record::*member;
+    bool omitEmpty;
+};
+
+// Always written.
+template <class Record, class Member>
+constexpr Field<Record, Member> field(std::string_view key, Member Record::*member)
+{
+    return { key, member, false };
+}
+
+// Left out while it holds its empty value: "", 0, false, an empty list, nothing.
+template <class Record, class Member>
+constexpr Field<Record, Member> optional(std::string_view key, Member Record::*member)
+{
+    return { key, member, true };
+}
+
+template <class... Fields> constexpr auto fields(Fields... all)
+{
+    return std::tuple(all...);
+}
+
+template <class T>
+concept IsRecord = requires
+{
+    T::fields;
+};
+
+template <class T> void write(Writer& writer, T const& value);
+template <class T> void read(Reader& reader, T& value);
+
+template <class T> std::string encode(T const& value, Layout layout = {})
+{
+    Writer writer(layout);
+    write(writer, value);
+    return writer.take();
+}
+
+// The whole text is one value.
+template <class T = Value> Result<T> decode(std::string_view text)
+{
+    Reader reader(text);
+    T value {};
+    read(reader, value);
+    TRY(reader.finish());
+    return value;
+}
+
+// The first value of the text; anything behind it is ignored.
+template <class T = Value> Result<T> decodeFirst(std::string_view text)
+{
+    Reader reader(text);
+    T value {};
+    read(reader, value);
+    TRY(reader.finishFirst());
+    return value;
+}
+
+// ---- How each type is read and written
+
+namespace detail {
+
+template <class T> constexpr bool isList = false;
+template <class T> constexpr bool isList<std::vector<T>> = true;
+template <class T> constexpr bool isMap = false;
+template <class T, class... More> constexpr bool isMap<std::map<std::string, T, More...>> = true;
+template <class T> constexpr bool isOptional = false;
+template <class T> constexpr bool isOptional<std::optional<T>> = true;
+
+template <class T> bool isEmpty(T const& value)
+{
+    if constexpr (requires { value.empty(); })
+        return value.empty();
+    else if constexpr (isOptional<T>)
+        return !value;
+    else if constexpr (std::is_arithmetic_v<T>)
+        return value == T {};
+    else
+        return false;
+}
+
+} // namespace detail
+
+template <class T> void write(Writer& writer, T const& value)
+{
+    if constexpr (std::same_as<T, Value>) {
+        writer.value(value);
+    } else if constexpr (std::same_as<T, Raw>) {
+        writer.raw(value.text);
+    } else if constexpr (std::same_as<T, bool>) {
+        writer.boolean(value);
+    } else if constexpr (std::signed_integral<T>) {
+        writer.integer(value);
+    } else if constexpr (std::unsigned_integral<T>) {
+        writer.unsignedInteger(value);
+    } else if constexpr (std::floating_point<T>) {
+        writer.number(value);
+    } else if constexpr (std::convertible_to<T, std::string_view>) {
+        writer.text(value);
+    } else if constexpr (detail::isOptional<T>) {
+        value ? write(writer, *value) : writer.null();
+    } else if constexpr (detail::isList<T>) {
+        writer.open('[');
+        for (auto const& element : value) {
+            writer.element();
+            write(writer, element);
+        }
+        writer.close(']');
+    } else if constexpr (detail::isMap<T>) {
+        writer.open('{');
+        for (auto const& [key, member] : value) {
+            writer.key(key);
+            write(writer, member);
+        }
+        writer.close('}');
+    } else {
+        static_assert(IsRecord<T>, "a record lists its fields");
+        writer.open('{');
+        auto const one = [&](auto const& field) {
+            if (field.omitEmpty && detail::isEmpty(value.*field.member))
+                return;
+            writer.key(field.key);
+            write(writer, value.*field.member);
+        };
+        std::apply([&](auto const&... all) { (one(all), ...); }, T::fields);
+        writer.close('}');
+    }
+}
+
+bool sameKey(std::string_view, std::string_view); // without regard to case
+
+template <class T> void read(Reader& reader, T& value)
+{
+    if constexpr (std::same_as<T, Value>) {
+        value = reader.readValue();
+    } else if constexpr (std::same_as<T, Raw>) {
+        value.text = reader.skipValue();
+    } else if (reader.readNull()) {
+        return;
+    } else if constexpr (std::same_as<T, bool>) {
+        value = reader.readBoolean();
+    } else if constexpr (std::signed_integral<T>) {
+        auto const number = reader.readInteger();
+        if (!std::in_range<T>(number))
+            reader.fail("the number is too large");
+        else
+            value = static_cast<T>(number);
+    } else if constexpr (std::unsigned_integral<T>) {
+        auto const number = reader.readUnsignedInteger();
+        if (!std::in_range<T>(number))
+            reader.fail("the number is too large");
+        else
+            value = static_cast<T>(number);
+    } else if constexpr (std::floating_point<T>) {
+        value = static_cast<T>(reader.readNumber());
+    } else if constexpr (std::same_as<T, std::string>) {
+        value = reader.readText();
+    } else if constexpr (detail::isOptional<T>) {
+        read(reader, value ? *value : value.emplace());
+    } else if constexpr (detail::isList<T>) {
+        value.clear();
+        for (reader.enter('['); reader.more(']');)
+            read(reader, value.emplace_back());
+    } else if constexpr (detail::isMap<T>) {
+        for (reader.enter('{'); reader.more('}');) {
+            auto key = reader.readKey();
+            read(reader, value[std::move(key)]);
+        }
+    } else {
+        static_assert(IsRecord<T>, "a record lists its fields");
+        for (reader.enter('{'); reader.more('}');) {
+            auto const key = reader.readKey();
+            auto const known = [&](auto matches) {
+                auto const one = [&](auto const& field) {
+                    if (!matches(field.key, key))
+                        return false;
+                    read(reader, value.*field.member);
+                    return true;
+                };
+                return std::apply([&](auto const&... all) { return (one(all) || ...); }, T::fields);
+            };
+            if (!known(std::equal_to<std::string_view>()) && !known(sameKey))
+                reader.unknownKey();
+        }
+    }
+}
+
+} // namespace zelvik::json

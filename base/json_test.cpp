@@ -1,0 +1,151 @@
+#include "base/json.h"
+
+#include <gtest/gtest.h>
+
+namespace zelvik::json {
+namespace {
+
+struct Range {
+    std::string name;
+    std::int64_t minimum = 0;
+    static constexpr auto fields = json::fields(field("name", &Range::name), optional("minimum", &Range::minimum));
+};
+
+struct Document {
+    std::uint64_t id = 0;
+    std::uint8_t level = 0;
+    std::optional<Range> range;
+    std::vector<Range> ranges;
+    std::map<std::string, std::string> labels;
+    Raw extra;
+    static constexpr auto fields = json::fields(field("id", &Document::id), optional("level", &Document::level),
+        optional("range", &Document::range), field("ranges", &Document::ranges), optional("labels", &Document::labels),
+        optional("extra", &Document::extra));
+};
+
+TEST(JsonRecord, KeepsOrderAndLeavesOutWhatIsEmpty)
+{
+    EXPECT_EQ(encode(Document {}), R"({"id":0,"ranges":[]})");
+
+    Document document {
+        .id = 18446744073709551615u, .ranges = { { "a", 1 }, { "", 0 } }, .extra = { "{ \"z\" : [1, 2.0] }" }
+    };
+    EXPECT_EQ(encode(document),
+        R"({"id":18446744073709551615,"ranges":[{"name":"a","minimum":1},{"name":""}],"extra":{"z":[1,2.0]}})");
+    EXPECT_EQ(encode(document, { .indented = true }), R"({
+  "id": 18446744073709551615,
+  "ranges": [
+    {
+      "name": "a",
+      "minimum": 1
+    },
+    {
+      "name": ""
+    }
+  ],
+  "extra": {
+    "z": [
+      1,
+      2.0
+    ]
+  }
+})");
+}
+
+TEST(JsonRecord, ReadsWhatPeersWrite)
+{
+    auto const document = decode<Document>(
+        R"( { "ID": 7, "unknown": {"a":[1]}, "range": null, "ranges": [{"name":"x","Name":"y"}], "labels":{"k":"v"}, "extra": [ 1 ] } )");
+    ASSERT_TRUE(document) << document.error().text();
+    EXPECT_EQ(document->id, 7u);
+    EXPECT_FALSE(document->range);
+    EXPECT_EQ(document->ranges.at(0).name, "y");
+    EXPECT_EQ(document->labels.at("k"), "v");
+    EXPECT_EQ(document->extra.text, "[ 1 ]");
+}
+
+TEST(JsonRecord, NamesTheKeyThatIsWrong)
+{
+    struct {
+        char const* text;
+        char const* message;
+    } const cases[] = {
+        { R"({"id":"7"})", R"("id": expected a number)" },
+        { R"({"id":-1})", R"("id": expected a whole number that is not negative)" },
+        { R"({"id":1.5})", R"("id": expected a whole number that is not negative)" },
+        { R"({"level":256})", R"("level": the number is too large)" },
+        { R"({"ranges":{}})", R"("ranges": expected a list)" },
+        { R"([])", "expected an object" },
+        { "", "unexpected end of JSON input" },
+        { R"({"id":7)", "unexpected end of JSON input" },
+        { R"({"id":7} x)", R"(invalid character "x" at byte 9: expected nothing after the value)" },
+    };
+    for (auto const& [text, message] : cases) {
+        auto const result = decode<Document>(text);
+        ASSERT_FALSE(result) << text;
+        EXPECT_EQ(result.error().text(), message);
+        EXPECT_TRUE(result.error().is(Cause::Syntax));
+    }
+}
+
+TEST(JsonValue, RefusesWhatIsNotJson)
+{
+    for (char const* text : { "[1,]", "[,1]", "{,}", "{\"a\":1,}", "{\"a\" 1}", "{a:1}", "01", "1.", "1e", "-", "+1",
+             "tru", "\"\\x\"", "\"\\u12g4\"", "\"a\nb\"", "\"a", "nul", "[1 2]", "'a'", "\"\\", "{\"a\"" }) {
+        EXPECT_FALSE(decode(text)) << text;
+        EXPECT_FALSE(decode<Raw>(text)) << text << " kept as it came";
+    }
+}
+
+TEST(JsonValue, SurvivesHostileNesting)
+{
+    EXPECT_TRUE(decode(std::string(defaultDepthLimit, '[') + std::string(defaultDepthLimit, ']')));
+    for (char const* bracket : { "[", "{\"a\":" }) {
+        std::string text;
+        for (int i = 0; i < 1'000'000; ++i)
+            text += bracket;
+        EXPECT_EQ(decode(text).error().text(), bracket[0] == '[' ? "nested too deeply" : R"("a": nested too deeply)");
+        EXPECT_FALSE(decode<Raw>(text));
+    }
+}
+
+TEST(JsonValue, RoundTripsNumbersAndText)
+{
+    struct {
+        char const* in;
+        char const* out;
+    } const cases[] = {
+        { "9223372036854775807", "9223372036854775807" },
+        { "18446744073709551615", "18446744073709551615" },
+        { "2.0", "2" },
+        { "0.1", "0.1" },
+        { "1e20", "100000000000000000000" },
+        { "1e21", "1e+21" },
+        { "1e-400", "0" },
+        { R"("\u00e9\ud83d\ude00\/\b")", "\"é😀/\\b\"" },
+        { R"("\ud83d x")", "\"\xEF\xBF\xBD x\"" },
+        { "\"a\xff\"", "\"a\xEF\xBF\xBD\"" },
+        { "\"</a>&\"", R"("\u003c/a\u003e\u0026")" },
+        { R"({"b":1,"a":[],"B":{}})", R"({"B":{},"a":[],"b":1})" },
+        { R"("\u0000\u001f")", R"("\u0000\u001f")" },
+    };
+    for (auto const& [in, out] : cases) {
+        auto const value = decode(in);
+        ASSERT_TRUE(value) << in;
+        EXPECT_EQ(encode(*value), out);
+    }
+    EXPECT_EQ(encode(Value("<b>"), { .escapeMarkup = false }), "\"<b>\"");
+    EXPECT_EQ(encode(Value(Raw { R"( { "a" : "<\"&" , "b":[ ] } )" })), R"({"a":"\u003c\"\u0026","b":[]})");
+    EXPECT_FALSE(decode("1e999"));
+    EXPECT_FALSE(decode("2.0")->integer());
+    EXPECT_EQ(decode("2")->number(), 2.0);
+}
+
+TEST(JsonValue, TakesTheFirstOfSeveral)
+{
+    EXPECT_EQ(decodeFirst<Range>(R"({"name":"a"} rubbish)")->name, "a");
+    EXPECT_FALSE(decodeFirst<Range>("  "));
+}
+
+} // namespace
+} // namespace zelvik::json

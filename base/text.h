@@ -1,0 +1,44 @@
+// Text as bytes of UTF-8, and the few operations that everybody needs on it.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelvik::text {
+
+// Without the Unicode white space at both ends.
+std::string_view trim(std::string_view);
+std::string_view trimRight(std::string_view text, std::string_view characters); // "/" takes every trailing slash
+
+// ASCII letters only; all else stays.
+std::string toLower(std::string_view);
+bool equalsIgnoringCase(std::string_view, std::string_view);
+
+std::vector<std::string_view> split(std::string_view text, char separator); // "" gives one empty piece
+std::string join(std::vector<std::string> const& pieces, std::string_view separator);
+std::string replaceAll(std::string text, std::string_view what, std::string_view with);
+
+// Characters are Unicode code points. An invalid byte counts as one.
+std::size_t characterCount(std::string_view);
+std::string_view firstCharacters(std::string_view text, std::size_t count);
+std::string_view firstBytes(std::string_view text, std::size_t count); // at most; never splits a character
+
+// Whole and valid UTF-8: every invalid byte becomes U+FFFD. repair() copies only when it must.
+bool isValidUtf8(std::string_view);
+std::string repaired(std::string);
+void appendCharacter(std::string& text, char32_t character);
+
+// Takes one character off the front; an invalid byte gives U+FFFD. The text must not be empty.
+char32_t takeCharacter(std::string_view& text);
+
+bool isSpace(char32_t); // Unicode White_Space
+
+// In double quotes, with quotes, backslashes and unprintable characters escaped: for logs and messages.
+std::string quote(std::string_view);
+
+std::string hex(std::string_view bytes); // lowercase
+
+} // namespace zelvik::text

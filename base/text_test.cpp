@@ -1,0 +1,71 @@
+#include "base/text.h"
+#include "base/time_text.h"
+
+#include <gtest/gtest.h>
+
+namespace zelvik {
+namespace {
+
+TEST(Text, TrimsUnicodeSpaceOnly)
+{
+    EXPECT_EQ(text::trim(" \t\u00a0\u3000a b\u2003\r\n"), "a b");
+    EXPECT_EQ(text::trim("\u00a0"), "");
+    EXPECT_EQ(text::trim("é"), "é");
+    EXPECT_EQ(text::trim("a\x80"), "a\x80");
+}
+
+TEST(Text, CutsWithoutSplittingACharacter)
+{
+    EXPECT_EQ(text::firstBytes("aé😀b", 3), "aé");
+    EXPECT_EQ(text::firstBytes("aé😀b", 6), "aé");
+    EXPECT_EQ(text::firstBytes("aé😀b", 7), "aé😀");
+    EXPECT_EQ(text::firstBytes("aé", 2), "a");
+    EXPECT_EQ(text::firstBytes("\xff\xff\xff", 2), "\xff\xff");
+    EXPECT_EQ(text::firstCharacters("aé😀b", 3), "aé😀");
+    EXPECT_EQ(text::characterCount("aé😀\xff"), 4u);
+}
+
+TEST(Text, RepairsEveryInvalidByte)
+{
+    EXPECT_EQ(text::repaired("a\xc0\xaf é \xed\xa0\x80"), "a\uFFFD\uFFFD é \uFFFD\uFFFD\uFFFD");
+    EXPECT_TRUE(text::isValidUtf8("é😀"));
+    EXPECT_FALSE(text::isValidUtf8("\xf4\x90\x80\x80"));
+}
+
+TEST(Text, QuotesForLogs)
+{
+    EXPECT_EQ(text::quote("a\"b\\c\n\x01é\xff\u00a0"), R"("a\"b\\c\n\x01é\xff\u00a0")");
+}
+
+TEST(Text, SplitsJoinsAndReplaces)
+{
+    EXPECT_EQ(text::split("a,,b", ',').size(), 3u);
+    EXPECT_EQ(text::split("", ',').size(), 1u);
+    EXPECT_EQ(text::join({ "a", "a", "" }, ", "), "a, a, ");
+    EXPECT_EQ(text::replaceAll("aaa", "aa", "b"), "ba");
+    EXPECT_EQ(text::trimRight("http://x///", "/"), "http://x");
+}
+
+TEST(TimeText, ReadsAnyOffsetAndWritesUtc)
+{
+    struct {
+        char const* in;
+        char const* out;
+    } const cases[] = {
+        { "2026-12-26T09:01:50Z", "2026-12-26T09:01:50Z" },
+        { "2026-12-26T09:01:50.250000000+02:30", "2026-12-26T06:31:50.25Z" },
+        { "2024-02-29T23:59:59.123456789-01:00", "2024-03-01T00:59:59.123456789Z" },
+        { "1969-12-31T23:59:59.5Z", "1969-12-31T23:59:59.5Z" },
+    };
+    for (auto const& [in, out] : cases) {
+        auto const time = parseRfc3339(in);
+        ASSERT_TRUE(time) << in;
+        EXPECT_EQ(formatRfc3339(*time), out);
+    }
+    for (char const* bad : { "", "2026-12-26", "2026-13-26T09:01:50Z", "2026-02-30T09:01:50Z", "2026-12-26T09:01:50",
+             "2026-12-26T09:01:50.Z", "2026-12-26T09:01:50Zx", "2026-12-26 09:01:50Z", "-026-12-26T09:01:50Z" })
+        EXPECT_FALSE(parseRfc3339(bad)) << bad;
+}
+
+} // namespace
+} // namespace zelvik

@@ -1,0 +1,121 @@
+// config.json: the bridge's one configuration file, and the meeting point with the desktop shell.
+#pragma once
+
+#include "base/json.h"
+#include "platform/files.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace zelvik {
+
+struct RemoteLocalAdapter {
+    std::string id;
+    std::string label;
+    std::string kind;
+    std::string base_url;
+    std::string model;
+
+    static constexpr auto fields = json::fields(json::field("id", &RemoteLocalAdapter::id),
+        json::field("label", &RemoteLocalAdapter::label), json::field("kind", &RemoteLocalAdapter::kind),
+        json::field("base_url", &RemoteLocalAdapter::base_url), json::field("model", &RemoteLocalAdapter::model));
+};
+
+// The members bear the names of their keys.
+struct Config {
+    std::string api_base;
+    std::string access_token;
+    std::uint64_t tenant_id = 0;
+    std::uint64_t user_id = 0;
+    std::string embedding_model;
+    std::string local_models_dir;
+    std::string local_model_manifest_url;
+    std::string video_tools_dir;
+    std::string video_tool_manifest_url;
+    std::string local_model_engine;
+    std::string preferred_local_model;
+    bool local_models_disabled = false;
+    bool local_loop_enabled = false;
+    std::int64_t bridge_port = 0;
+    std::string shutdown_token;
+    std::string local_data_dir;
+    bool write_enabled = false;
+    bool disable_grounding = false;
+    std::int64_t max_tool_turns = 0;
+    std::int64_t local_model_ctx_size = 0;
+    bool allow_web_access = false;
+    bool remote_access_enabled = false;
+    std::uint64_t remote_last_command_sequence = 0;
+    std::vector<RemoteLocalAdapter> remote_local_adapters;
+    std::int64_t remote_max_concurrent_runs = 0;
+    std::int64_t remote_run_max_minutes = 0;
+    std::string sandbox_image;
+    std::int64_t sandbox_max_concurrent = 0;
+    std::int64_t sandbox_idle_timeout_secs = 0;
+    std::int64_t sandbox_max_iterations = 0;
+    bool windowless_planner = false;
+
+    static constexpr auto fields = json::fields(json::field("api_base", &Config::api_base),
+        json::optional("access_token", &Config::access_token), json::optional("tenant_id", &Config::tenant_id),
+        json::optional("user_id", &Config::user_id), json::optional("embedding_model", &Config::embedding_model),
+        json::optional("local_models_dir", &Config::local_models_dir),
+        json::optional("local_model_manifest_url", &Config::local_model_manifest_url),
+        json::optional("video_tools_dir", &Config::video_tools_dir),
+        json::optional("video_tool_manifest_url", &Config::video_tool_manifest_url),
+        json::optional("local_model_engine", &Config::local_model_engine),
+        json::optional("preferred_local_model", &Config::preferred_local_model),
+        json::optional("local_models_disabled", &Config::local_models_disabled),
+        json::optional("local_loop_enabled", &Config::local_loop_enabled),
+        json::optional("bridge_port", &Config::bridge_port), json::optional("shutdown_token", &Config::shutdown_token),
+        json::optional("local_data_dir", &Config::local_data_dir),
+        json::optional("write_enabled", &Config::write_enabled),
+        json::optional("disable_grounding", &Config::disable_grounding),
+        json::optional("max_tool_turns", &Config::max_tool_turns),
+        json::optional("local_model_ctx_size", &Config::local_model_ctx_size),
+        json::optional("allow_web_access", &Config::allow_web_access),
+        json::optional("remote_access_enabled", &Config::remote_access_enabled),
+        json::optional("remote_last_command_sequence", &Config::remote_last_command_sequence),
+        json::optional("remote_local_adapters", &Config::remote_local_adapters),
+        json::optional("remote_max_concurrent_runs", &Config::remote_max_concurrent_runs),
+        json::optional("remote_run_max_minutes", &Config::remote_run_max_minutes),
+        json::optional("sandbox_image", &Config::sandbox_image),
+        json::optional("sandbox_max_concurrent", &Config::sandbox_max_concurrent),
+        json::optional("sandbox_idle_timeout_secs", &Config::sandbox_idle_timeout_secs),
+        json::optional("sandbox_max_iterations", &Config::sandbox_max_iterations),
+        json::optional("windowless_planner", &Config::windowless_planner));
+};
+
+// The configuration of this process. Readers take a snapshot and use it for the whole of what they do, so that a
+// sign-in in the middle never mixes two accounts; writers change and save under one lock.
+class ConfigStore {
+public:
+    ConfigStore(Path path, Config config);
+
+    Config snapshot() const;
+    Path const& path() const { return path_; }
+
+    // Changes the values and replaces the file. After a failed save the new values stay in memory.
+    Result<> change(std::function<void(Config&)> const&);
+
+    // The cache file's path. Creates the local data folder when it is missing; a failure shows when the file is opened.
+    Path DBPath() const;
+
+private:
+    Path const path_;
+    mutable std::mutex mutex_; // guards config_; held while saving
+    Config config_;
+};
+
+// The file named, or the default one: read, or created when missing. An unusable file is an error, never replaced.
+Result<std::unique_ptr<ConfigStore>> LoadConfig(Path const& overridePath);
+
+Result<Path> DefaultConfigPath();
+Result<Path> DefaultDataDir();
+
+Result<std::string> newShutdownToken(); // 32 random bytes as 64 lowercase hexadecimal characters
+
+} // namespace zelvik

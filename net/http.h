@@ -1,0 +1,135 @@
+// What an HTTP server and its handlers share: requests, replies, routes.
+#pragma once
+
+#include "base/context.h"
+#include "base/json.h"
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace zelvik::http {
+
+// In the order they were added; names match without regard to case.
+class Headers {
+public:
+    std::string_view get(std::string_view name) const; // the first of that name; empty when there is none
+    bool has(std::string_view name) const;
+    void set(std::string_view name, std::string value); // replaces all of that name
+    void add(std::string_view name, std::string value);
+    void remove(std::string_view name);
+
+    auto begin() const { return list_.begin(); }
+    auto end() const { return list_.end(); }
+
+private:
+    std::vector<std::pair<std::string, std::string>> list_;
+};
+
+constexpr std::size_t maximumBody = 70u << 20;
+
+struct Request {
+    std::string method;
+    std::string path;  // percent-escapes decoded
+    std::string query; // as sent, without the question mark
+    Headers headers;
+    Context context = Context::background(); // ends when the client leaves or the server stops
+
+    // The value of a query key, decoded; empty when there is none.
+    std::string queryValue(std::string_view key) const;
+
+    // The whole body, read at the first call. A body beyond the limit is an error (Cause::HttpStatus, 413).
+    Result<std::string> body(std::size_t limit = maximumBody);
+
+    // Where the body comes from: gives the next bytes, nothing at its end.
+    std::function<Result<std::string>()> readBody;
+
+private:
+    std::optional<Result<std::string>> body_;
+};
+
+// A connection that a handler has taken over: bytes in both directions, nothing of HTTP any more.
+class Connection {
+public:
+    virtual ~Connection() = default;
+    virtual Result<std::size_t> read(char* buffer, std::size_t size, Context const&) = 0; // 0 at the end
+    virtual Result<> write(std::string_view) = 0;
+    virtual void close() = 0; // wakes a reader on another thread
+};
+
+// The answer to one request: either finished in one piece with send(), or streamed with begin() and write().
+class Reply {
+public:
+    virtual ~Reply() = default;
+
+    Headers headers; // set them before send() or begin()
+
+    virtual void send(int status, std::string_view body) = 0; // with Content-Length
+    virtual Result<> begin(int status) = 0;
+    virtual Result<> write(std::string_view piece) = 0; // sent at once; fails when the client has left
+
+    // Ends HTTP on this connection and hands it over; the handler must return soon after it is done with it.
+    // Fails on a reply that has no connection.
+    virtual Result<std::unique_ptr<Connection>> takeOver() = 0;
+
+    bool started() const { return status_ != 0; }
+    int status() const { return status_; }
+
+protected:
+    int status_ = 0;
+};
+
+// Keeps the answer: for tests, and for calling a handler from within the program.
+class RecordedReply final : public Reply {
+public:
+    void send(int status, std::string_view body) override;
+    Result<> begin(int status) override;
+    Result<> write(std::string_view piece) override;
+    Result<std::unique_ptr<Connection>> takeOver() override;
+
+    std::string body;
+};
+
+using Handler = std::function<void(Request&, Reply&)>;
+
+// A JSON reply: <, > and & escaped, a line break at the end.
+void writeJSONText(Reply&, int status, std::string json);
+
+template <class T> void writeJSON(Reply& reply, int status, T const& value)
+{
+    writeJSONText(reply, status, json::encode(value));
+}
+
+// {"error": message}
+void writeError(Reply&, int status, std::string_view message);
+
+// A plain-text error.
+void writePlainError(Reply&, int status, std::string_view message);
+
+// One server-sent event as one piece: an optional "event:" line, one "data:" line, a blank line.
+Result<> writeSSE(Reply&, std::string_view event, std::string_view data);
+
+// What a route group registers itself with.
+class routeMux {
+public:
+    virtual ~routeMux() = default;
+    virtual void handle(std::string pattern, Handler) = 0;
+};
+
+// Paths and their handlers. A pattern without a slash at its end is that path alone; with one, also everything below
+// it; the longest wins. A subtree's path without its slash, and a path with ".", ".." or doubled slashes, are
+// redirected (301). Handlers check the method themselves.
+class Routes final : public routeMux {
+public:
+    void handle(std::string pattern, Handler) override;
+    void serve(Request&, Reply&) const;
+
+private:
+    Handler const* find(std::string_view path) const;
+    std::map<std::string, Handler, std::less<>> handlers_;
+};
+
+} // namespace zelvik::http
