@@ -1,0 +1,82 @@
+#include "mcp/tool.h"
+
+#include "base/text.h"
+
+#include <charconv>
+#include <limits>
+
+namespace zelvik {
+
+namespace {
+
+using Limits = std::numeric_limits<std::int64_t>;
+
+std::optional<std::int64_t> parseDecimal(std::string_view text)
+{
+    text = text::trim(text);
+    if (text.starts_with('+') && !text.starts_with("+-"))
+        text.remove_prefix(1);
+    std::int64_t value = 0;
+    auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (end != text.data() + text.size() || error == std::errc::invalid_argument)
+        return std::nullopt;
+    if (error == std::errc::result_out_of_range)
+        return text.starts_with('-') ? Limits::min() : Limits::max();
+    return value;
+}
+
+std::int64_t cutTowardZero(double value)
+{
+    if (value >= 0x1p63)
+        return Limits::max();
+    if (value < -0x1p63)
+        return Limits::min();
+    return static_cast<std::int64_t>(value);
+}
+
+} // namespace
+
+mcpResult textResult(std::string text)
+{
+    return json::Object { { "content",
+        json::Array { json::Object { { "type", "text" }, { "text", std::move(text) } } } } };
+}
+
+mcpResult errorResult(std::string text)
+{
+    auto result = textResult(std::move(text));
+    result["isError"] = true;
+    return result;
+}
+
+mcpResult structuredResult(std::string text, json::Value const& object)
+{
+    auto result = textResult(std::move(text));
+    result["structuredContent"] = object;
+    result["_meta"] = object;
+    return result;
+}
+
+std::int64_t intArg(json::Object const& arguments, std::string_view key, std::int64_t otherwise)
+{
+    auto const argument = arguments.find(key);
+    if (argument == arguments.end())
+        return otherwise;
+    auto const& value = argument->second;
+    if (auto const whole = value.integer())
+        return *whole;
+    if (auto const real = value.number())
+        return cutTowardZero(*real);
+    if (auto const* text = value.text())
+        return parseDecimal(*text).value_or(otherwise);
+    return otherwise;
+}
+
+std::string textArg(json::Object const& arguments, std::string_view key)
+{
+    auto const argument = arguments.find(key);
+    auto const* text = argument == arguments.end() ? nullptr : argument->second.text();
+    return text ? *text : std::string();
+}
+
+} // namespace zelvik
