@@ -1,0 +1,15 @@
+// Web pages as compact Markdown for an assistant: headings, paragraphs, emphasis, links, images, lists, quotes, code
+// and tables stay; scripts, styles, forms, media and the head go; white space collapses as in a browser.
+#pragma once
+
+#include "base/result.h"
+
+#include <string>
+#include <string_view>
+
+namespace zelvik {
+
+// Reads the bytes as UTF-8. The result ends in exactly one line feed and has no other white space around it.
+Result<std::string> HTMLToMarkdown(std::string_view html);
+
+} // namespace zelvik
