@@ -1,0 +1,42 @@
+// What the rules of the shell ask of its windows. The Qt layer implements it; tests stand in for it.
+#pragma once
+
+#include "base/json.h"
+#include "platform/files.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zelvik {
+
+// Windows are named by their label. What a window that doesn't exist is asked to do is ignored.
+class ShellWindow {
+public:
+    virtual ~ShellWindow() = default;
+
+    // Safe from every thread; each returns at once and happens on the window's thread, in order.
+    virtual void emit(std::string event, json::Value payload) = 0; // to all pages
+    virtual void bring_forward(std::string label) = 0;             // show, unminimise, focus
+    virtual void reload(std::string label) = 0;
+    virtual void run_script(std::string label, std::string script) = 0;
+    virtual void open_outside(std::string address_or_path) = 0; // with the system's opener
+    virtual void exit(int status) = 0;
+    virtual void restart() = 0;
+
+    // These wait for the person; not to be called on the window's thread.
+    virtual bool ask(std::string title, std::string text, std::string yes, std::string no) = 0;
+    virtual void tell(std::string title, std::string text) = 0;
+
+    struct FileFilter {
+        std::string name;
+        std::vector<std::string> extensions; // without the dot
+    };
+    // The chosen paths in the dialog's order; none when the person cancelled.
+    virtual std::vector<Path> pick_paths(std::string title, bool folder, bool several, std::optional<FileFilter>) = 0;
+    virtual std::optional<Path> pick_save_path(std::string title, std::string suggested_name, std::optional<FileFilter>)
+        = 0;
+};
+
+} // namespace zelvik
