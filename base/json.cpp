@@ -23,7 +23,8 @@ bool isBlank(char c)
     return c == ' ' || c == '\t' || c == '\n' || c == '\r';
 }
 
-template <class Number> std::optional<Number> parseWhole(std::string_view text)
+template <class Number>
+std::optional<Number> parseWhole(std::string_view text)
 {
     Number value {};
     auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);

@@ -216,7 +216,8 @@ private:
 
 // ---- Records
 
-template <class Record, class Member> struct Field {
+template <class Record, class Member>
+struct Field {
     std::string_view key;
     Member Record::*member;
     bool omitEmpty;
@@ -236,43 +237,57 @@ constexpr Field<Record, Member> optional(std::string_view key, Member Record::*m
     return { key, member, true };
 }
 
-template <class... Fields> constexpr auto fields(Fields... all)
+template <class... Fields>
+constexpr auto fields(Fields... all)
 {
     return std::tuple(all...);
 }
 
 template <class T>
-concept IsRecord = requires
-{
-    T::fields;
-};
+concept IsRecord = !std::is_void_v<decltype(T::fields)>;
 
-template <class T> void write(Writer& writer, T const& value);
-template <class T> void read(Reader& reader, T& value);
+template <class T>
+void write(Writer& writer, T const& value);
+template <class T>
+void read(Reader& reader, T& value);
 
-template <class T> std::string encode(T const& value, Layout layout = {})
+template <class T>
+std::string encode(T const& value, Layout layout = {})
 {
     Writer writer(layout);
     write(writer, value);
     return writer.take();
 }
 
+namespace detail {
+// A record is an object: inside one, null stands for "not given"; by itself it is no record.
+template <class T>
+void readWhole(Reader& reader, T& value)
+{
+    if (IsRecord<T> && reader.next() == Reader::Kind::Null)
+        reader.fail("expected an object");
+    read(reader, value);
+}
+}
+
 // The whole text is one value.
-template <class T = Value> Result<T> decode(std::string_view text)
+template <class T = Value>
+Result<T> decode(std::string_view text)
 {
     Reader reader(text);
     T value {};
-    read(reader, value);
+    detail::readWhole(reader, value);
     TRY(reader.finish());
     return value;
 }
 
 // The first value of the text; anything behind it is ignored.
-template <class T = Value> Result<T> decodeFirst(std::string_view text)
+template <class T = Value>
+Result<T> decodeFirst(std::string_view text)
 {
     Reader reader(text);
     T value {};
-    read(reader, value);
+    detail::readWhole(reader, value);
     TRY(reader.finishFirst());
     return value;
 }
@@ -281,14 +296,21 @@ template <class T = Value> Result<T> decodeFirst(std::string_view text)
 
 namespace detail {
 
-template <class T> constexpr bool isList = false;
-template <class T> constexpr bool isList<std::vector<T>> = true;
-template <class T> constexpr bool isMap = false;
-template <class T, class... More> constexpr bool isMap<std::map<std::string, T, More...>> = true;
-template <class T> constexpr bool isOptional = false;
-template <class T> constexpr bool isOptional<std::optional<T>> = true;
+template <class T>
+constexpr bool isList = false;
+template <class T>
+constexpr bool isList<std::vector<T>> = true;
+template <class T>
+constexpr bool isMap = false;
+template <class T, class... More>
+constexpr bool isMap<std::map<std::string, T, More...>> = true;
+template <class T>
+constexpr bool isOptional = false;
+template <class T>
+constexpr bool isOptional<std::optional<T>> = true;
 
-template <class T> bool isEmpty(T const& value)
+template <class T>
+bool isEmpty(T const& value)
 {
     if constexpr (requires { value.empty(); })
         return value.empty();
@@ -302,7 +324,8 @@ template <class T> bool isEmpty(T const& value)
 
 } // namespace detail
 
-template <class T> void write(Writer& writer, T const& value)
+template <class T>
+void write(Writer& writer, T const& value)
 {
     if constexpr (std::same_as<T, Value>) {
         writer.value(value);
@@ -350,7 +373,8 @@ template <class T> void write(Writer& writer, T const& value)
 
 bool sameKey(std::string_view, std::string_view); // without regard to case
 
-template <class T> void read(Reader& reader, T& value)
+template <class T>
+void read(Reader& reader, T& value)
 {
     if constexpr (std::same_as<T, Value>) {
         value = reader.readValue();

@@ -76,6 +76,7 @@ TEST(JsonRecord, NamesTheKeyThatIsWrong)
         { R"({"level":256})", R"("level": the number is too large)" },
         { R"({"ranges":{}})", R"("ranges": expected a list)" },
         { R"([])", "expected an object" },
+        { "null", "expected an object" },
         { "", "unexpected end of JSON input" },
         { R"({"id":7)", "unexpected end of JSON input" },
         { R"({"id":7} x)", R"(invalid character "x" at byte 9: expected nothing after the value)" },

@@ -8,7 +8,8 @@
 
 namespace zelvik {
 
-template <class T> class Lazy {
+template <class T>
+class Lazy {
 public:
     explicit Lazy(std::function<std::shared_ptr<T>()> make)
         : make_(std::move(make))

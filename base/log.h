@@ -15,7 +15,8 @@ public:
     virtual void write(std::string_view message) = 0;
 
     // log("read {} of {} pages", n, total)
-    template <class... Arguments> void operator()(fmt::format_string<Arguments...> format, Arguments&&... arguments)
+    template <class... Arguments>
+    void operator()(fmt::format_string<Arguments...> format, Arguments&&... arguments)
     {
         write(fmt::format(format, std::forward<Arguments>(arguments)...));
     }

@@ -11,7 +11,8 @@
 
 namespace zelvik {
 
-template <class T> class Queue {
+template <class T>
+class Queue {
 public:
     explicit Queue(std::size_t capacity)
         : capacity_(capacity)
@@ -74,7 +75,8 @@ public:
     }
 
 private:
-    template <class Ready> bool waitFor(std::unique_lock<std::mutex>& lock, Context const& context, Ready ready)
+    template <class Ready>
+    bool waitFor(std::unique_lock<std::mutex>& lock, Context const& context, Ready ready)
     {
         if (auto const deadline = context.deadline())
             return changed_.wait_until(lock, context.stopToken(), *deadline, ready);

@@ -50,7 +50,8 @@ private:
     int code_;
 };
 
-template <class T = void> using Result = std::expected<T, Error>;
+template <class T = void>
+using Result = std::expected<T, Error>;
 
 template <class... Arguments>
 std::unexpected<Error> fail(fmt::format_string<Arguments...> format, Arguments&&... arguments)
@@ -64,7 +65,8 @@ inline std::unexpected<Error> fail(Error error)
 }
 
 // Puts a context in front of a failure and leaves a success alone: TRY(within("open db", OpenDB(path))).
-template <class T> Result<T> within(std::string_view operation, Result<T> result)
+template <class T>
+Result<T> within(std::string_view operation, Result<T> result)
 {
     if (!result)
         return fail(result.error().within(operation));
@@ -72,7 +74,8 @@ template <class T> Result<T> within(std::string_view operation, Result<T> result
 }
 
 namespace detail {
-template <class T> T take(Result<T>&& result)
+template <class T>
+T take(Result<T>&& result)
 {
     if constexpr (!std::is_void_v<T>)
         return *std::move(result);

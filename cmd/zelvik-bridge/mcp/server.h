@@ -1,0 +1,48 @@
+// The MCP server: one dispatcher for both of its transports, standard streams and POST /mcp/messages.
+#pragma once
+
+#include "mcp/catalogue.h"
+#include "mcp/prompt_source.h"
+#include "mcp/rpc.h"
+
+#include <functional>
+
+namespace zelvik {
+
+class Log;
+
+namespace http {
+class routeMux;
+}
+
+class MCPServer {
+public:
+    // Told of every tool result that a client gets, before it gets it. Can't change or fail the call.
+    using ResultListener = std::function<void(std::string const& tool, mcpResult const& result)>;
+
+    MCPServer(
+        std::string version, ToolCatalogue const& tools, PromptSource& prompts, std::vector<ResultListener> listeners);
+
+    // The reply to a message; nothing when it gets none. Safe from several threads at once.
+    std::optional<rpcResponse> dispatch(Context const&, rpcRequest const&) const;
+
+    // Serves lines of standard input one at a time until the input or the context ends. Standard output carries
+    // protocol lines only.
+    Result<> RunStdio(Context const&, Log& log, int input = 0, int output = 1) const;
+
+    void registerRoutes(http::routeMux&) const;
+
+private:
+    rpcResponse handleInitialize(Context const&, rpcRequest const&) const;
+    rpcResponse handleToolsList(Context const&, rpcRequest const&) const;
+    rpcResponse handleToolsCall(Context const&, rpcRequest const&) const;
+    rpcResponse handlePromptsList(rpcRequest const&) const;
+    rpcResponse handlePromptsGet(Context const&, rpcRequest const&) const;
+
+    std::string const version_;
+    ToolCatalogue const& tools_;
+    PromptSource& prompts_;
+    std::vector<ResultListener> const listeners_;
+};
+
+} // namespace zelvik

@@ -1,0 +1,201 @@
+#include "mcp/server.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "net/http.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+#include <unistd.h>
+
+namespace zelvik {
+namespace {
+
+// A group of tools that answer with their own name.
+struct EchoGroup : ToolGroup {
+    EchoGroup(std::string group, std::vector<std::string> names)
+        : group(std::move(group))
+        , names(std::move(names))
+    {
+    }
+
+    std::vector<toolDefinition> definitions(Context const&) override
+    {
+        std::vector<toolDefinition> all;
+        for (auto const& name : names)
+            all.push_back(json::Object { { "name", name }, { "description", group } });
+        return all;
+    }
+
+    std::optional<Result<mcpResult>> call(
+        Context const&, std::string const& name, json::Object const& arguments) override
+    {
+        if (std::ranges::find(names, name) == names.end())
+            return std::nullopt;
+        if (arguments.contains("fail"))
+            return fail("{} failed", name);
+        return textResult(group + "/" + name);
+    }
+
+    std::string const group;
+    std::vector<std::string> const names;
+};
+
+struct OnePrompt : PromptSource {
+    std::string alwaysOnInstructions(Context const&) override { return instructions; }
+    std::vector<Prompt> prompts() override { return { { "compost", "How we compost", "" } }; }
+    std::optional<Prompt> prompt(Context const&, std::string_view name) override
+    {
+        if (text::trim(name) != "compost")
+            return std::nullopt;
+        return Prompt { "compost", "How we compost", "# Compost" };
+    }
+    std::string instructions;
+};
+
+class Server : public testing::Test {
+protected:
+    EchoGroup wiki { "wiki", { "zelvik_search" } };
+    EchoGroup web { "web", { "web_fetch" } };
+    EchoGroup synced { "synced", { "zelvik_search", "weather" } };
+    EchoGroup builder { "builder", { "paint" } };
+    EchoGroup skills { "skills", { "load_skill" } };
+    ToolCatalogue tools { { .wiki = &wiki, .synced = &synced, .builder = &builder, .skills = &skills, .web = &web } };
+    OnePrompt prompts;
+    std::vector<std::string> heard;
+    MCPServer server { "1.2.3", tools, prompts,
+        { [&](std::string const& tool, mcpResult const&) { heard.push_back(tool); } } };
+
+    std::string ask(std::string_view message)
+    {
+        auto const response = server.dispatch(Context::background(), *json::decode<rpcRequest>(message));
+        return response ? json::encode(*response) : "";
+    }
+};
+
+TEST_F(Server, AnswersEveryMethodAsItsMessageAsks)
+{
+    struct {
+        char const* message;
+        char const* reply;
+    } const cases[] = {
+        { R"({"id":1,"method":"initialize","params":7})",
+            R"({"jsonrpc":"2.0","id":1,"result":{"capabilities":{"prompts":{},"tools":{}},"protocolVersion":"2024-11-05","serverInfo":{"name":"zelvik-bridge","version":"1.2.3"}}})" },
+        { R"({"method":"shutdown"})", R"({"jsonrpc":"2.0","result":{}})" },
+        { R"({"id":null,"method":"shutdown"})", R"({"jsonrpc":"2.0","id":null,"result":{}})" },
+        { R"({"id":"a<b","method":"ping"})",
+            R"({"jsonrpc":"2.0","id":"a\u003cb","error":{"code":-32601,"message":"Method not found: ping"}})" },
+        { R"({"method":"ping"})", "" },
+        { R"({"id":7,"method":"notifications/initialized"})", "" },
+        { R"({"id":7,"method":"notifications/cancelled"})", "" },
+        { R"({"id":[1.0, 2],"method":"tools/call","params":{"name":"weather","arguments":null}})",
+            R"({"jsonrpc":"2.0","id":[1.0,2],"result":{"content":[{"text":"synced/weather","type":"text"}]}})" },
+        { R"({"id":2,"method":"tools/call","params":{"name":"weather","arguments":{"fail":1}}})",
+            R"({"jsonrpc":"2.0","id":2,"result":{"content":[{"text":"weather failed","type":"text"}],"isError":true}})" },
+        { R"({"id":2,"method":"tools/call","params":{"name":"nope"}})",
+            R"({"jsonrpc":"2.0","id":2,"result":{"content":[{"text":"unknown tool: nope","type":"text"}],"isError":true}})" },
+        { R"({"id":2,"method":"tools/call"})",
+            R"({"jsonrpc":"2.0","id":2,"error":{"code":-32602,"message":"Invalid params: unexpected end of JSON input"}})" },
+        { R"({"id":2,"method":"tools/call","params":{"name":"x","arguments":[]}})",
+            R"({"jsonrpc":"2.0","id":2,"error":{"code":-32602,"message":"Invalid params: \"arguments\": expected an object"}})" },
+        { R"({"id":3,"method":"prompts/list"})",
+            R"({"jsonrpc":"2.0","id":3,"result":{"prompts":[{"description":"How we compost","name":"compost"}]}})" },
+        { R"({"id":3,"method":"prompts/get","params":{"name":" compost "}})",
+            R"({"jsonrpc":"2.0","id":3,"result":{"description":"How we compost","messages":[{"content":{"text":"# Compost","type":"text"},"role":"user"}]}})" },
+        { R"({"id":3,"method":"prompts/get","params":{"name":" x"}})",
+            R"({"jsonrpc":"2.0","id":3,"error":{"code":-32602,"message":"unknown prompt: \" x\""}})" },
+    };
+    for (auto const& [message, reply] : cases)
+        EXPECT_EQ(ask(message), reply) << message;
+    EXPECT_EQ(heard, std::vector<std::string> { "weather" }) << "failed calls are told to nobody";
+
+    prompts.instructions = "Be kind.";
+    EXPECT_NE(ask(R"({"id":1,"method":"initialize"})").find(R"("instructions":"Be kind.")"), std::string::npos);
+}
+
+TEST_F(Server, ListsAndCallsInTheirOwnOrders)
+{
+    auto const context = Context::background();
+    std::string listed;
+    for (auto const& tool : tools.definitions(context))
+        listed += fmt::format("{}/{} ", tool.textAt("description"), tool.textAt("name"));
+    EXPECT_EQ(listed, "wiki/zelvik_search synced/zelvik_search synced/weather builder/paint skills/load_skill ");
+
+    EXPECT_EQ(*tools.call(context, "web_fetch", {}), textResult("web/web_fetch")) << "runs though it isn't listed";
+    EXPECT_EQ(*tools.call(context, "zelvik_search", {}), textResult("wiki/zelvik_search"))
+        << "the cloud can't shadow it";
+    EXPECT_EQ(*tools.call(context, "load_skill", {}), textResult("skills/load_skill"));
+    EXPECT_FALSE(tools.invokeTool(context, "load_skill", {})) << "the local chat has no skills";
+    EXPECT_EQ(json::encode(tools.openAIToolSchemas(context)[1]),
+        R"({"function":{"description":"web","name":"web_fetch","parameters":null},"type":"function"})");
+}
+
+TEST_F(Server, ServesLinesUntilTheInputEnds)
+{
+    int in[2], out[2];
+    ASSERT_EQ(pipe(in) + pipe(out), 0);
+    std::string_view const input = "\n[{\"jsonrpc\":\"2.0\",\"id\":1,\"method\":\"shutdown\"}]\n"
+                                   "{\"jsonrpc\":\"1.0\",\"id\":4,\"method\":\"shutdown\"}\n"
+                                   "{\"jsonrpc\":\"2.0\",\"method\":\"notifications/initialized\"}\n"
+                                   "{\"jsonrpc\":\"2.0\",\"id\":5,\"method\":\"shutdown\"}\r\n"
+                                   "{\"jsonrpc\":\"2.0\",\"id\":6,\"method\":\"shutdown\"}";
+    ASSERT_EQ(write(in[1], input.data(), input.size()), ssize_t(input.size()));
+    close(in[1]);
+    EXPECT_TRUE(server.RunStdio(Context::background(), silentLog(), in[0], out[1]));
+    char buffer[4096];
+    std::string const output(buffer, std::size_t(read(out[0], buffer, sizeof buffer)));
+    EXPECT_EQ(output,
+        "{\"jsonrpc\":\"2.0\",\"error\":{\"code\":-32700,\"message\":\"Parse error\",\"data\":\"unexpected end of JSON "
+        "input\"}}\n"
+        "{\"jsonrpc\":\"2.0\",\"error\":{\"code\":-32700,\"message\":\"Parse error\",\"data\":\"expected an "
+        "object\"}}\n"
+        "{\"jsonrpc\":\"2.0\",\"id\":4,\"error\":{\"code\":-32600,\"message\":\"Invalid Request: jsonrpc must be "
+        "'2.0'\"}}\n"
+        "{\"jsonrpc\":\"2.0\",\"id\":5,\"result\":{}}\n");
+    for (int descriptor : { in[0], out[0], out[1] })
+        close(descriptor);
+}
+
+TEST_F(Server, LeavesAnIdleInputWhenItsContextEnds)
+{
+    int in[2];
+    ASSERT_EQ(pipe(in), 0);
+    Cancellation stop(Context::background());
+    std::jthread serving([&] { EXPECT_TRUE(server.RunStdio(stop.context(), silentLog(), in[0], 1)); });
+    stop.cancel();
+    serving.join();
+    close(in[0]);
+    close(in[1]);
+}
+
+TEST_F(Server, SpeaksHttp)
+{
+    http::Routes routes;
+    server.registerRoutes(routes);
+    struct {
+        char const* method;
+        char const* body;
+        int status;
+        char const* reply;
+    } const cases[] = {
+        { "POST", R"({"id":5,"method":"shutdown"} and more)", 200, "{\"jsonrpc\":\"2.0\",\"id\":5,\"result\":{}}\n" },
+        { "POST", R"({"method":"notifications/initialized"})", 204, "" },
+        { "POST", "[]", 400,
+            "{\"jsonrpc\":\"2.0\",\"error\":{\"code\":-32700,\"message\":\"Parse error\",\"data\":\"expected an "
+            "object\"}}\n" },
+        { "GET", "", 405, "method not allowed\n" },
+    };
+    for (auto const& [method, body, status, expected] : cases) {
+        http::Request request { .method = method, .path = "/mcp/messages" };
+        request.readBody = [sent = false, body = body]() mutable -> Result<std::string> {
+            return std::exchange(sent, true) ? "" : body;
+        };
+        http::RecordedReply reply;
+        routes.serve(request, reply);
+        EXPECT_EQ(reply.status(), status);
+        EXPECT_EQ(reply.body, expected);
+    }
+}
+
+} // namespace
+} // namespace zelvik
