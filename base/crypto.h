@@ -3,9 +3,11 @@
 
 #include "base/result.h"
 
-#include <array>
+#include <memory>
 #include <string>
 #include <string_view>
+
+struct evp_md_ctx_st;
 
 namespace zelvik::crypto {
 
@@ -40,10 +42,13 @@ class Sha256 {
 public:
     Sha256();
     void add(std::string_view bytes);
-    std::string hex(); // ends the digest
+    std::string hex(); // of what came since the last call
 
 private:
-    alignas(8) std::array<unsigned char, 104> state_; // libsodium's own record
+    struct Free {
+        void operator()(evp_md_ctx_st*) const;
+    };
+    std::unique_ptr<evp_md_ctx_st, Free> state_;
 };
 
 std::string base64(std::string_view bytes);         // standard alphabet, with padding

@@ -1,0 +1,159 @@
+#include "base/crypto.h"
+
+#include "base/text.h"
+
+#include <new>
+#include <openssl/evp.h>
+#include <sodium.h>
+
+namespace zelvik::crypto {
+
+namespace {
+
+bool sodiumReady()
+{
+    static bool const ready = sodium_init() >= 0;
+    return ready;
+}
+
+unsigned char const* bytesOf(std::string_view text)
+{
+    return reinterpret_cast<unsigned char const*>(text.data());
+}
+
+unsigned char* bytesOf(std::string& text)
+{
+    return reinterpret_cast<unsigned char*>(text.data());
+}
+
+std::string encodeBase64(std::string_view bytes, int variant)
+{
+    std::string text(sodium_base64_encoded_len(bytes.size(), variant), '\0');
+    sodium_bin2base64(text.data(), text.size(), bytesOf(bytes), bytes.size(), variant);
+    text.pop_back(); // the zero at its end
+    return text;
+}
+
+} // namespace
+
+Result<std::string> randomBytes(std::size_t count)
+{
+    if (!sodiumReady())
+        return fail("the system's random source is unavailable");
+    std::string bytes(count, '\0');
+    randombytes_buf(bytes.data(), bytes.size());
+    return bytes;
+}
+
+Result<std::string> randomHex(std::size_t bytes)
+{
+    auto random = TRY(randomBytes(bytes));
+    WipeAtEnd const wiped(random);
+    return text::hex(random);
+}
+
+Result<std::string> newUuid()
+{
+    auto bytes = TRY(randomBytes(16));
+    bytes[6] = static_cast<char>((bytes[6] & 0x0f) | 0x40); // version 4: random
+    bytes[8] = static_cast<char>((bytes[8] & 0x3f) | 0x80); // the variant that all UUIDs of today have
+    auto uuid = text::hex(bytes);
+    for (std::size_t const hyphen : { 8, 13, 18, 23 })
+        uuid.insert(hyphen, 1, '-');
+    return uuid;
+}
+
+bool equalInConstantTime(std::string_view left, std::string_view right)
+{
+    return left.size() == right.size() && sodium_memcmp(left.data(), right.data(), left.size()) == 0;
+}
+
+void wipe(std::string& secret)
+{
+    secret.resize(secret.capacity()); // a longer text may have stood here before
+    sodium_memzero(secret.data(), secret.size());
+    secret.clear();
+}
+
+std::string sha256Hex(std::string_view bytes)
+{
+    Sha256 digest;
+    digest.add(bytes);
+    return digest.hex();
+}
+
+// OpenSSL's digest uses the processor's own instructions, several times faster than libsodium's on model files. Nothing
+// but a lack of memory makes it fail.
+Sha256::Sha256()
+    : state_(EVP_MD_CTX_new())
+{
+    if (!state_ || !EVP_DigestInit_ex(state_.get(), EVP_sha256(), nullptr))
+        throw std::bad_alloc();
+}
+
+void Sha256::add(std::string_view bytes)
+{
+    EVP_DigestUpdate(state_.get(), bytes.data(), bytes.size());
+}
+
+std::string Sha256::hex()
+{
+    std::string digest(32, '\0');
+    EVP_DigestFinal_ex(state_.get(), bytesOf(digest), nullptr);
+    EVP_DigestInit_ex(state_.get(), nullptr, nullptr);
+    return text::hex(digest);
+}
+
+void Sha256::Free::operator()(evp_md_ctx_st* state) const
+{
+    EVP_MD_CTX_free(state);
+}
+
+std::string base64(std::string_view bytes)
+{
+    return encodeBase64(bytes, sodium_base64_VARIANT_ORIGINAL);
+}
+
+std::string base64Url(std::string_view bytes)
+{
+    return encodeBase64(bytes, sodium_base64_VARIANT_URLSAFE_NO_PADDING);
+}
+
+Result<std::string> decodeBase64(std::string_view text)
+{
+    std::string bytes(text.size() / 4 * 3 + 2, '\0');
+    std::size_t size = 0;
+    if (sodium_base642bin(bytesOf(bytes), bytes.size(), text.data(), text.size(), nullptr, &size, nullptr,
+            sodium_base64_VARIANT_ORIGINAL)
+        != 0)
+        return fail(Error("not valid base64", Cause::Syntax));
+    bytes.resize(size);
+    return bytes;
+}
+
+Result<std::string> newSigningKey()
+{
+    if (!sodiumReady())
+        return fail("the system's random source is unavailable");
+    std::string privateKey(crypto_sign_SECRETKEYBYTES, '\0');
+    unsigned char publicKey[crypto_sign_PUBLICKEYBYTES];
+    crypto_sign_keypair(publicKey, bytesOf(privateKey));
+    return privateKey;
+}
+
+Result<std::string> sign(std::string_view privateKey, std::string_view message)
+{
+    if (privateKey.size() != crypto_sign_SECRETKEYBYTES)
+        return fail("a signing key has {} bytes, not {}", crypto_sign_SECRETKEYBYTES, privateKey.size());
+    std::string signature(crypto_sign_BYTES, '\0');
+    crypto_sign_detached(bytesOf(signature), nullptr, bytesOf(message), message.size(), bytesOf(privateKey));
+    return signature;
+}
+
+bool verify(std::string_view publicKey, std::string_view message, std::string_view signature)
+{
+    return publicKey.size() == crypto_sign_PUBLICKEYBYTES && signature.size() == crypto_sign_BYTES
+        && crypto_sign_verify_detached(bytesOf(signature), bytesOf(message), message.size(), bytesOf(publicKey)) == 0;
+}
+
+} // namespace zelvik::crypto
