@@ -5,6 +5,7 @@
 #include "base/json.h"
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -32,35 +33,50 @@ private:
 constexpr std::size_t maximumBody = 70u << 20;
 
 struct Request {
+    Request() = default;
+    // A request that is made here and given to a handler directly. The target is the path with its query.
+    Request(std::string method, std::string_view target, std::string body = {});
+
     std::string method;
     std::string path;  // percent-escapes decoded
     std::string query; // as sent, without the question mark
     Headers headers;
-    Context context = Context::background(); // ends when the client leaves or the server stops
+    // Ends when the client leaves, when the server stops, and when the handler has returned: work that goes on after
+    // the reply needs another one.
+    Context context = Context::background();
 
-    // The value of a query key, decoded; empty when there is none.
+    // The first value of a query key, decoded; empty when there is none.
     std::string queryValue(std::string_view key) const;
 
-    // The whole body, read at the first call. A body beyond the limit is an error (Cause::HttpStatus, 413).
+    // The whole body. It can be read once; a second call finds it empty. A body beyond the limit is an error
+    // (Cause::HttpStatus, 413).
     Result<std::string> body(std::size_t limit = maximumBody);
 
-    // Where the body comes from: gives the next bytes, nothing at its end.
+    // Where the body comes from: gives the next bytes, nothing at its end. Without a limit.
     std::function<Result<std::string>()> readBody;
-
-private:
-    std::optional<Result<std::string>> body_;
 };
 
-// A connection that a handler has taken over: bytes in both directions, nothing of HTTP any more.
+// The first JSON value of the body; anything behind it is ignored.
+template <class T = json::Value> Result<T> readJSON(Request& request, std::size_t limit = maximumBody)
+{
+    return json::decodeFirst<T>(TRY(request.body(limit)));
+}
+
+// A connection that a handler has taken over: bytes in both directions, nothing of HTTP any more. One thread may read
+// while another writes.
 class Connection {
 public:
     virtual ~Connection() = default;
     virtual Result<std::size_t> read(char* buffer, std::size_t size, Context const&) = 0; // 0 at the end
     virtual Result<> write(std::string_view) = 0;
-    virtual void close() = 0; // wakes a reader on another thread
+    virtual void limitWrites(Duration) = 0; // a write fails when the peer takes nothing for that long
+    virtual void finish() = 0;              // nothing more will be written; the peer reads what is under way
+    virtual void close() = 0;               // at once; wakes whoever reads or writes
 };
 
-// The answer to one request: either finished in one piece with send(), or streamed with begin() and write().
+// The answer to one request: either finished in one piece with send(), or streamed with begin() and write(). A handler
+// that returns without either, or throws, answers 500. What the server decides for itself (Content-Length,
+// Transfer-Encoding) is ignored among the headers.
 class Reply {
 public:
     virtual ~Reply() = default;
@@ -68,11 +84,11 @@ public:
     Headers headers; // set them before send() or begin()
 
     virtual void send(int status, std::string_view body) = 0; // with Content-Length
-    virtual Result<> begin(int status) = 0;
-    virtual Result<> write(std::string_view piece) = 0; // sent at once; fails when the client has left
+    virtual Result<> begin(int status) = 0;                   // the headers leave at once
+    virtual Result<> write(std::string_view piece) = 0;       // sent at once; fails when the client has left
 
-    // Ends HTTP on this connection and hands it over; the handler must return soon after it is done with it.
-    // Fails on a reply that has no connection.
+    // Ends HTTP on this connection and hands it over; it is closed when the handler returns. Fails on a reply that has
+    // no connection.
     virtual Result<std::unique_ptr<Connection>> takeOver() = 0;
 
     bool started() const { return status_ != 0; }
@@ -85,7 +101,7 @@ protected:
 // Keeps the answer: for tests, and for calling a handler from within the program.
 class RecordedReply final : public Reply {
 public:
-    void send(int status, std::string_view body) override;
+    void send(int status, std::string_view text) override;
     Result<> begin(int status) override;
     Result<> write(std::string_view piece) override;
     Result<std::unique_ptr<Connection>> takeOver() override;
@@ -109,7 +125,9 @@ void writeError(Reply&, int status, std::string_view message);
 // A plain-text error.
 void writePlainError(Reply&, int status, std::string_view message);
 
-// One server-sent event as one piece: an optional "event:" line, one "data:" line, a blank line.
+// One server-sent event: an "event:" line unless the name is empty, one "data:" line, a blank line. The data must be a
+// single line, as JSON is.
+std::string sseFrame(std::string_view event, std::string_view data);
 Result<> writeSSE(Reply&, std::string_view event, std::string_view data);
 
 // What a route group registers itself with.

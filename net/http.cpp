@@ -1,0 +1,226 @@
+#include "net/http.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace zelvik::http {
+
+namespace {
+
+int digit(char c)
+{
+    if (c >= '0' && c <= '9')
+        return c - '0';
+    if (c >= 'a' && c <= 'f')
+        return c - 'a' + 10;
+    if (c >= 'A' && c <= 'F')
+        return c - 'A' + 10;
+    return -1;
+}
+
+// A broken escape stays as it is.
+std::string percentDecoded(std::string_view text)
+{
+    std::string decoded;
+    decoded.reserve(text.size());
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        bool const escape = text[i] == '%' && i + 2 < text.size() && digit(text[i + 1]) >= 0 && digit(text[i + 2]) >= 0;
+        decoded += escape ? static_cast<char>(digit(text[i + 1]) * 16 + digit(text[i + 2])) : text[i];
+        i += escape ? 2 : 0;
+    }
+    return decoded;
+}
+
+// A path as it stands in a header: no byte of it can end the header or begin a query.
+std::string escapedPath(std::string_view path)
+{
+    std::string escaped;
+    for (unsigned char const c : path) {
+        bool const plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9')
+            || std::string_view("/-_.~").find(static_cast<char>(c)) != std::string_view::npos;
+        if (plain)
+            escaped += static_cast<char>(c);
+        else
+            escaped += fmt::format("%{:02X}", c);
+    }
+    return escaped;
+}
+
+// Without ".", ".." and doubled slashes; a slash at the end stays.
+std::string cleaned(std::string_view path)
+{
+    std::vector<std::string_view> kept;
+    auto const segments = text::split(path, '/');
+    for (auto const segment : segments) {
+        if (segment == "..") {
+            if (!kept.empty())
+                kept.pop_back();
+        } else if (!segment.empty() && segment != ".") {
+            kept.push_back(segment);
+        }
+    }
+    std::string clean;
+    for (auto const segment : kept)
+        clean.append("/").append(segment);
+    if (clean.empty() || segments.back().empty())
+        clean += '/';
+    return clean;
+}
+
+} // namespace
+
+std::string_view Headers::get(std::string_view name) const
+{
+    for (auto const& [key, value] : list_) {
+        if (text::equalsIgnoringCase(key, name))
+            return value;
+    }
+    return {};
+}
+
+bool Headers::has(std::string_view name) const
+{
+    return std::ranges::any_of(list_, [&](auto const& header) { return text::equalsIgnoringCase(header.first, name); });
+}
+
+void Headers::set(std::string_view name, std::string value)
+{
+    remove(name);
+    add(name, std::move(value));
+}
+
+void Headers::add(std::string_view name, std::string value)
+{
+    list_.emplace_back(name, std::move(value));
+}
+
+void Headers::remove(std::string_view name)
+{
+    std::erase_if(list_, [&](auto const& header) { return text::equalsIgnoringCase(header.first, name); });
+}
+
+Request::Request(std::string method_, std::string_view target, std::string body)
+    : method(std::move(method_))
+    , readBody([rest = std::move(body)]() mutable -> Result<std::string> { return std::exchange(rest, {}); })
+{
+    auto const pathEnd = std::min(target.find('?'), target.size());
+    path = percentDecoded(target.substr(0, pathEnd));
+    query = target.substr(std::min(pathEnd + 1, target.size()));
+}
+
+std::string Request::queryValue(std::string_view key) const
+{
+    auto const decoded
+        = [](std::string_view part) { return percentDecoded(text::replaceAll(std::string(part), "+", " ")); };
+    for (auto const pair : text::split(query, '&')) {
+        auto const keyEnd = std::min(pair.find('='), pair.size());
+        if (decoded(pair.substr(0, keyEnd)) == key)
+            return decoded(pair.substr(std::min(keyEnd + 1, pair.size())));
+    }
+    return {};
+}
+
+Result<std::string> Request::body(std::size_t limit)
+{
+    std::string whole;
+    while (readBody) {
+        auto piece = TRY(readBody());
+        if (piece.empty())
+            break;
+        if (piece.size() > limit - whole.size())
+            return fail(Error(fmt::format("the body is larger than {} bytes", limit), Cause::HttpStatus, 413));
+        whole.empty() ? whole = std::move(piece) : whole += piece;
+    }
+    return whole;
+}
+
+void RecordedReply::send(int status, std::string_view text)
+{
+    if (started())
+        return;
+    status_ = status;
+    body = text;
+}
+
+Result<> RecordedReply::begin(int status)
+{
+    if (!started())
+        status_ = status;
+    return {};
+}
+
+Result<> RecordedReply::write(std::string_view piece)
+{
+    TRY(begin(200));
+    body += piece;
+    return {};
+}
+
+Result<std::unique_ptr<Connection>> RecordedReply::takeOver()
+{
+    return fail("this reply has no connection");
+}
+
+void writeJSONText(Reply& reply, int status, std::string json)
+{
+    reply.headers.set("Content-Type", "application/json");
+    json += '\n';
+    reply.send(status, json);
+}
+
+void writeError(Reply& reply, int status, std::string_view message)
+{
+    writeJSON(reply, status, json::Object { { "error", message } });
+}
+
+void writePlainError(Reply& reply, int status, std::string_view message)
+{
+    reply.headers.set("Content-Type", "text/plain; charset=utf-8");
+    reply.headers.set("X-Content-Type-Options", "nosniff");
+    reply.send(status, std::string(message) + '\n');
+}
+
+std::string sseFrame(std::string_view event, std::string_view data)
+{
+    return event.empty() ? fmt::format("data: {}\n\n", data) : fmt::format("event: {}\ndata: {}\n\n", event, data);
+}
+
+Result<> writeSSE(Reply& reply, std::string_view event, std::string_view data)
+{
+    return reply.write(sseFrame(event, data));
+}
+
+void Routes::handle(std::string pattern, Handler handler)
+{
+    handlers_.insert_or_assign(std::move(pattern), std::move(handler));
+}
+
+void Routes::serve(Request& request, Reply& reply) const
+{
+    auto path = cleaned(request.path);
+    if (!handlers_.contains(path) && handlers_.contains(path + '/'))
+        path += '/';
+    if (path != request.path) {
+        reply.headers.set("Location", escapedPath(path) + (request.query.empty() ? "" : "?" + request.query));
+        return reply.send(301, "");
+    }
+    if (auto const* handler = find(path))
+        return (*handler)(request, reply);
+    writePlainError(reply, 404, "404 page not found");
+}
+
+Handler const* Routes::find(std::string_view path) const
+{
+    if (auto const exact = handlers_.find(path); exact != handlers_.end())
+        return &exact->second;
+    for (auto slash = path.rfind('/'); slash != std::string_view::npos && slash > 0;
+         slash = path.rfind('/', slash - 1)) {
+        if (auto const subtree = handlers_.find(path.substr(0, slash + 1)); subtree != handlers_.end())
+            return &subtree->second;
+    }
+    auto const root = handlers_.find("/");
+    return root == handlers_.end() ? nullptr : &root->second;
+}
+
+} // namespace zelvik::http
