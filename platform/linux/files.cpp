@@ -1,0 +1,213 @@
+#include "platform/files.h"
+
+#include "base/crypto.h"
+#include "base/text.h"
+#include "platform/linux/open_file.h"
+#include "platform/linux/system_error.h"
+#include "platform/program.h"
+#include "platform/system.h"
+
+#include <sys/stat.h>
+
+namespace zelvik {
+namespace {
+
+mode_t filePermissions(Access access)
+{
+    return access == Access::Private ? 0600 : 0644;
+}
+
+Path folderOf(Path const& path)
+{
+    return path.has_parent_path() ? path.parent_path() : ".";
+}
+
+// Where the content behind a path lives: links are followed, also to a file that isn't there yet.
+Path behindLinks(Path path)
+{
+    constexpr int linkLimit = 40; // the system's own; what is still a link then leads nowhere
+    for (int links = 0; links < linkLimit; ++links) {
+        std::error_code notALink;
+        Path const target = std::filesystem::read_symlink(path, notALink);
+        if (notALink)
+            break;
+        path = path.parent_path() / target;
+    }
+    return path;
+}
+
+// New content beside the file that it is for. Until it takes that file's place, it goes with this object.
+class Draft {
+public:
+    static Result<Draft> write(
+        Path const& target, std::string_view content, mode_t permissions, struct stat const* predecessor)
+    {
+        TRY(checkPath(target));
+        Draft draft;
+        Path const path = folderOf(target) / (".zelvik-" + TRY(crypto::randomHex(8)));
+        Descriptor const file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, permissions));
+        if (!file)
+            return failSystem("open {}", target.native());
+        draft.path_ = path;
+
+        if (predecessor) {
+            // Only root can give a file away; root must, or a user's file would no longer be theirs.
+            (void)!fchown(file.number(), predecessor->st_uid, predecessor->st_gid);
+            if (fchmod(file.number(), predecessor->st_mode & 07777) != 0)
+                return failSystem("chmod {}", target.native());
+        }
+        TRY(within("write " + target.native(), writeAll(file.number(), content)));
+        if (fsync(file.number()) != 0)
+            return failSystem("write {}", target.native());
+        return draft;
+    }
+
+    Draft(Draft&& other) noexcept
+        : path_(std::exchange(other.path_, {}))
+    {
+    }
+    ~Draft()
+    {
+        if (!path_.empty())
+            unlink(path_.c_str());
+    }
+
+    Result<> replace(Path const& target)
+    {
+        if (rename(path_.c_str(), target.c_str()) != 0)
+            return failSystem("replace {}", target.native());
+        path_.clear();
+        return {};
+    }
+
+    Result<> become(Path const& target)
+    {
+        if (renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0)
+            path_.clear();
+        else if (errno != EINVAL || link(path_.c_str(), target.c_str()) != 0) // EINVAL: a network file system
+            return failSystem("create {}", target.native());
+        return {};
+    }
+
+private:
+    Draft() = default;
+    Path path_;
+};
+
+// Makes a rename last through a power failure. Where that can't be done, the file is still whole: the old or the new.
+void syncFolderOf(Path const& path)
+{
+    if (auto const folder = openFile(folderOf(path), O_RDONLY | O_DIRECTORY))
+        (void)fsync(folder->number());
+}
+
+} // namespace
+
+Result<> checkPath(Path const& path)
+{
+    if (path.native().find('\0') == std::string::npos)
+        return {};
+    return fail("the path {} holds a NUL", text::quote(path.native()));
+}
+
+Result<Descriptor> openFile(Path const& path, int flags, mode_t permissions)
+{
+    TRY(checkPath(path));
+    int descriptor;
+    do
+        descriptor = open(path.c_str(), flags | O_CLOEXEC, permissions);
+    while (descriptor < 0 && errno == EINTR);
+    if (descriptor < 0)
+        return failSystem("open {}", path.native());
+    return Descriptor(descriptor);
+}
+
+Result<std::string> readFile(Path const& path)
+{
+    auto const file = TRY(openFile(path, O_RDONLY));
+    struct stat status { };
+    fstat(file.number(), &status);
+
+    // One byte more than the file has, so that the first read already finds its end. Files of /proc say 0.
+    std::string content;
+    std::size_t length = 0;
+    for (std::size_t room = std::size_t(status.st_size) + 1;; room = std::max<std::size_t>(length, 4096)) {
+        content.resize(length + room);
+        while (length < content.size()) {
+            ssize_t const count = read(file.number(), content.data() + length, content.size() - length);
+            if (count < 0 && errno == EINTR)
+                continue;
+            if (count < 0)
+                return failSystem("read {}", path.native());
+            if (count == 0) {
+                content.resize(length);
+                return content;
+            }
+            length += std::size_t(count);
+        }
+    }
+}
+
+Result<> makeFolder(Path const& path, Access access)
+{
+    TRY(checkPath(path));
+    mode_t const permissions = access == Access::Private ? 0700 : 0755;
+    auto make = [&] { return mkdir(path.c_str(), permissions) == 0 ? 0 : errno; };
+    int failure = make();
+    if (failure == ENOENT && path.has_parent_path() && path.has_relative_path()) {
+        TRY(makeFolder(path.parent_path(), access));
+        failure = make();
+    }
+    std::error_code ignored;
+    if (failure == 0 || std::filesystem::is_directory(path, ignored))
+        return {};
+    return fail(systemError(failure == EEXIST ? ENOTDIR : failure).within("mkdir " + path.native()));
+}
+
+Result<> replaceFile(Path const& path, std::string_view content, Access access)
+{
+    Path const target = behindLinks(path);
+    struct stat old { };
+    bool const exists = stat(target.c_str(), &old) == 0;
+    if (!exists && errno != ENOENT)
+        return failSystem("open {}", path.native());
+    // A rename would put a file in the place of a device, and would not ask whether the old file may be written.
+    if (exists && !S_ISREG(old.st_mode))
+        return fail("replace {}: not a regular file", path.native());
+    if (exists && faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0)
+        return failSystem("open {}", path.native());
+
+    auto draft = TRY(Draft::write(target, content, filePermissions(access), exists ? &old : nullptr));
+    TRY(draft.replace(target));
+    syncFolderOf(target);
+    return {};
+}
+
+Result<> createFile(Path const& path, std::string_view content, Access access)
+{
+    Path const target = behindLinks(path);
+    auto draft = TRY(Draft::write(target, content, filePermissions(access), nullptr));
+    TRY(draft.become(target));
+    syncFolderOf(target);
+    return {};
+}
+
+Result<Path> makeTemporaryFolder(std::string_view prefix)
+{
+    std::string path = temporaryFolder() / fmt::format("{}XXXXXX", prefix);
+    if (!mkdtemp(path.data()))
+        return failSystem("mkdir {}", path);
+    return Path(path);
+}
+
+Result<> removeAll(Path const& path)
+{
+    TRY(checkPath(path));
+    std::error_code failure;
+    std::filesystem::remove_all(path, failure);
+    if (failure)
+        return fail(systemError(failure.value()).within("remove " + path.native()));
+    return {};
+}
+
+} // namespace zelvik
