@@ -34,6 +34,7 @@ inline constexpr char searchPathSeparator = ':';      // between the folders of 
 inline constexpr std::string_view programSuffix = ""; // behind the name of a program's file
 
 // The full path of a program, looked up in PATH; a name with a slash is taken as it stands. Nothing when there is none.
-std::optional<Path> findProgram(std::string_view name);
+// Relative folders of PATH don't count: they would run whatever lies in the folder that we happen to work in.
+std::optional<Path> findProgram(std::string_view name, std::string_view searchPath = environment("PATH"));
 
 } // namespace zelvik

@@ -1,0 +1,21 @@
+#include "platform/linux/process_files.h"
+
+#include "platform/linux/system_error.h"
+
+namespace zelvik {
+
+Result<Path> programOf(std::string const& process)
+{
+    std::error_code failure;
+    Path const link = "/proc/" + process + "/exe";
+    std::string program = std::filesystem::read_symlink(link, failure);
+    if (failure)
+        return fail(systemError(failure.value()).within("read " + link.native()));
+    // An update puts another file in the program's place while it runs.
+    constexpr std::string_view replaced = " (deleted)";
+    if (program.ends_with(replaced))
+        program.resize(program.size() - replaced.size());
+    return Path(std::move(program));
+}
+
+} // namespace zelvik
