@@ -5,24 +5,29 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
+#include <thread>
 
 namespace zelvik {
 
-// Calls the function on a thread of its own for the first SIGINT or SIGTERM; later ones are dropped. Must be made
-// while the program has no thread that was started without it, or the signals may reach that one: every thread started
-// afterwards has them blocked. Child processes start with a clean mask all the same.
+// The first two things in main.
+//
+// A program may be started with its standard streams closed. The next files it opens would take their numbers, and its
+// log lines would end up in them.
+void openStandardStreams();
+// A write to a closed connection gives an error, not a signal.
+void ignoreBrokenPipes();
+
+// Calls the function on a thread of its own for the first SIGINT or SIGTERM; later ones are dropped. Once a watch was
+// made, these signals no longer end the program, also when the watch is gone. One at a time.
 class TerminationWatch {
 public:
     explicit TerminationWatch(std::function<void()> onFirstSignal);
     ~TerminationWatch();
 
 private:
-    struct State;
-    std::unique_ptr<State> state_;
+    std::jthread thread_;
 };
-
-// A program that writes to a closed connection gets an error, not a signal. Called first thing in main.
-void ignoreBrokenPipes();
 
 // Lines from a descriptor, usually standard input (0). A wait ends with the context.
 class LineReader {
@@ -34,15 +39,19 @@ public:
     Result<std::string> next(Context const&);
 
 private:
+    std::string takeLine(std::size_t end);
+
     int descriptor_;
     std::string buffer_;
-    std::size_t searched_ = 0; // how much of the buffer holds no line feed
+    std::size_t begin_ = 0;    // what stands before it was handed out
+    std::size_t searched_ = 0; // no line feed stands between begin_ and here
 };
 
-// Writes everything, or fails.
+// Writes everything, or fails; with Cause::Closed when nobody reads any more.
 Result<> writeAll(int descriptor, std::string_view bytes);
 
-// Leaves at once, without running global destructors under threads that still live.
+// Leaves at once, without running global destructors under threads that still live. What stands in the buffers of
+// stdio or iostreams is lost: flushing them could wait for a reader that never comes. writeAll() buffers nothing.
 [[noreturn]] void leave(int status);
 
 } // namespace zelvik

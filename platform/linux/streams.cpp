@@ -1,0 +1,66 @@
+#include "platform/linux/context_poll.h"
+#include "platform/linux/system_error.h"
+#include "platform/program.h"
+
+namespace zelvik {
+
+LineReader::LineReader(int descriptor)
+    : descriptor_(descriptor)
+{
+}
+
+Result<std::string> LineReader::next(Context const& context)
+{
+    TRY(context.check());
+    std::optional<ContextPoll> poll;
+    for (;;) {
+        if (auto const lineFeed = buffer_.find('\n', searched_); lineFeed != std::string::npos)
+            return takeLine(lineFeed + 1);
+        buffer_.erase(0, std::exchange(begin_, 0));
+        searched_ = buffer_.size();
+
+        if (!poll)
+            poll.emplace(context);
+        pollfd input { descriptor_, POLLIN, 0 };
+        if (poll->wait({ &input, 1 }) == ContextPoll::Outcome::ContextEnded)
+            return fail(context.check().error());
+
+        char chunk[64 << 10];
+        ssize_t const count = read(descriptor_, chunk, sizeof chunk);
+        if (count == 0)
+            return fail(Error("end of input", Cause::Closed));
+        if (count > 0)
+            buffer_.append(chunk, std::size_t(count));
+        else if (errno != EINTR && errno != EAGAIN)
+            return fail(systemError(errno));
+    }
+}
+
+std::string LineReader::takeLine(std::size_t end)
+{
+    if (begin_ == 0 && end == buffer_.size()) { // whoever waits for an answer sends one line at a time
+        searched_ = 0;
+        return std::exchange(buffer_, std::string());
+    }
+    std::string line = buffer_.substr(begin_, end - begin_);
+    begin_ = searched_ = end;
+    return line;
+}
+
+Result<> writeAll(int descriptor, std::string_view bytes)
+{
+    while (!bytes.empty()) {
+        ssize_t const count = write(descriptor, bytes.data(), bytes.size());
+        if (count >= 0) {
+            bytes.remove_prefix(std::size_t(count));
+        } else if (errno == EAGAIN) { // another program made the stream we share with it non-blocking
+            pollfd output { descriptor, POLLOUT, 0 };
+            poll(&output, 1, -1);
+        } else if (errno != EINTR) {
+            return fail(systemError(errno));
+        }
+    }
+    return {};
+}
+
+} // namespace zelvik
