@@ -454,25 +454,9 @@ Value Reader::readValue()
     return {};
 }
 
-void Reader::skipNested()
+void Reader::skipScalar()
 {
     switch (next()) {
-    case Kind::List:
-        for (enter('['); more(']');)
-            skipNested();
-        return;
-    case Kind::Map:
-        for (enter('{'); more('}');) {
-            if (next() != Kind::Text)
-                return syntaxError("a key in quotes");
-            scanText(nullptr);
-            skipSpace();
-            if (error_ || at_ >= text_.size() || text_[at_] != ':')
-                return syntaxError("a colon");
-            ++at_;
-            skipNested();
-        }
-        return;
     case Kind::Text:
         scanText(nullptr);
         return;
@@ -485,16 +469,40 @@ void Reader::skipNested()
     case Kind::Boolean:
         readBoolean();
         return;
-    case Kind::Nothing:
+    default:
         return syntaxError("a value");
     }
 }
 
+void Reader::skipKey()
+{
+    if (next() != Kind::Text)
+        return syntaxError("a key in quotes");
+    scanText(nullptr);
+    skipSpace();
+    if (!error_ && (at_ >= text_.size() || text_[at_] != ':'))
+        syntaxError("a colon");
+    ++at_;
+}
+
+// A level of nesting costs one byte here, and no stack: also a reader without a depth limit can skip anything.
 std::string_view Reader::skipValue()
 {
     skipSpace();
     auto const start = at_;
-    skipNested();
+    std::string closing; // the brackets still to come, the innermost last
+    do {
+        if (auto const kind = next(); kind == Kind::List || kind == Kind::Map) {
+            enter(text_[at_]);
+            closing += kind == Kind::List ? ']' : '}';
+        } else {
+            skipScalar();
+        }
+        while (!closing.empty() && !more(closing.back()))
+            closing.pop_back();
+        if (closing.ends_with('}'))
+            skipKey();
+    } while (!closing.empty());
     return error_ ? std::string_view() : text_.substr(start, at_ - start);
 }
 
@@ -585,25 +593,35 @@ void Writer::number(double value)
 
 void Writer::string(std::string_view value)
 {
-    std::string repaired;
-    if (!text::isValidUtf8(value))
-        value = repaired = text::repaired(std::string(value));
-
+    auto const isPlain = [&](unsigned char c) {
+        return c >= 0x20 && c < 0x80 && c != '"' && c != '\\'
+            && !(layout_.escapeMarkup && (c == '<' || c == '>' || c == '&'));
+    };
     out_ += '"';
-    std::size_t run = 0;
-    for (std::size_t at = 0; at < value.size(); ++at) {
-        auto const c = static_cast<unsigned char>(value[at]);
-        bool const markup = layout_.escapeMarkup && (c == '<' || c == '>' || c == '&');
-        if (c >= 0x20 && c != '"' && c != '\\' && !markup)
+    std::size_t run = 0; // where what is copied as it stands begins
+    for (std::size_t at = 0; at < value.size();) {
+        if (isPlain(static_cast<unsigned char>(value[at]))) {
+            ++at;
             continue;
+        }
+        auto rest = value.substr(at);
+        char32_t const c = text::takeCharacter(rest);
+        auto const next = value.size() - rest.size();
+        bool const invalid = c == 0xFFFD && next == at + 1;
+        // Scripts once took U+2028 and U+2029 for line breaks, also inside a text in quotes.
+        if (c >= 0x80 && !invalid && c != 0x2028 && c != 0x2029) {
+            at = next;
+            continue;
+        }
         out_.append(value, run, at - run);
-        run = at + 1;
+        run = at = next;
         constexpr std::string_view characters = "\"\\\b\f\n\r\t";
         constexpr std::string_view names = "\"\\bfnrt";
-        if (auto const which = characters.find(static_cast<char>(c)); which != std::string_view::npos)
+        if (auto const which = c < 0x80 ? characters.find(static_cast<char>(c)) : std::string_view::npos;
+            which != std::string_view::npos)
             (out_ += '\\') += names[which];
         else
-            fmt::format_to(std::back_inserter(out_), "\\u{:04x}", c);
+            fmt::format_to(std::back_inserter(out_), "\\u{:04x}", static_cast<unsigned>(c));
     }
     out_.append(value, run).append("\"");
 }

@@ -163,7 +163,8 @@ private:
     std::string_view scanNumber();
     bool scanText(std::string* decoded);
     bool scanWord(std::string_view word);
-    void skipNested();
+    void skipScalar();
+    void skipKey();
 
     std::string_view text_;
     std::size_t at_ = 0;

@@ -1,6 +1,7 @@
 #include "base/json.h"
 
 #include <gtest/gtest.h>
+#include <limits>
 
 namespace zelvik::json {
 namespace {
@@ -108,6 +109,8 @@ TEST(JsonValue, SurvivesHostileNesting)
         EXPECT_EQ(decode(text).error().text(), bracket[0] == '[' ? "nested too deeply" : R"("a": nested too deeply)");
         EXPECT_FALSE(decode<Raw>(text));
     }
+    std::string const deep = std::string(200'000, '[') + std::string(200'000, ']');
+    EXPECT_EQ(Reader(deep, std::numeric_limits<int>::max()).skipValue().size(), deep.size());
 }
 
 TEST(JsonValue, RoundTripsNumbersAndText)
@@ -136,6 +139,7 @@ TEST(JsonValue, RoundTripsNumbersAndText)
         EXPECT_EQ(encode(*value), out);
     }
     EXPECT_EQ(encode(Value("<b>"), { .escapeMarkup = false }), "\"<b>\"");
+    EXPECT_EQ(encode(Value("\xff\uFFFD\u2028\x7f")), "\"\\ufffd\uFFFD\\u2028\x7f\"");
     EXPECT_EQ(encode(Value(Raw { R"( { "a" : "<\"&" , "b":[ ] } )" })), R"({"a":"\u003c\"\u0026","b":[]})");
     EXPECT_FALSE(decode("1e999"));
     EXPECT_FALSE(decode("2.0")->integer());
