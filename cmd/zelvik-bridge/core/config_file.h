@@ -1,13 +1,10 @@
 // config.json: the bridge's one configuration file, and the meeting point with the desktop shell.
 #pragma once
 
-#include "base/json.h"
-#include "platform/files.h"
+#include "core/saved_record.h"
 
 #include <cstdint>
-#include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -89,25 +86,14 @@ struct Config {
         json::optional("windowless_planner", &Config::windowless_planner));
 };
 
-// The configuration of this process. Readers take a snapshot and use it for the whole of what they do, so that a
-// sign-in in the middle never mixes two accounts; writers change and save under one lock.
-class ConfigStore {
+// The configuration of this process. Take one snapshot for the whole of a piece of work, so that a sign-in in the
+// middle never mixes two accounts.
+class ConfigStore : public SavedRecord<Config> {
 public:
-    ConfigStore(Path path, Config config);
-
-    Config snapshot() const;
-    Path const& path() const { return path_; }
-
-    // Changes the values and replaces the file. After a failed save the new values stay in memory.
-    Result<> change(std::function<void(Config&)> const&);
+    using SavedRecord::SavedRecord;
 
     // The cache file's path. Creates the local data folder when it is missing; a failure shows when the file is opened.
     Path DBPath() const;
-
-private:
-    Path const path_;
-    mutable std::mutex mutex_; // guards config_; held while saving
-    Config config_;
 };
 
 // The file named, or the default one: read, or created when missing. An unusable file is an error, never replaced.

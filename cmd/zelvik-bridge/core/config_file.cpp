@@ -1,0 +1,80 @@
+#include "core/config_file.h"
+
+#include "base/crypto.h"
+#include "platform/system.h"
+
+namespace zelvik {
+
+namespace {
+
+constexpr char developmentAPI[] = "http://localhost:9090/api";
+
+std::string defaultDataFolder()
+{
+    auto const folder = DefaultDataDir();
+    return folder ? folder->string() : std::string(); // start-up refuses an empty one
+}
+
+Result<Config> newConfig()
+{
+    return Config {
+        .api_base = developmentAPI,
+        .shutdown_token = TRY(within("create shutdown token", newShutdownToken())),
+        .local_data_dir = defaultDataFolder(),
+    };
+}
+
+Result<Config> readConfig(Path const& path)
+{
+    auto const text = TRY(within("read config", readFile(path)));
+    auto config = TRY(within("parse config", json::decode<Config>(text)));
+    if (config.local_data_dir.empty())
+        config.local_data_dir = defaultDataFolder();
+    return config;
+}
+
+} // namespace
+
+Result<Path> DefaultConfigPath()
+{
+    return TRY(roamingDataFolder()) / "Zelvik" / "config.json";
+}
+
+Result<Path> DefaultDataDir()
+{
+    return TRY(localDataFolder()) / "Zelvik" / "data";
+}
+
+Result<std::string> newShutdownToken()
+{
+    return crypto::randomHex(32);
+}
+
+Result<std::unique_ptr<ConfigStore>> LoadConfig(Path const& overridePath)
+{
+    auto const path = overridePath.empty() ? TRY(within("resolve config path", DefaultConfigPath())) : overridePath;
+    if (isMissing(path)) {
+        auto const created = TRY(newConfig());
+        TRY(within("seed config", createIfMissing(path, recordText(created))));
+    }
+
+    auto config = TRY(readConfig(path));
+    if (config.shutdown_token.empty()) {
+        auto const lock = TRY(within("persist shutdown token", lockForCompletion(path)));
+        config = TRY(readConfig(path));
+        if (config.shutdown_token.empty()) {
+            config.shutdown_token = TRY(within("create shutdown token", newShutdownToken()));
+            TRY(within("persist shutdown token", savePrivately(path, recordText(config))));
+        }
+    }
+    return std::make_unique<ConfigStore>(path, std::move(config));
+}
+
+Path ConfigStore::DBPath() const
+{
+    Path const folder = snapshot().local_data_dir;
+    (void)makeFolder(folder, Access::Private);
+    return folder / "cache.db";
+}
+
+} // namespace zelvik

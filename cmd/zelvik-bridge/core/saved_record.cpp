@@ -1,0 +1,38 @@
+#include "core/saved_record.h"
+
+namespace zelvik {
+
+static Result<> makeFolderOf(Path const& path)
+{
+    return path.has_parent_path() ? makeFolder(path.parent_path(), Access::Private) : Result<>();
+}
+
+bool isMissing(Path const& path)
+{
+    std::error_code unreadable;
+    return !std::filesystem::exists(path, unreadable) && !unreadable;
+}
+
+Result<> createIfMissing(Path const& path, std::string_view content)
+{
+    TRY(makeFolderOf(path));
+    auto created = createFile(path, content, Access::Private);
+    if (!created && created.error().is(Cause::AlreadyExists))
+        return {};
+    return created;
+}
+
+Result<FileLock> lockForCompletion(Path const& path)
+{
+    Path lock = path;
+    lock += ".lock";
+    return FileLock::acquire(lock);
+}
+
+Result<> savePrivately(Path const& path, std::string_view content)
+{
+    TRY(makeFolderOf(path));
+    return replaceFile(path, content, Access::Private);
+}
+
+} // namespace zelvik
