@@ -1,5 +1,5 @@
 // Programs that this one starts. Never through a shell; without our descriptors, signal mask or terminal; each in a
-// process group of its own, which is ended whole.
+// session and process group of its own, which is ended whole.
 #pragma once
 
 #include "base/context.h"
@@ -14,7 +14,7 @@
 namespace zelvik {
 
 struct Command {
-    std::string program; // a name is looked up in PATH
+    std::string program; // a name is looked up in the PATH that the child gets
     std::vector<std::string> arguments;
     std::vector<std::string> environment; // "NAME=value", on top of ours; the last entry of a name wins
     Path folder;                          // working folder; empty means ours
@@ -43,27 +43,33 @@ Result<Output> run(Context const&, Command const&, std::size_t outputLimit = 16 
 // A program that runs beside this one.
 class ChildProcess {
 public:
-    // Called from a reading thread for each line, without its line break, as soon as it is complete; a line beyond
-    // 1 MiB is skipped. Both are optional: what nobody reads is drained.
+    // Called from one thread, never two at a time, and perhaps already before start() has returned. A line comes as
+    // soon as it is complete, without its line break; one beyond 1 MiB is skipped. All are optional: what nobody reads
+    // is drained. A listener may destroy the ChildProcess; it is then the last one called.
     struct Listeners {
         std::function<void(std::string_view)> onOutputLine;
         std::function<void(std::string_view)> onErrorLine;
-        std::function<void(Exit)> onExit; // once, after the last line; not for a process that release() let go
+        std::function<void(Exit)> onExit; // once, after the last line
     };
 
     static Result<std::unique_ptr<ChildProcess>> start(Command const&, Listeners);
 
-    // Ends the process group and waits until everything is reaped and every listener has returned.
+    // Kills the process group and waits until everything is reaped and every listener has returned. What a program
+    // that ended by itself left running runs on.
     ~ChildProcess();
 
-    int id() const;
-    Result<> write(std::string_view); // to its standard input
-    void closeInput();
+    int id() const; // 0 once it has ended: the number may be another's by then
 
-    void terminate(); // asks: SIGTERM to the group
+    // To its standard input, whole, also when several threads write. Waits while the child doesn't read; fails with
+    // Cause::Closed when it has ended or the input was closed or came with the command.
+    Result<> write(std::string_view);
+    void closeInput(); // some programs do nothing before it
+
+    void terminate(); // asks: SIGTERM to the group. What is left of the group when the program has ended is killed.
     void kill();      // doesn't: SIGKILL to the group
 
-    // Waits for its end; fails with the context's cause when that ends first. The process then runs on.
+    // Waits for its end and its last line; fails with the context's cause when that ends first. The process then runs
+    // on.
     Result<Exit> wait(Context const&);
 
 private:
@@ -72,7 +78,22 @@ private:
     std::shared_ptr<State> state_;
 };
 
+// Starts a program that outlives this one, with nothing to read and nowhere to write to. Gives its process id.
+Result<int> startDetached(Command const&);
+
 // Ends a process that need not be our child, with all its descendants. True when it is gone.
 bool killProcessTree(int processId);
+
+struct ProcessInfo {
+    int id = 0;
+    int parent = 0; // 1, or another caretaker, when its own parent has ended
+    Path program;   // the file that it runs
+};
+
+// The processes of the user that we run as, ourselves included.
+std::vector<ProcessInfo> ownProcesses();
+
+// A variable as it was when the process started; empty when it wasn't set or can't be read.
+std::string environmentOf(int processId, std::string_view name);
 
 } // namespace zelvik

@@ -2,6 +2,8 @@
 
 #include "platform/linux/system_error.h"
 
+#include <sys/syscall.h>
+
 namespace zelvik {
 
 Result<Path> programOf(std::string const& process)
@@ -16,6 +18,11 @@ Result<Path> programOf(std::string const& process)
     if (program.ends_with(replaced))
         program.resize(program.size() - replaced.size());
     return Path(std::move(program));
+}
+
+Descriptor watchProcess(int processId)
+{
+    return Descriptor(int(syscall(SYS_pidfd_open, processId, 0)));
 }
 
 } // namespace zelvik

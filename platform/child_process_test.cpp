@@ -1,0 +1,336 @@
+#include "platform/child_process.h"
+
+#include "base/queue.h"
+#include "base/text.h"
+#include "platform/program.h"
+#include "platform/system.h"
+#include "testing/temporary_home.h"
+
+#include <csignal>
+#include <fcntl.h>
+#include <future>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <thread>
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::TemporaryHome;
+
+Context const forever = Context::background();
+
+Command script(std::string text, std::vector<std::string> environment = {})
+{
+    return { .program = "sh", .arguments = { "-c", std::move(text) }, .environment = std::move(environment) };
+}
+
+// Tells when processes begin and end that are not our children. They hold it open: sleep 1000 3>"$LIFELINE"
+class Lifeline {
+public:
+    Lifeline() { EXPECT_EQ(mkfifo(path().c_str(), 0600), 0); }
+    ~Lifeline() { close(descriptor_); }
+
+    std::string variable() const { return "LIFELINE=" + path().native(); }
+    void waitForFirst() { descriptor_ = open(path().c_str(), O_RDONLY | O_CLOEXEC); }
+    bool waitForEndOfAll() { return LineReader(descriptor_).next(forever.withTimeout(10s)).error().is(Cause::Closed); }
+
+private:
+    Path path() const { return home_ / "lifeline"; }
+
+    TemporaryHome home_;
+    int descriptor_ = -1;
+};
+
+// Leaves the process group and keeps our pipes, until the lifeline is gone.
+constexpr char escape[] = "exec 4<&0; setsid sh -c 'exec cat /dev/zero >\"$LIFELINE\"' <&4 & ";
+
+// ---- run()
+
+TEST(Run, GivesOutputAndStatus)
+{
+    auto const output = run(forever, script("echo out; echo err >&2; exit 3")).value();
+    EXPECT_EQ(output.out, "out\n");
+    EXPECT_EQ(output.err, "err\n");
+    EXPECT_EQ(output.exit.status, 3);
+    EXPECT_FALSE(output.exit.succeeded());
+
+    auto const killed = run(forever, script("kill -TERM $$")).value().exit;
+    EXPECT_EQ(killed.signal, SIGTERM);
+    EXPECT_EQ(killed.status, 128 + SIGTERM);
+}
+
+TEST(Run, HandsArgumentsOverAsTheyAre)
+{
+    Command const command { .program = "printf", .arguments = { "[%s]", "a b", "", "$HOME; \"*\"", "ä" } };
+    EXPECT_EQ(run(forever, command).value().out, "[a b][][$HOME; \"*\"][ä]");
+}
+
+TEST(Run, CarriesMoreThanAPipeHolds)
+{
+    std::string const much = std::string(3 << 20, 'x');
+    auto const echoed = run(forever, { .program = "cat", .input = much }).value();
+    EXPECT_TRUE(echoed.out == much);
+    EXPECT_FALSE(echoed.cut);
+
+    auto const unread = run(forever, { .program = "true", .input = much }).value();
+    EXPECT_TRUE(unread.exit.succeeded());
+
+    auto const kept = run(forever, { .program = "cat", .input = much }, 1000).value();
+    EXPECT_EQ(kept.out.size(), 1000);
+    EXPECT_TRUE(kept.cut);
+    EXPECT_TRUE(kept.exit.succeeded()) << "the rest was drained";
+}
+
+TEST(Run, SetsFolderAndEnvironment)
+{
+    TemporaryHome const home;
+    ASSERT_TRUE(createFile(home / "tool", "#!/bin/sh\necho \"$NAME in $PWD\"\n", Access::Private));
+    chmod((home / "tool").c_str(), 0700);
+
+    Command const command { .program = "tool",
+        .environment = { "NAME=first", "PATH=" + home.path().native() + ":/bin", "NAME=last" },
+        .folder = home.path() };
+    EXPECT_EQ(run(forever, command).value().out, "last in " + home.path().native() + "\n")
+        << "a program is looked up in the PATH that it gets";
+    EXPECT_EQ(run(forever, script("echo \"$HOME\"")).value().out, environment("HOME") + "\n");
+}
+
+TEST(Run, TellsWhyAProgramDoesNotStart)
+{
+    TemporaryHome const home;
+    ASSERT_TRUE(createFile(home / "text", "", Access::Private));
+
+    EXPECT_TRUE(run(forever, { .program = "no-such-program" }).error().is(Cause::NotFound));
+    EXPECT_TRUE(run(forever, { .program = home / "none" }).error().is(Cause::NotFound));
+    EXPECT_EQ(run(forever, { .program = home / "text" }).error().code(), EACCES);
+    auto const folder = run(forever, { .program = "true", .folder = home / "none" }).error();
+    EXPECT_FALSE(folder.is(Cause::NotFound)) << "it is not the program that is missing";
+    EXPECT_FALSE(run(forever, { .program = "true", .arguments = { std::string("a\0b", 3) } }));
+}
+
+TEST(Run, GivesTheChildNothingOfOurs)
+{
+    sigset_t blocked;
+    sigset_t old;
+    sigemptyset(&blocked);
+    sigaddset(&blocked, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &blocked, &old);
+    ignoreBrokenPipes();
+    int const leaked = open("/dev/null", O_RDONLY);
+
+    auto const output = run(forever,
+        script("grep -E '^Sig(Blk|Ign):' /proc/self/status; echo /proc/self/fd/*; cut -d' ' -f5,6,7 /proc/$$/stat; "
+               "echo $$; read line || echo no input"))
+                            .value();
+
+    close(leaked);
+    pthread_sigmask(SIG_SETMASK, &old, nullptr);
+    auto const lines = text::split(output.out, '\n');
+    ASSERT_EQ(lines.size(), 7) << output.out;
+    EXPECT_EQ(lines[0], "SigBlk:\t0000000000000000");
+    EXPECT_TRUE(lines[1].ends_with("0000000")) << "all but two that the C library keeps to itself: " << lines[1];
+    EXPECT_EQ(text::split(lines[2], ' ').size(), 4) << "the three streams, and the listing itself: " << lines[2];
+    EXPECT_EQ(lines[3], fmt::format("{0} {0} 0", lines[4])) << "its own group and session, no terminal";
+    EXPECT_EQ(lines[5], "no input");
+}
+
+TEST(Run, EndsTheWholeGroupWithItsContext)
+{
+    Lifeline lifeline;
+    Cancellation cancellation(forever);
+    auto running = std::async(std::launch::async, [&] {
+        return run(cancellation.context(),
+            script("trap '' TERM; (trap '' TERM; sleep 1000) 3>\"$LIFELINE\" & wait", { lifeline.variable() }));
+    });
+    lifeline.waitForFirst();
+    cancellation.cancel();
+    EXPECT_TRUE(running.get().error().is(Cause::Cancelled));
+    EXPECT_TRUE(lifeline.waitForEndOfAll());
+
+    EXPECT_TRUE(run(cancellation.context(), script("true")).error().is(Cause::Cancelled)) << "not even started";
+    EXPECT_TRUE(run(forever.withTimeout(1ms), script("sleep 1000")).error().is(Cause::DeadlinePassed));
+}
+
+// ---- ChildProcess
+
+TEST(ChildProcess, GivesLinesAsTheyCome)
+{
+    Queue<std::string> lines(10);
+    auto const child = ChildProcess::start({ .program = "cat" }, { .onOutputLine = [&](auto line) {
+        lines.tryPush(std::string(line));
+    } }).value();
+    for (std::string const line : { "first", "", "last" }) {
+        ASSERT_TRUE(child->write(line + "\r\n"));
+        EXPECT_EQ(lines.pop(forever.withTimeout(10s)).value(), line) << "while the child still runs";
+    }
+    EXPECT_TRUE(child->wait(forever.withTimeout(1ms)).error().is(Cause::DeadlinePassed));
+    ASSERT_TRUE(child->write("no line end"));
+    child->closeInput();
+    EXPECT_TRUE(child->write("x").error().is(Cause::Closed));
+    EXPECT_TRUE(child->wait(forever).value().succeeded());
+    EXPECT_EQ(lines.pop(forever).value(), "no line end");
+    EXPECT_EQ(child->id(), 0);
+}
+
+TEST(ChildProcess, SkipsLinesThatAreTooLong)
+{
+    constexpr std::size_t limit = 1 << 20;
+    std::string const longest(limit - 1, 'a');
+    std::string const input = "before\n" + longest + "\n" + std::string(limit, 'b') + "\n" + std::string(3 * limit, 'c')
+        + "\nafter\n" + std::string(limit, 'd');
+    std::vector<std::string> lines;
+    auto const child = ChildProcess::start({ .program = "cat", .input = input }, { .onOutputLine = [&](auto line) {
+        lines.emplace_back(line);
+    } }).value();
+    EXPECT_TRUE(child->wait(forever).value().succeeded());
+    EXPECT_TRUE((lines == std::vector<std::string> { "before", longest, "after" })) << lines.size();
+}
+
+TEST(ChildProcess, KeepsUpWithAMillionLines)
+{
+    int count = 0;
+    int errors = 0;
+    auto const child = ChildProcess::start(script("seq 1000000; echo done >&2"),
+        { .onOutputLine = [&](auto) { ++count; }, .onErrorLine = [&](auto) { ++errors; } })
+                           .value();
+    EXPECT_TRUE(child->wait(forever).value().succeeded());
+    EXPECT_EQ(count, 1'000'000);
+    EXPECT_EQ(errors, 1);
+}
+
+TEST(ChildProcess, TellsItsEndAfterTheLastLine)
+{
+    std::string told;
+    {
+        auto const child = ChildProcess::start(script("echo out; echo err >&2; exit 4"),
+            { .onOutputLine = [&](auto line) { told += line; },
+                .onErrorLine = [&](auto line) { told += line; },
+                .onExit = [&](Exit exit) { told += std::to_string(exit.status); } })
+                               .value();
+        EXPECT_EQ(child->wait(forever).value().status, 4);
+    }
+    EXPECT_THAT(told, ::testing::AnyOf("outerr4", "errout4"));
+}
+
+TEST(ChildProcess, IsAskedToEnd)
+{
+    Lifeline lifeline;
+    auto const child = ChildProcess::start(
+        script("trap 'exit 5' TERM; (trap '' TERM; exec >/dev/null 2>&1; sleep 1000) 3>\"$LIFELINE\" & wait",
+            { lifeline.variable() }),
+        {})
+                           .value();
+    lifeline.waitForFirst();
+    child->terminate();
+    EXPECT_EQ(child->wait(forever).value().status, 5);
+    EXPECT_TRUE(lifeline.waitForEndOfAll()) << "one of the group that doesn't listen";
+}
+
+TEST(ChildProcess, EndsWithItsOwner)
+{
+    Lifeline lifeline;
+    std::optional<Exit> exit;
+    {
+        auto const child = ChildProcess::start(
+            script(escape + std::string("trap '' TERM; sleep 1000; true"), { lifeline.variable() }),
+            { .onExit = [&](Exit how) {
+                exit = how;
+            } }).value();
+        lifeline.waitForFirst();
+        child->terminate();
+    }
+    ASSERT_TRUE(exit) << "whoever still holds the pipes doesn't hold us";
+    EXPECT_EQ(exit->signal, SIGKILL);
+}
+
+TEST(ChildProcess, ReleasesABlockedWriter)
+{
+    Lifeline lifeline;
+    auto const child
+        = ChildProcess::start(script(escape + std::string("sleep 1000"), { lifeline.variable() }), {}).value();
+    lifeline.waitForFirst();
+    auto writing = std::async(std::launch::async, [&] { return child->write(std::string(1 << 20, 'x')); });
+    EXPECT_EQ(writing.wait_for(10ms), std::future_status::timeout);
+    child->closeInput(); // doesn't wait for the writer
+    child->kill();
+    EXPECT_TRUE(writing.get().error().is(Cause::Closed));
+}
+
+TEST(ChildProcess, MayBeDestroyedByItsListener)
+{
+    for (bool const atExit : { false, true }) {
+        std::unique_ptr<ChildProcess> child;
+        std::promise<void> stored;
+        std::promise<void> destroyed;
+        int calls = 0;
+        auto destroy = [&] {
+            stored.get_future().wait();
+            ++calls;
+            child = nullptr;
+            destroyed.set_value();
+        };
+        ChildProcess::Listeners listeners { .onExit = [&](Exit) { destroy(); } };
+        if (!atExit)
+            listeners.onOutputLine = [&](auto) { destroy(); };
+        child = ChildProcess::start(script("echo 1; echo 2"), std::move(listeners)).value();
+        stored.set_value();
+        destroyed.get_future().wait();
+        EXPECT_EQ(calls, 1);
+    }
+}
+
+TEST(StartDetached, RunsWithoutUs)
+{
+    Lifeline lifeline;
+    int const id
+        = startDetached(script("read line || exec sleep 1000 3>\"$LIFELINE\"", { lifeline.variable() })).value();
+    lifeline.waitForFirst();
+    EXPECT_TRUE(killProcessTree(id));
+    EXPECT_TRUE(lifeline.waitForEndOfAll());
+}
+
+// ---- Any process
+
+TEST(KillProcessTree, ReachesDescendantsInOtherGroups)
+{
+    Lifeline lifeline;
+    std::promise<void> started;
+    auto const child = ChildProcess::start(
+        // One in another session below a process that lives, and one whose parent has ended.
+        script("exec 3>\"$LIFELINE\"; setsid sh -c 'setsid sleep 1000 & sleep 1000' & (sleep 1000 &); echo; wait",
+            { lifeline.variable() }),
+        { .onOutputLine = [&](auto) {
+            started.set_value();
+        } }).value();
+    lifeline.waitForFirst();
+    started.get_future().wait();
+    EXPECT_TRUE(killProcessTree(child->id()));
+    EXPECT_TRUE(lifeline.waitForEndOfAll());
+    EXPECT_EQ(child->wait(forever).value().signal, SIGKILL);
+}
+
+TEST(KillProcessTree, KnowsWhatIsNoProcess)
+{
+    EXPECT_FALSE(killProcessTree(0));
+    EXPECT_FALSE(killProcessTree(-1));
+    EXPECT_FALSE(killProcessTree(getpid()));
+    EXPECT_TRUE(killProcessTree(1 << 30)) << "gone already";
+}
+
+TEST(OwnProcesses, ListsProgramsAndParents)
+{
+    auto const child = ChildProcess::start({ .program = "cat", .environment = { "MARK=a=b" } }, {}).value();
+    auto const processes = ownProcesses();
+    auto const found = std::ranges::find(processes, child->id(), &ProcessInfo::id);
+    ASSERT_NE(found, processes.end());
+    EXPECT_EQ(found->parent, getpid());
+    EXPECT_EQ(found->program, std::filesystem::canonical(*findProgram("cat")));
+    EXPECT_EQ(environmentOf(child->id(), "MARK"), "a=b");
+    EXPECT_EQ(environmentOf(child->id(), "MAR"), "");
+    EXPECT_EQ(std::ranges::count(processes, getpid(), &ProcessInfo::id), 1);
+}
+
+} // namespace
+} // namespace zelvik

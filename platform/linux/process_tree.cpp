@@ -1,0 +1,116 @@
+#include "platform/child_process.h"
+
+#include "base/text.h"
+#include "platform/linux/process_files.h"
+
+#include <algorithm>
+#include <charconv>
+#include <csignal>
+#include <poll.h>
+#include <sys/stat.h>
+
+namespace zelvik {
+namespace {
+
+struct TableEntry {
+    int id;
+    char state; // R running, S sleeping, T stopped, Z ended…
+    int parent;
+    int session;
+};
+
+std::vector<TableEntry> processTable()
+{
+    std::vector<TableEntry> table;
+    std::error_code gone;
+    for (auto const& folder : std::filesystem::directory_iterator("/proc", gone)) {
+        std::string const name = folder.path().filename();
+        TableEntry entry {};
+        if (std::from_chars(name.data(), name.data() + name.size(), entry.id).ec != std::errc())
+            continue;
+        // "17 (a name) S 1 17 17 …": the name may hold anything, brackets too.
+        auto const status = readFile(folder.path() / "stat");
+        if (!status)
+            continue;
+        auto const nameEnds = status->rfind(')');
+        if (nameEnds != std::string::npos
+            && std::sscanf(status->c_str() + nameEnds + 1, " %c %d %*d %d", &entry.state, &entry.parent, &entry.session)
+                == 3)
+            table.push_back(entry);
+    }
+    return table;
+}
+
+// Stops a process and its descendants, parents first: one that is stopped can't start another, nor end and leave its
+// children to a new parent. Descendants whose parent had ended before are known by their session.
+std::vector<int> stopTree(int root)
+{
+    std::vector<int> tree;
+    auto stop = [&](int id) {
+        if (id != getpid() && kill(id, SIGSTOP) == 0)
+            tree.push_back(id);
+    };
+    auto inTree = [&](int id) { return std::ranges::find(tree, id) != tree.end(); };
+
+    stop(root);
+    constexpr int patience = 100;
+    bool settled = tree.empty();
+    for (int round = 0; !settled && round < patience; ++round) {
+        settled = true;
+        for (auto const& process : processTable()) {
+            if (inTree(process.id)) {
+                settled = settled && process.state != 'R' && process.state != 'S'; // it may be starting one right now
+            } else if (inTree(process.parent) || inTree(process.session)) {
+                stop(process.id);
+                settled = false;
+            }
+        }
+    }
+    return tree;
+}
+
+} // namespace
+
+bool killProcessTree(int processId)
+{
+    // To kill(), numbers below 1 are whole groups.
+    if (processId <= 1 || processId == getpid())
+        return false;
+    Descriptor const root = watchProcess(processId);
+    if (!root && errno == ESRCH)
+        return true;
+    auto const tree = stopTree(processId);
+    for (int const id : tree)
+        kill(id, SIGKILL);
+    pollfd ended { root.number(), POLLIN, 0 };
+    constexpr int limit = 5000; // ms; only one that hangs in the kernel takes longer than a moment
+    return root && !tree.empty() && poll(&ended, 1, limit) > 0;
+}
+
+std::vector<ProcessInfo> ownProcesses()
+{
+    std::vector<ProcessInfo> own;
+    for (auto const& process : processTable()) {
+        std::string const id = std::to_string(process.id);
+        struct stat status { };
+        if (stat(("/proc/" + id).c_str(), &status) != 0 || status.st_uid != geteuid())
+            continue;
+        if (auto program = programOf(id)) // kernel threads and ended processes have none
+            own.push_back({ process.id, process.parent, *std::move(program) });
+    }
+    return own;
+}
+
+std::string environmentOf(int processId, std::string_view name)
+{
+    auto const entries = readFile("/proc/" + std::to_string(processId) + "/environ");
+    if (!entries)
+        return {};
+    for (std::string_view const entry : text::split(*entries, '\0')) {
+        if (entry.starts_with(name) && entry.substr(name.size()).starts_with('='))
+            return std::string(entry.substr(name.size() + 1));
+    }
+    return {};
+}
+
+} // namespace zelvik

@@ -1,0 +1,190 @@
+#include "platform/socket.h"
+
+#include "platform/linux/context_poll.h"
+#include "platform/linux/system_error.h"
+
+#include <arpa/inet.h>
+#include <array>
+#include <fcntl.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <sys/uio.h>
+
+namespace zelvik {
+
+namespace {
+
+sockaddr_in loopback(int port)
+{
+    return { .sin_family = AF_INET, .sin_port = htons(std::uint16_t(port)), .sin_addr = { htonl(INADDR_LOOPBACK) } };
+}
+
+// Small messages leave at once instead of waiting to fill a packet. Accepted connections inherit it.
+void sendAtOnce(int descriptor)
+{
+    int const on = 1;
+    setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+Error connectionError()
+{
+    switch (errno) {
+    case EPIPE:
+    case ECONNRESET:
+    case ENOTCONN:
+        return Error("the other end has closed the connection", Cause::Closed);
+    case EAGAIN:
+        return Error("the other end takes nothing", Cause::DeadlinePassed);
+    default:
+        return systemError(errno);
+    }
+}
+
+} // namespace
+
+Socket::~Socket()
+{
+    if (descriptor_ >= 0)
+        close(descriptor_);
+}
+
+Result<Socket> Socket::connect(Context const& context, std::string const& address, int port)
+{
+    sockaddr_in target = loopback(port);
+    if (address != "localhost" && inet_pton(AF_INET, address.c_str(), &target.sin_addr) != 1)
+        return fail("not an IPv4 address");
+
+    Socket connection(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    int const descriptor = connection.descriptor_;
+    if (descriptor < 0)
+        return failSystem("connect");
+    if (::connect(descriptor, reinterpret_cast<sockaddr*>(&target), sizeof target) != 0) {
+        if (errno != EINPROGRESS)
+            return failSystem("connect");
+        pollfd writable { descriptor, POLLOUT, 0 };
+        if (ContextPoll(context).wait({ &writable, 1 }) == ContextPoll::Outcome::ContextEnded)
+            return fail(context.check().error().within("connect"));
+        socklen_t size = sizeof errno;
+        getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &errno, &size);
+        if (errno != 0)
+            return failSystem("connect");
+    }
+    fcntl(descriptor, F_SETFL, fcntl(descriptor, F_GETFL) & ~O_NONBLOCK);
+    sendAtOnce(descriptor);
+    return connection;
+}
+
+Result<std::size_t> Socket::read(char* buffer, std::size_t size, Context const& context)
+{
+    // A context that can't end needs no more than one system call.
+    bool const endless = !context.deadline() && !context.stopToken().stop_possible();
+    std::optional<ContextPoll> poll;
+    for (;;) {
+        TRY(context.check());
+        if (auto const count = recv(descriptor_, buffer, size, endless ? 0 : MSG_DONTWAIT); count >= 0)
+            return std::size_t(count);
+        if (errno == EINTR)
+            continue;
+        if (errno != EAGAIN)
+            return fail(connectionError());
+        if (!poll)
+            poll.emplace(context);
+        pollfd readable { descriptor_, POLLIN, 0 };
+        poll->wait({ &readable, 1 });
+    }
+}
+
+Result<> Socket::write(std::initializer_list<std::string_view> pieces)
+{
+    std::array<iovec, 4> parts;
+    std::size_t count = 0;
+    for (auto const piece : pieces) {
+        if (!piece.empty())
+            parts.at(count++) = { const_cast<char*>(piece.data()), piece.size() };
+    }
+    msghdr message { .msg_iov = parts.data(), .msg_iovlen = count };
+    while (message.msg_iovlen > 0) {
+        auto const sent = sendmsg(descriptor_, &message, MSG_NOSIGNAL);
+        if (sent < 0 && errno == EINTR)
+            continue;
+        if (sent < 0)
+            return fail(connectionError());
+        auto left = std::size_t(sent);
+        for (; message.msg_iovlen > 0 && left >= message.msg_iov->iov_len; ++message.msg_iov, --message.msg_iovlen)
+            left -= message.msg_iov->iov_len;
+        if (message.msg_iovlen > 0) {
+            message.msg_iov->iov_base = static_cast<char*>(message.msg_iov->iov_base) + left;
+            message.msg_iov->iov_len -= left;
+        }
+    }
+    return {};
+}
+
+void Socket::limitWrites(Duration limit)
+{
+    auto const seconds = std::chrono::floor<std::chrono::seconds>(limit);
+    auto const rest = std::chrono::ceil<std::chrono::microseconds>(limit - seconds);
+    timeval const value { seconds.count(), rest.count() };
+    setsockopt(descriptor_, SOL_SOCKET, SO_SNDTIMEO, &value, sizeof value);
+}
+
+void Socket::endReading()
+{
+    shutdown(descriptor_, SHUT_RD);
+}
+
+void Socket::endWriting()
+{
+    shutdown(descriptor_, SHUT_WR);
+}
+
+void Socket::end()
+{
+    shutdown(descriptor_, SHUT_RDWR);
+}
+
+void Socket::finish(Duration limit)
+{
+    endWriting();
+    char dropped[16 << 10];
+    auto const context = Context::background().withTimeout(limit);
+    while (read(dropped, sizeof dropped, context).value_or(0) > 0) { }
+}
+
+Result<Listener> Listener::open(int port)
+{
+    Socket listening(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    int const descriptor = listening.descriptor();
+    if (descriptor < 0)
+        return fail(systemError(errno));
+    // The port of a server that has just ended can be taken at once; one in use can't.
+    int const on = 1;
+    setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    sendAtOnce(descriptor);
+    sockaddr_in address = loopback(port);
+    auto* const generic = reinterpret_cast<sockaddr*>(&address);
+    socklen_t size = sizeof address;
+    if (bind(descriptor, generic, size) != 0 || listen(descriptor, SOMAXCONN) != 0
+        || getsockname(descriptor, generic, &size) != 0)
+        return fail(systemError(errno).within(fmt::format("127.0.0.1:{}", port)));
+    return Listener(std::move(listening), ntohs(address.sin_port));
+}
+
+Result<Socket> Listener::accept()
+{
+    for (;;) {
+        if (int const accepted = accept4(socket_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC); accepted >= 0)
+            return Socket(accepted);
+        if (errno == EINVAL)
+            return fail(Error("the listener was closed", Cause::Closed));
+        if (errno != EINTR && errno != ECONNABORTED)
+            return fail(systemError(errno));
+    }
+}
+
+void Listener::end()
+{
+    socket_.end();
+}
+
+} // namespace zelvik
