@@ -1,0 +1,19 @@
+#include "core/console_log.h"
+
+#include "base/time_text.h"
+#include "platform/program.h"
+
+namespace zelvik {
+
+std::string logLine(std::string_view prefix, Time time, std::string_view message)
+{
+    return fmt::format("{}{} {}{}", prefix, formatLogTime(time), message, message.ends_with('\n') ? "" : "\n");
+}
+
+void ConsoleLog::write(std::string_view message)
+{
+    std::lock_guard lock(mutex_);
+    (void)writeAll(descriptor_, logLine("[zelvik-bridge] ", clock_.now(), message)); // nobody is left to be told
+}
+
+} // namespace zelvik

@@ -1,0 +1,110 @@
+#include "core/diagnostic_log.h"
+
+#include "core/console_log.h"
+
+#include <fstream>
+
+namespace zelvik {
+
+namespace {
+
+Path withSuffix(Path path, char const* suffix)
+{
+    path += suffix;
+    return path;
+}
+
+Result<FileLock> lockDiagnosticPath(Path const& log)
+{
+    return FileLock::acquire(withSuffix(log, ".lock"));
+}
+
+Result<std::uintmax_t> sizeOf(Path const& path)
+{
+    std::error_code failure;
+    auto const size = std::filesystem::file_size(path, failure);
+    if (failure == std::errc::no_such_file_or_directory)
+        return 0;
+    if (failure)
+        return fail(Error(failure.message(), Cause::System, failure.value()));
+    return size;
+}
+
+// Only under the file's lock.
+Result<> createIfMissing(Path const& path)
+{
+    std::error_code ignored;
+    return std::filesystem::exists(path, ignored) ? Result<>() : createFile(path, "", Access::Private);
+}
+
+Result<> rotate(Path const& path)
+{
+    std::error_code failure;
+    std::filesystem::rename(path, withSuffix(path, ".1"), failure); // replaces the backup before it
+    if (failure && failure != std::errc::no_such_file_or_directory)
+        return fail(Error(failure.message(), Cause::System, failure.value()));
+    return {};
+}
+
+} // namespace
+
+rotatingLogWriter::rotatingLogWriter(Path path, std::int64_t maxBytes)
+    : path_(std::move(path))
+    , maxBytes_(maxBytes)
+{
+}
+
+Result<std::unique_ptr<rotatingLogWriter>> newRotatingLogWriter(Path const& path, std::int64_t maxBytes)
+{
+    if (maxBytes < 1)
+        return fail("max log size must be positive");
+    auto const lock = TRY(lockDiagnosticPath(path));
+    TRY(createIfMissing(path));
+    return std::make_unique<rotatingLogWriter>(path, maxBytes);
+}
+
+Result<> rotatingLogWriter::Write(std::string_view bytes)
+{
+    std::lock_guard guard(mutex_);
+    if (closed_)
+        return fail(Error("file already closed", Cause::Closed));
+
+    auto const lock = TRY(lockDiagnosticPath(path_));
+    // Read each time: another process may have written or rotated.
+    if (auto const size = TRY(sizeOf(path_)); size > 0 && size + bytes.size() > std::uintmax_t(maxBytes_))
+        TRY(rotate(path_));
+    TRY(createIfMissing(path_));
+
+    std::ofstream file(path_, std::ios::app | std::ios::binary);
+    file.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+    file.close();
+    return file ? Result<>() : fail("write {}", path_.native());
+}
+
+void rotatingLogWriter::Close()
+{
+    std::lock_guard guard(mutex_);
+    closed_ = true;
+}
+
+DiagnosticLog::DiagnosticLog(std::unique_ptr<rotatingLogWriter> writer, Clock const& clock)
+    : writer_(std::move(writer))
+    , clock_(clock)
+{
+}
+
+void DiagnosticLog::write(std::string_view message)
+{
+    (void)writer_->Write(logLine("[zelvik-diagnostic] ", clock_.now(), message));
+}
+
+Result<std::unique_ptr<DiagnosticLog>> newBridgeDiagnosticLog(Path const& localDataFolder, std::string_view mode)
+{
+    constexpr std::int64_t maxBytes = 5 << 20;
+    auto const folder = localDataFolder / "logs";
+    TRY(makeFolder(folder, Access::Private));
+    auto const* const name = mode == "stdio" ? "zelvik-bridge-tools.log" : "zelvik-bridge.log";
+    return std::make_unique<DiagnosticLog>(TRY(newRotatingLogWriter(folder / name, maxBytes)));
+}
+
+} // namespace zelvik
