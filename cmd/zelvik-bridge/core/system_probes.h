@@ -1,0 +1,15 @@
+// How much room this computer has for local models.
+#pragma once
+
+#include "platform/files.h"
+
+#include <cstdint>
+
+namespace zelvik {
+
+// Free bytes where a folder is or, while it doesn't exist, where it would be made. 0 when that can't be measured.
+std::uint64_t freeDiskBytesAt(Path folder);
+
+Result<std::uint64_t> systemTotalMemoryBytes();
+
+} // namespace zelvik

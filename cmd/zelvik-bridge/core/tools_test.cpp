@@ -1,0 +1,128 @@
+#include "core/media_tables.h"
+#include "core/system_probes.h"
+#include "core/tools_path.h"
+#include "core/wsl.h"
+
+#include "testing/temporary_home.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using ::testing::ElementsAre;
+using testing::TemporaryHome;
+
+// A variable of this process, until the test ends. No other thread runs beside these tests.
+class Variable {
+public:
+    Variable(char const* name, std::string const& value)
+        : name_(name)
+        , before_(environment(name))
+    {
+        EXPECT_TRUE(setEnvironment(name, value));
+    }
+    Variable(Variable const&) = delete;
+    ~Variable() { (void)setEnvironment(name_, before_); }
+
+private:
+    char const* name_;
+    std::string before_;
+};
+
+void addProgram(Path const& path, std::string_view script)
+{
+    ASSERT_TRUE(makeFolder(path.parent_path(), Access::Private));
+    ASSERT_TRUE(createFile(path, fmt::format("#!/bin/sh\n{}\n", script), Access::Private));
+    std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+}
+
+TEST(BundledTools, ComeFirstOnThePath)
+{
+    TemporaryHome const home;
+    addProgram(home / "tools/rg", "");
+    std::string const tools = home / "tools";
+    Variable const path("PATH", "/usr/bin");
+    {
+        Variable const folder("ZELVIK_TOOLS_DIR", " " + tools + " ");
+        EXPECT_TRUE(configureBundledTools());
+        EXPECT_EQ(environment("PATH"), tools + ":/usr/bin");
+        ASSERT_TRUE(setEnvironment("PATH", ""));
+        EXPECT_TRUE(configureBundledTools());
+        EXPECT_EQ(environment("PATH"), tools);
+    }
+    Variable const blank("ZELVIK_TOOLS_DIR", "  ");
+    EXPECT_TRUE(configureBundledTools());
+    EXPECT_EQ(environment("PATH"), tools);
+}
+
+TEST(BundledTools, WithoutRipgrepThePathStays)
+{
+    TemporaryHome const home;
+    ASSERT_TRUE(makeFolder(home / "rg", Access::Private));
+    Variable const path("PATH", "/usr/bin");
+    for (std::string const folder : { home.path(), home / "nowhere" }) {
+        Variable const tools("ZELVIK_TOOLS_DIR", folder);
+        EXPECT_EQ(configureBundledTools().error().text(), "bundled ripgrep is missing from " + folder);
+        Variable const wslTools("ZELVIK_WSL_TOOLS_DIR", folder);
+        EXPECT_EQ(wslToolsShellPrefix(), "");
+    }
+    EXPECT_EQ(environment("PATH"), "/usr/bin");
+}
+
+TEST(Wsl, ShellsFindTheirOwnTools)
+{
+    TemporaryHome const home;
+    addProgram(home / "it's here/rg", "");
+    Variable const tools("ZELVIK_WSL_TOOLS_DIR", home / "it's here");
+    EXPECT_EQ(wslToolsShellPrefix(), "export PATH='" + home.path().native() + R"(/it'\''s here':"$PATH"; )");
+}
+
+TEST(Wsl, DrivesAreMounted)
+{
+    EXPECT_EQ(wslPath(R"(C:\Program Files\Tools\wsl)"), "/mnt/c/Program Files/Tools/wsl");
+    EXPECT_EQ(wslPath("D:/p"), "/mnt/d/p");
+    for (auto const* other : { "C:", "", "/usr/lib", R"(\\server\share)", "a:b" })
+        EXPECT_EQ(wslPath(other), other);
+}
+
+TEST(Wsl, DistributionsAreListed)
+{
+    TemporaryHome const home;
+    Variable const path("PATH", home.path().native() + ":" + environment("PATH"));
+    EXPECT_THAT(wslDistros(Context::background()), ElementsAre()) << "no WSL here";
+    // UTF-16, as the real one writes.
+    addProgram(home / "wsl.exe",
+        R"([ "$*" = "--list --quiet" ] && printf 'D\0e\0b\0i\0a\0n\0\r\0\n\0\r\0\n\0u\0 \0002\0\r\0\n\0')");
+    EXPECT_THAT(wslDistros(Context::background()), ElementsAre("Debian", "u 2"));
+}
+
+TEST(SystemProbes, AFolderThatIsStillToComeHasItsParentsSpace)
+{
+    TemporaryHome const home;
+    EXPECT_GT(freeDiskBytesAt(home / "a/b/c"), 0u);
+    EXPECT_EQ(freeDiskBytesAt("no-such-name"), 0u);
+    EXPECT_EQ(freeDiskBytesAt(""), 0u);
+    EXPECT_GT(systemTotalMemoryBytes().value(), 1u << 20);
+}
+
+TEST(VideoStudio, OverlaysNeedFFmpeg)
+{
+    TemporaryHome const home;
+    Variable const path("PATH", "/nowhere");
+    Variable const tools("ZELVIK_TOOLS_DIR", home / "tools");
+    auto const draw = [&] {
+        return runVideoOverlayFFmpeg(Context::background(), home / "managed", home.path(), { "-i", "a b" });
+    };
+    EXPECT_EQ(draw().error().text(), "ffmpeg is not installed - open Setup and install the video toolchain");
+
+    addProgram(home / "tools/ffmpeg", R"(echo "$PWD: $2")");
+    EXPECT_EQ(draw().value().out, home.path().native() + ": a b\n");
+    addProgram(home / "managed/ffmpeg", "echo unreadable >&2; exit 3");
+    auto const failed = draw().value();
+    EXPECT_EQ(failed.exit.status, 3) << "the managed one comes first";
+    EXPECT_EQ(failed.err, "unreadable\n");
+}
+
+} // namespace
+} // namespace zelvik
