@@ -1,0 +1,447 @@
+#include "lib/documents/markdown_to_tiptap.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+
+namespace zelvik {
+
+namespace {
+
+constexpr auto npos = std::string_view::npos;
+
+// ---- Inline marks
+
+using NodeSink = std::function<void(TiptapNode)>;
+
+// Finds a character from positions that only grow, so that a text full of open brackets is still searched only once.
+class Finder {
+public:
+    Finder(std::string_view text, char wanted)
+        : text_(text)
+        , wanted_(wanted)
+        , found_(text.find(wanted))
+    {
+    }
+
+    std::size_t from(std::size_t position)
+    {
+        if (found_ < position)
+            found_ = text_.find(wanted_, position);
+        return found_;
+    }
+
+private:
+    std::string_view text_;
+    char wanted_;
+    std::size_t found_;
+};
+
+void eachInlineNode(std::string_view text, NodeSink const& sink)
+{
+    Finder closingBracket(text, ']');
+    Finder closingParenthesis(text, ')');
+    std::size_t plain = 0; // where the text begins that no node holds yet
+    auto const flush = [&](std::size_t end) {
+        if (auto content = StripStrayEmphasisMarkers(text.substr(plain, end - plain)); !content.empty())
+            sink({ .Type = "text", .Text = std::move(content) });
+        plain = end;
+    };
+
+    for (std::size_t at = 0; at < text.size();) {
+        auto next = at + 1;
+        if (text[at] == '`') {
+            flush(at);
+            if (auto const end = text.find('`', at + 1); end != npos) {
+                sink({ .Type = "text",
+                    .Marks = { { "code" } },
+                    .Text = std::string(text.substr(at + 1, end - at - 1)) });
+                plain = next = end + 1;
+            }
+        } else if (text[at] == '[') {
+            auto const label = closingBracket.from(at + 1);
+            auto const target = label == npos || text.substr(label + 1, 1) != "(" ? npos : label + 2;
+            auto const end = target == npos ? npos : closingParenthesis.from(target);
+            if (end != npos && end > target) {
+                flush(at);
+                json::Object attributes { { "href", text.substr(target, end - target) } };
+                sink({ .Type = "text",
+                    .Marks = { { "link", std::move(attributes) } },
+                    .Text = std::string(text.substr(at + 1, label - at - 1)) });
+                plain = next = end + 1;
+            }
+        } else if (text[at] == '*') {
+            bool const isBold = text.substr(at + 1, 1) == "*";
+            std::string_view const marker = isBold ? "**" : "*";
+            auto const start = at + marker.size();
+            if (auto const end = text.find(marker, start); end != npos && end > start) {
+                flush(at);
+                eachInlineNode(text.substr(start, end - start), [&](TiptapNode node) {
+                    node.Marks.push_back({ isBold ? "bold" : "italic" });
+                    sink(std::move(node));
+                });
+                plain = next = end + marker.size();
+            }
+        }
+        at = next;
+    }
+    flush(text.size());
+}
+
+// ---- Blocks
+
+// Writes a tree while it is being found: a list of a million items never stands in memory as records.
+class TreeWriter {
+public:
+    void open(std::string_view type, json::Object const& attributes = {})
+    {
+        beginChild();
+        json_.open('{');
+        json_.key("type");
+        json_.text(type);
+        if (!attributes.empty()) {
+            json_.key("attrs");
+            json::write(json_, attributes);
+        }
+        hasContent_.push_back(false);
+    }
+
+    void close()
+    {
+        if (hasContent_.back())
+            json_.close(']');
+        json_.close('}');
+        hasContent_.pop_back();
+    }
+
+    void add(TiptapNode const& node)
+    {
+        beginChild();
+        json::write(json_, node);
+    }
+
+    void addParagraph(std::string_view text)
+    {
+        open("paragraph");
+        addInline(text);
+        close();
+    }
+
+    void addInline(std::string_view text)
+    {
+        eachInlineNode(text, [this](TiptapNode const& node) { add(node); });
+    }
+
+    bool isEmpty() const { return !hasContent_.back(); }
+    std::string take() { return json_.take(); }
+
+private:
+    void beginChild()
+    {
+        if (hasContent_.empty())
+            return; // the document itself
+        if (!hasContent_.back()) {
+            json_.key("content");
+            json_.open('[');
+            hasContent_.back() = true;
+        }
+        json_.element();
+    }
+
+    json::Writer json_;
+    std::vector<bool> hasContent_; // of each open node
+};
+
+// The lines of a text, one after the other. What follows the last line feed is a line too.
+class Lines {
+public:
+    explicit Lines(std::string_view text)
+        : text_(text)
+        , end_(std::min(text.find('\n'), text.size()))
+    {
+    }
+
+    bool atEnd() const { return start_ > text_.size(); }
+    std::string_view line() const { return text_.substr(start_, end_ - start_); }
+    std::size_t start() const { return start_; }
+
+    void advance()
+    {
+        start_ = end_ + 1;
+        end_ = atEnd() ? start_ : std::min(text_.find('\n', start_), text_.size());
+    }
+
+    void skipBlank()
+    {
+        while (!atEnd() && text::trim(line()).empty())
+            advance();
+    }
+
+private:
+    std::string_view text_;
+    std::size_t start_ = 0;
+    std::size_t end_;
+};
+
+using Item = std::optional<std::string_view>; // the text of a list item, when the line is one
+
+Item unorderedItem(std::string_view line)
+{
+    return line.starts_with("- ") || line.starts_with("* ") ? Item(line.substr(2)) : std::nullopt;
+}
+
+Item orderedItem(std::string_view line)
+{
+    auto const digits = std::min(line.find_first_not_of("0123456789"), line.size());
+    return digits > 0 && line.substr(digits, 2) == ". " ? Item(line.substr(digits + 2)) : std::nullopt;
+}
+
+bool nextNonBlankIsUnorderedItem(Lines lines)
+{
+    lines.skipBlank();
+    return !lines.atEnd() && unorderedItem(lines.line());
+}
+
+bool nextNonBlankIsOrderedItem(Lines lines)
+{
+    lines.skipBlank();
+    return !lines.atEnd() && orderedItem(lines.line());
+}
+
+struct ListKind {
+    std::string_view type;
+    Item (*item)(std::string_view line);
+    bool (*nextNonBlankIsItem)(Lines);
+};
+
+constexpr ListKind bulletList { "bulletList", unorderedItem, nextNonBlankIsUnorderedItem };
+constexpr ListKind orderedList { "orderedList", orderedItem, nextNonBlankIsOrderedItem };
+
+std::vector<std::string_view> splitTableRow(std::string_view line)
+{
+    line = text::trim(line);
+    if (line.starts_with('|'))
+        line.remove_prefix(1);
+    if (line.ends_with('|'))
+        line.remove_suffix(1);
+    auto cells = text::split(line, '|');
+    for (auto& cell : cells)
+        cell = text::trim(cell);
+    return cells;
+}
+
+bool isTableSeparator(std::string_view line)
+{
+    auto const cells = splitTableRow(line);
+    return std::ranges::all_of(cells, [](auto cell) { return cell.find_first_not_of(":-") == npos; });
+}
+
+void parseParagraphs(std::string_view text, TreeWriter& out)
+{
+    for (;;) {
+        auto const end = text.find("\n\n");
+        if (auto const piece = text::trim(text.substr(0, end)); !piece.empty())
+            out.addParagraph(piece);
+        if (end == npos)
+            break;
+        text.remove_prefix(end + 2);
+    }
+    if (out.isEmpty())
+        out.addParagraph({});
+}
+
+// Each kind of block looks at the lines from here, and takes those that are its own or none.
+class BlockPass {
+public:
+    BlockPass(std::string_view markdown, TreeWriter& out)
+        : markdown_(markdown)
+        , lines_(markdown)
+        , out_(out)
+    {
+    }
+
+    void run()
+    {
+        while (!lines_.atEnd()) {
+            if (parseCodeBlock() || parseHorizontalRule() || parseMarkdownTable() || parseHeading() || parseBlockquote()
+                || parseList(bulletList) || parseList(orderedList))
+                continue;
+            if (auto const text = text::trim(lines_.line()); !text.empty())
+                out_.addParagraph(text);
+            lines_.advance();
+        }
+    }
+
+private:
+    bool parseCodeBlock();
+    bool parseHorizontalRule();
+    bool parseMarkdownTable();
+    bool parseHeading();
+    bool parseBlockquote();
+    bool parseList(ListKind const&);
+
+    std::string_view markdown_;
+    Lines lines_;
+    TreeWriter& out_;
+};
+
+bool BlockPass::parseCodeBlock()
+{
+    constexpr std::string_view fence = "```";
+    if (!lines_.line().starts_with(fence))
+        return false;
+    json::Object attributes;
+    if (auto const language = text::trim(lines_.line().substr(fence.size())); !language.empty())
+        attributes.emplace("language", language);
+    out_.open("codeBlock", attributes);
+
+    lines_.advance();
+    auto const start = lines_.start();
+    while (!lines_.atEnd() && !lines_.line().starts_with(fence))
+        lines_.advance();
+    // The line feed before the closing fence, or the end of the text, is no part of the code.
+    if (auto const end = lines_.start(); end > start)
+        out_.add({ .Type = "text", .Text = std::string(markdown_.substr(start, end - 1 - start)) });
+    out_.close();
+    if (!lines_.atEnd())
+        lines_.advance();
+    return true;
+}
+
+bool BlockPass::parseHorizontalRule()
+{
+    auto const text = text::trim(lines_.line());
+    if (text != "---" && text != "***" && text != "___")
+        return false;
+    out_.add({ .Type = "horizontalRule" });
+    lines_.advance();
+    return true;
+}
+
+bool BlockPass::parseMarkdownTable()
+{
+    auto const isRow = [](Lines const& lines) { return !lines.atEnd() && text::trim(lines.line()).starts_with('|'); };
+    if (!isRow(lines_) || text::trim(lines_.line()).find(" | ") == npos)
+        return false;
+    auto second = lines_;
+    second.advance();
+    if (!isRow(second))
+        return false;
+
+    auto const addRow = [this](std::string_view cellType) {
+        out_.open("tableRow");
+        for (auto const cell : splitTableRow(lines_.line())) {
+            out_.open(cellType);
+            out_.addParagraph(cell);
+            out_.close();
+        }
+        out_.close();
+        lines_.advance();
+    };
+    out_.open("table");
+    addRow("tableHeader");
+    if (isTableSeparator(lines_.line()))
+        lines_.advance();
+    while (isRow(lines_))
+        addRow("tableCell");
+    out_.close();
+    return true;
+}
+
+bool BlockPass::parseHeading()
+{
+    auto const line = lines_.line();
+    auto const level = line.find_first_not_of('#');
+    if (level == 0 || level > 6 || line[level] != ' ')
+        return false;
+    out_.open("heading", { { "level", level } });
+    out_.addInline(text::trim(line.substr(level)));
+    out_.close();
+    lines_.advance();
+    return true;
+}
+
+bool BlockPass::parseBlockquote()
+{
+    if (!lines_.line().starts_with("> ") && lines_.line() != ">")
+        return false;
+    std::string text;
+    for (; !lines_.atEnd(); lines_.advance()) {
+        auto line = lines_.line();
+        if (line.starts_with("> "))
+            line.remove_prefix(2);
+        else if (text::trim(line) != ">")
+            break;
+        if (line.starts_with('>'))
+            line.remove_prefix(1);
+        text.append(line).append("\n");
+    }
+    text.pop_back();
+    out_.open("blockquote");
+    parseParagraphs(text, out_);
+    out_.close();
+    return true;
+}
+
+bool BlockPass::parseList(ListKind const& kind)
+{
+    if (!kind.item(lines_.line()))
+        return false;
+    out_.open(kind.type);
+    while (!lines_.atEnd()) {
+        if (auto const text = kind.item(lines_.line())) {
+            out_.open("listItem");
+            out_.addParagraph(*text);
+            out_.close();
+            lines_.advance();
+        } else if (text::trim(lines_.line()).empty() && kind.nextNonBlankIsItem(lines_)) {
+            lines_.skipBlank();
+        } else {
+            break;
+        }
+    }
+    out_.close();
+    return true;
+}
+
+} // namespace
+
+std::string MarkdownToTiptapJSON(std::string_view markdown)
+{
+    TreeWriter document;
+    document.open("doc");
+    BlockPass(markdown, document).run();
+    if (document.isEmpty())
+        document.addParagraph({});
+    document.close();
+    return document.take();
+}
+
+std::vector<TiptapNode> parseInlineMarkdown(std::string_view text)
+{
+    std::vector<TiptapNode> nodes;
+    eachInlineNode(text, [&](TiptapNode node) { nodes.push_back(std::move(node)); });
+    return nodes;
+}
+
+std::string StripStrayEmphasisMarkers(std::string_view text)
+{
+    if (text.find("**") == npos)
+        return std::string(text);
+    std::string result;
+    for (std::size_t at = 0; at < text.size();) {
+        auto const end = std::min(text.find_first_not_of('*', at), text.size());
+        if (end - at < 2) {
+            result += text[at++];
+            continue;
+        }
+        at = end;
+        if (result.ends_with(' ') && text.substr(at, 1) == " ")
+            ++at;
+    }
+    return std::string(text::trim(result));
+}
+
+} // namespace zelvik
