@@ -7,24 +7,27 @@ namespace zelvik::http {
 
 struct Outgoing {
     std::string method = "GET";
-    std::string url;
+    std::string url; // a user and password in it are sent as Authorization
     Headers headers;
     std::string body;
 
     Duration timeout = {};               // for the whole exchange, its body included; 0 means none
-    std::size_t bodyLimit = maximumBody; // of the answer
+    std::size_t bodyLimit = maximumBody; // of the answer, unpacked
     bool cutAtLimit = false;             // a longer answer is cut instead of refused
 
-    // How many redirects are followed. One that leads to another host doesn't carry Authorization and cookies along.
+    // How many redirects are followed; with 0 the redirect itself is the answer. One that leads to another scheme, host
+    // or port carries no credentials along: only headers that say what the client can read.
     int redirects = 10;
     // Asked before each request, redirects included, with its full address. A refusal is the call's error.
     std::function<Result<>(std::string const& url)> allowUrl;
-    // Asked with each address ("203.0.113.7", "2001:db8::1") that a connection is about to go to, after the look-up and
-    // without another one. A refusal is the call's error.
+    // Asked with each address ("203.0.113.7", "2001:db8::1") that a host name stands for, before anything is connected;
+    // only these addresses are then connected to. A refusal is the call's error. Such a call uses neither a proxy nor
+    // connections that others have made.
     std::function<Result<>(std::string const& address)> allowAddress;
-    bool useProxy = true; // as the environment names it
+    bool useProxy = true; // as the environment names it; never for this computer itself
 
-    // Takes the body piece by piece instead of the answer's `body`; a failure ends the call. Only for statuses 200-299.
+    // Takes the body piece by piece, without a limit, instead of the answer's `body`; a failure ends the call. Only for
+    // statuses 200-299.
     std::function<Result<>(std::string_view piece)> onBody;
 };
 
@@ -36,8 +39,9 @@ struct Answer {
     bool cut = false;
 };
 
-// Any status is an answer. Errors are for exchanges that didn't come about: Cause::Cancelled, Cause::DeadlinePassed, or
-// what the connection said; they never hold the request's headers. Connections are kept and used again.
+// Any status is an answer. Errors are for exchanges that didn't come about: Cause::Cancelled, Cause::DeadlinePassed,
+// Cause::NotFound for an unknown host, or what the connection said; they never hold the request's headers or its
+// address. Connections are kept and used again. The first call of a process takes some 10 ms more than the others.
 Result<Answer> send(Context const&, Outgoing const&);
 
 std::string percentEncode(std::string_view); // all but letters, digits, "-", "_", "." and "~"

@@ -1,0 +1,376 @@
+#include "net/http_client.h"
+
+#include "base/crypto.h"
+#include "base/text.h"
+
+#include <arpa/inet.h>
+#include <atomic>
+#include <gmock/gmock.h>
+#include <mutex>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+
+namespace zelvik::http {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+auto const forever = Context::background();
+
+// The other end, byte by byte: each whole request gets the bytes that the test answers with. An empty answer leaves
+// the client waiting; one that holds the words "Connection: close" is the connection's last.
+class Peer {
+public:
+    using Answering = std::function<std::string(std::string const& request)>;
+
+    explicit Peer(Answering answering)
+        : answering_(std::move(answering))
+        , listener_(socket(AF_INET, SOCK_STREAM, 0))
+    {
+        sockaddr_in address { .sin_family = AF_INET, .sin_addr = { htonl(INADDR_LOOPBACK) } };
+        socklen_t size = sizeof address;
+        EXPECT_EQ(bind(listener_, reinterpret_cast<sockaddr*>(&address), size), 0);
+        EXPECT_EQ(listen(listener_, 64), 0);
+        getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
+        port_ = ntohs(address.sin_port);
+        accepting_ = std::jthread([this] {
+            for (int client; (client = accept(listener_, nullptr, nullptr)) >= 0;) {
+                std::lock_guard lock(mutex_);
+                clients_.push_back(client);
+                serving_.emplace_back([this, client] { serve(client); });
+            }
+        });
+    }
+
+    ~Peer()
+    {
+        shutdown(listener_, SHUT_RDWR);
+        accepting_.join();
+        for (int const client : clients_)
+            shutdown(client, SHUT_RDWR);
+        serving_.clear();
+        for (int const client : clients_)
+            close(client);
+        close(listener_);
+    }
+
+    std::string url(std::string_view path = "/", std::string_view host = "127.0.0.1") const
+    {
+        return fmt::format("http://{}:{}{}", host, port_, path);
+    }
+    int port() const { return port_; }
+    std::size_t connections() const
+    {
+        std::lock_guard lock(mutex_);
+        return clients_.size();
+    }
+    std::vector<std::string> requests() const
+    {
+        std::lock_guard lock(mutex_);
+        return requests_;
+    }
+
+private:
+    void serve(int client)
+    {
+        std::string received;
+        char buffer[16384];
+        for (ssize_t count; (count = read(client, buffer, sizeof buffer)) > 0;) {
+            received.append(buffer, count);
+            auto const head = received.find("\r\n\r\n");
+            auto const length = received.find("Content-Length: ");
+            std::size_t const body = length < head ? std::stoul(received.substr(length + 16)) : 0;
+            if (head == std::string::npos || received.size() < head + 4 + body)
+                continue;
+            {
+                std::lock_guard lock(mutex_);
+                requests_.push_back(received);
+            }
+            auto const answer = answering_(std::exchange(received, {}));
+            if (send(client, answer.data(), answer.size(), MSG_NOSIGNAL) < 0)
+                break;
+            if (answer.find("Connection: close") != std::string::npos)
+                shutdown(client, SHUT_RDWR);
+        }
+    }
+
+    Answering const answering_;
+    int const listener_;
+    int port_ = 0;
+    mutable std::mutex mutex_; // guards what follows
+    std::vector<int> clients_;
+    std::vector<std::string> requests_;
+    std::vector<std::jthread> serving_;
+    std::jthread accepting_;
+};
+
+std::string answer(std::string_view body, std::string_view headers = "", std::string_view status = "200 OK")
+{
+    return fmt::format("HTTP/1.1 {}\r\nContent-Length: {}\r\n{}\r\n{}", status, body.size(), headers, body);
+}
+
+std::string redirect(int status, std::string_view to)
+{
+    return answer("moved", fmt::format("Location: {}\r\n", to), fmt::format("{} Moved", status));
+}
+
+TEST(HttpClient, SendsARequestAndGivesTheAnswer)
+{
+    Peer peer([](auto&) { return answer("told", "X-Kind: tea\r\nx-kind: green\r\n", "418 I'm a teapot"); });
+    Outgoing ask { .method = "PUT", .url = peer.url("/a b?c=d e#part"), .body = std::string("one\0two", 7) };
+    ask.headers.set("Authorization", "Bearer t");
+    ask.headers.set("X-Empty", "");
+    auto const told = send(forever, ask).value();
+    EXPECT_EQ(told.status, 418);
+    EXPECT_EQ(told.body, "told");
+    EXPECT_EQ(told.headers.get("X-KIND"), "tea");
+    EXPECT_EQ(told.url, peer.url("/a%20b?c=d+e"));
+
+    auto const request = peer.requests().at(0);
+    EXPECT_TRUE(request.starts_with("PUT /a%20b?c=d+e HTTP/1.1\r\n")) << request;
+    EXPECT_THAT(request, HasSubstr("\r\nAuthorization: Bearer t\r\n"));
+    EXPECT_THAT(request, HasSubstr("\r\nX-Empty:\r\n"));
+    EXPECT_TRUE(request.ends_with(std::string("\r\n\r\none\0two", 11)));
+    for (auto const unasked : { "Content-Type", "Expect", "User-Agent" })
+        EXPECT_THAT(request, Not(HasSubstr(unasked)));
+}
+
+TEST(HttpClient, UsesAConnectionAgainAcrossThreads)
+{
+    Peer peer([](auto&) { return answer("x"); });
+    for (int i = 0; i < 3; ++i)
+        std::jthread([&] { EXPECT_EQ(send(forever, { .url = peer.url() })->body, "x"); });
+    EXPECT_EQ(peer.connections(), 1u);
+
+    Peer leaving([](auto&) { return answer("x", "X-Unannounced: Connection: close\r\n"); });
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(send(forever, { .url = leaving.url() })->body, "x");
+}
+
+TEST(HttpClient, FollowsRedirectsAsBrowsersDo)
+{
+    struct {
+        int status;
+        char const* method;
+        char const* then;
+        bool body;
+    } const cases[] = {
+        { 301, "POST", "GET", false },
+        { 302, "POST", "GET", false },
+        { 302, "PUT", "PUT", true },
+        { 303, "PUT", "GET", false },
+        { 303, "HEAD", "HEAD", false },
+        { 307, "POST", "POST", true },
+        { 308, "DELETE", "DELETE", true },
+    };
+    for (auto const& [status, method, then, body] : cases) {
+        Peer peer([&](auto& request) {
+            bool const head = request.starts_with("HEAD");
+            if (request.find(" /old/page ") != std::string::npos)
+                return head ? "HTTP/1.1 303 Moved\r\nLocation: ../new\r\n\r\n" : redirect(status, "../new");
+            return head ? "HTTP/1.1 200 OK\r\n\r\n" : answer("here");
+        });
+        Outgoing ask { .method = method, .url = peer.url("/old/page") };
+        ask.body = std::string_view(method) == "HEAD" ? "" : "text";
+        auto const told = send(forever, ask).value();
+        EXPECT_EQ(told.url, peer.url("/new"));
+        auto const second = peer.requests().at(1);
+        EXPECT_TRUE(second.starts_with(fmt::format("{} /new HTTP/1.1", then))) << status << method << second;
+        EXPECT_EQ(second.ends_with("text"), body) << status << method;
+    }
+}
+
+TEST(HttpClient, LimitsRedirects)
+{
+    Peer peer([](auto&) { return redirect(302, "/again"); });
+    EXPECT_EQ(send(forever, { .url = peer.url(), .redirects = 3 }).error().text(), "stopped after 3 redirects");
+    EXPECT_EQ(peer.requests().size(), 4u);
+    auto const first = send(forever, { .url = peer.url(), .redirects = 0 }).value();
+    EXPECT_EQ(first.status, 302);
+    EXPECT_EQ(first.body, "moved");
+}
+
+TEST(HttpClient, CarriesNoCredentialsElsewhere)
+{
+    Peer elsewhere([](auto&) { return answer("there"); });
+    Peer peer([&](auto& request) {
+        return redirect(307, request.find(" /near ") != std::string::npos ? elsewhere.url() : "/near");
+    });
+    Outgoing ask { .url = fmt::format("http://ann:s3cret@127.0.0.1:{}/", peer.port()) };
+    ask.headers.set("Cookie", "session=1");
+    ask.headers.set("X-Api-Key", "k");
+    ask.headers.set("Accept", "text/html");
+    auto const basic = "Authorization: Basic " + crypto::base64("ann:s3cret");
+
+    EXPECT_EQ(send(forever, ask)->body, "there");
+    EXPECT_THAT(peer.requests().at(1), HasSubstr(basic)) << "the same place may know";
+    EXPECT_THAT(peer.requests().at(1), HasSubstr("Cookie"));
+    auto const seen = elsewhere.requests().at(0);
+    EXPECT_THAT(seen, HasSubstr("Accept: text/html"));
+    for (auto const secret : { "Authorization", "Cookie", "Api-Key", "s3cret" })
+        EXPECT_THAT(seen, Not(HasSubstr(secret))) << "another port is another place";
+}
+
+TEST(HttpClient, SpeaksNothingButHttp)
+{
+    Peer peer([](auto&) { return redirect(302, "file:///etc/passwd"); });
+    for (auto const& url : { std::string("file:///etc/passwd"), std::string("ftp://127.0.0.1/x"), peer.url() })
+        EXPECT_EQ(send(forever, { .url = url }).error().text(), "only http and https URLs are allowed") << url;
+    for (std::string const url : { "", "no address", "http://", "http://a:b:c/", "http://ann:s3cret@[x/" }) {
+        auto const error = send(forever, { .url = url }).error();
+        EXPECT_EQ(error.text(), "the URL is not well formed") << url;
+    }
+    Outgoing ask { .url = peer.url() };
+    ask.headers.set("X-Name", "one\r\nAuthorization: two");
+    EXPECT_EQ(send(forever, ask).error().text(), "the header \"X-Name\" holds a line break");
+    EXPECT_EQ(peer.requests().size(), 1u);
+}
+
+TEST(HttpClient, HoldsBodiesToTheirLimit)
+{
+    // 100,000 times the letter a.
+    auto const packed = crypto::decodeBase64(
+        "H4sIAAAAAAACA+3BMQEAAADCoKzrX8IaHkABAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"
+        "AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAArwaH+uIboIYBAA==")
+                            .value();
+    Peer peer([&](auto& request) {
+        bool const compressed = request.find("Accept-Encoding: gzip") != std::string::npos;
+        return compressed ? answer(packed, "Content-Encoding: gzip\r\n") : answer(std::string(100'000, 'a'));
+    });
+    Outgoing whole { .url = peer.url(), .bodyLimit = 100'000 };
+    auto const told = send(forever, whole).value();
+    EXPECT_EQ(told.body, std::string(100'000, 'a'));
+    EXPECT_FALSE(told.cut);
+    EXPECT_FALSE(told.headers.has("Content-Length")) << "it counted other bytes";
+
+    for (bool const part : { false, true }) {
+        Outgoing small { .url = peer.url(), .bodyLimit = 99'999 };
+        if (part)
+            small.headers.set("Range", "bytes=0-");
+        EXPECT_EQ(send(forever, small).error().text(), "the answer is longer than 99999 bytes");
+        small.cutAtLimit = true;
+        auto const cut = send(forever, small).value();
+        EXPECT_EQ(cut.body.size(), 99'999u);
+        EXPECT_TRUE(cut.cut);
+    }
+}
+
+TEST(HttpClient, HandsTheBodyOverAsItComes)
+{
+    Peer peer([](auto& request) {
+        return request.find(" /missing ") != std::string::npos ? answer("none", "", "404 Not Found")
+                                                               : answer(std::string(1 << 20, 'b'));
+    });
+    std::size_t taken = 0;
+    Outgoing ask { .url = peer.url(), .bodyLimit = 10 };
+    ask.onBody = [&](std::string_view piece) -> Result<> {
+        taken += piece.size();
+        return {};
+    };
+    EXPECT_EQ(send(forever, ask)->body, "");
+    EXPECT_EQ(taken, 1u << 20) << "whoever takes the pieces sets the limit";
+
+    ask.onBody = [&](std::string_view) -> Result<> { return fail(Error("disk full", Cause::System, 28)); };
+    EXPECT_EQ(send(forever, ask).error().text(), "disk full");
+    ask.url = peer.url("/missing");
+    EXPECT_EQ(send(forever, ask)->body, "none");
+}
+
+TEST(HttpClient, EndsAtAnyMoment)
+{
+    std::atomic<int> asked = 0;
+    Peer silent([&](auto&) { return ++asked, std::string(); });
+    Peer stalling([&](auto&) { return ++asked, "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf"; });
+    auto const handshake = fmt::format("https://127.0.0.1:{}/", silent.port()); // never answered, nor counted
+    for (auto const& url : { silent.url(), stalling.url(), handshake }) {
+        EXPECT_TRUE(send(forever, { .url = url, .timeout = 20ms }).error().is(Cause::DeadlinePassed));
+        EXPECT_TRUE(send(forever.withTimeout(20ms), { .url = url }).error().is(Cause::DeadlinePassed));
+
+        Cancellation cancellation(forever);
+        auto const before = asked.load();
+        std::jthread canceller([&] {
+            while (asked == before && url != handshake)
+                std::this_thread::yield();
+            std::this_thread::sleep_for(5ms);
+            cancellation.cancel();
+        });
+        EXPECT_TRUE(send(cancellation.context(), { .url = url }).error().is(Cause::Cancelled));
+        EXPECT_TRUE(send(cancellation.context(), { .url = url }).error().is(Cause::Cancelled)) << "already over";
+    }
+}
+
+TEST(HttpClient, TellsHowAnExchangeFailed)
+{
+    Peer half([](auto&) { return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 9\r\n\r\nhalf"; });
+    EXPECT_THAT(send(forever, { .url = half.url() }).error().text(), HasSubstr("5 bytes remaining"));
+
+    int port = 0;
+    {
+        Peer gone([](auto&) { return ""; });
+        port = gone.port();
+    }
+    auto const refused
+        = send(forever, { .url = fmt::format("http://ann:s3cret@127.0.0.1:{}/?token=t0ken", port) }).error();
+    EXPECT_TRUE(refused.is(Cause::System));
+    EXPECT_EQ(refused.code(), ECONNREFUSED);
+    EXPECT_THAT(refused.text(), Not(HasSubstr("s3cret")));
+    EXPECT_THAT(refused.text(), Not(HasSubstr("t0ken")));
+}
+
+TEST(HttpClient, AsksBeforeEachRequestAndConnection)
+{
+    Peer inner([](auto&) { return answer("inside"); });
+    Peer outer([&](auto&) { return redirect(302, inner.url("/", "127.0.0.2")); });
+    EXPECT_EQ(send(forever, { .url = inner.url() })->body, "inside") << "leaves a connection that could be used again";
+
+    std::vector<std::string> asked;
+    auto const allowing = [&](std::string const& refused) {
+        return [&asked, refused](std::string const& what) -> Result<> {
+            asked.push_back(what);
+            if (what == refused)
+                return fail("not {}", what);
+            return {};
+        };
+    };
+    Outgoing ask { .url = outer.url("/", "localhost") };
+    ask.allowAddress = allowing("127.0.0.2");
+    EXPECT_EQ(send(forever, ask).error().text(), "not 127.0.0.2");
+    EXPECT_THAT(asked, ::testing::Contains("127.0.0.1"));
+
+    for (auto const loopback : { "127.0.0.1", "2130706433", "127.1", "0x7f.1", "[::ffff:127.0.0.1]", "localhost" }) {
+        asked.clear();
+        ask.url = inner.url("/", loopback);
+        ask.allowAddress = [&](std::string const& address) -> Result<> { return fail("not {}", address); };
+        EXPECT_THAT(send(forever, ask).error().text(), ::testing::MatchesRegex("not (127.0.0.1|::1|::ffff:127.0.0.1)"))
+            << loopback;
+    }
+
+    asked.clear();
+    ask.allowAddress = nullptr;
+    ask.url = outer.url();
+    ask.allowUrl = allowing(inner.url("/", "127.0.0.2"));
+    EXPECT_EQ(send(forever, ask).error().text(), "not " + inner.url("/", "127.0.0.2"));
+    EXPECT_THAT(asked, ::testing::ElementsAre(outer.url(), inner.url("/", "127.0.0.2")));
+    EXPECT_EQ(inner.requests().size(), 1u);
+
+    std::string const nobody(64, 'x'); // longer than a name can be, so no server is asked for it
+    ask.url = fmt::format("http://{}/", nobody);
+    ask.allowUrl = nullptr;
+    ask.allowAddress = allowing("");
+    auto const unknown = send(forever, ask).error();
+    EXPECT_TRUE(unknown.is(Cause::NotFound));
+    EXPECT_THAT(unknown.text(), HasSubstr(fmt::format("cannot resolve hostname \"{}\": ", nobody)));
+}
+
+TEST(HttpClient, EscapesWhatAUrlCannotHold)
+{
+    EXPECT_EQ(percentEncode("a-Z_0.9~ /?&=+%\xC3\xA9"), "a-Z_0.9~%20%2F%3F%26%3D%2B%25%C3%A9");
+    EXPECT_EQ(percentDecode("%41%c3%A9+%2"), "A\xC3\xA9+%2");
+    EXPECT_EQ(percentDecode("100%zz%"), "100%zz%");
+}
+
+} // namespace
+} // namespace zelvik::http
