@@ -1,4 +1,5 @@
-// SQLite as a pool of connections that all have the same settings.
+// SQLite as a pool of connections that all have the same settings: a write-ahead log, so that readers and the one
+// writer never hold each other up; foreign keys enforced; a wait, not a refusal, while somebody else writes.
 //
 //     auto rows = TRY(db.read(context, "SELECT id, title FROM docs WHERE tenant_id = ?", tenant));
 //     while (TRY(rows.next()))
@@ -12,28 +13,31 @@
 
 #include "base/context.h"
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
-#include <vector>
 
-struct sqlite3;
 struct sqlite3_stmt;
 
 namespace zelvik::sqlite {
+
+class Session; // an open connection
+struct PoolState;
 
 struct Blob {
     std::string_view bytes;
 };
 
-// What a ? can stand for. Texts and blobs must live until the statement has run or its rows are read.
+// What a ? can stand for. Texts and blobs need to live no longer than the call they are given to.
 using Argument = std::variant<std::nullptr_t, std::int64_t, double, std::string_view, Blob>;
 
-template <class T> Argument argument(T const& value)
+template <class T>
+Argument argument(T const& value)
 {
     if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
         return static_cast<std::int64_t>(value);
@@ -45,9 +49,13 @@ template <class T> Argument argument(T const& value)
         return value;
 }
 
-class Connection;
+template <class... Arguments>
+std::array<Argument, sizeof...(Arguments)> argumentList(Arguments const&... arguments)
+{
+    return { argument(arguments)... };
+}
 
-// Rows as they are read. While they live they hold their connection.
+// Rows as they are read. Those of a pool hold a connection until the last row is read or this object goes.
 class Rows {
 public:
     Rows(Rows&&) noexcept;
@@ -64,76 +72,81 @@ public:
     std::string_view blob(int column) const;
 
 private:
-    friend class Connection;
     friend class Pool;
-    Rows() = default;
-    Connection* connection_ = nullptr;
-    sqlite3_stmt* statement_ = nullptr;
-    std::shared_ptr<void> lease_; // set when the rows came from the pool
+    friend class Connection;
+    struct Cursor;
+    explicit Rows(std::unique_ptr<Cursor>);
+    sqlite3_stmt* row() const;
+    std::unique_ptr<Cursor> cursor_; // empty after the last row
 };
 
-// One connection in the hands of one thread. Statements are prepared once and kept.
+// The connection of a transaction, for the function that runs in it; nothing of it may outlive that function.
+// Statements are prepared once and kept.
 class Connection {
 public:
-    Connection(Connection const&) = delete;
-    ~Connection();
-
-    template <class... Arguments> Result<Rows> query(std::string_view sql, Arguments const&... arguments)
+    template <class... Arguments>
+    Result<Rows> query(std::string_view sql, Arguments const&... arguments)
     {
-        return queryWith(sql, { argument(arguments)... });
+        return queryWith(sql, argumentList(arguments...));
     }
 
-    // For statements without rows. Gives the number of rows changed.
-    template <class... Arguments> Result<std::int64_t> run(std::string_view sql, Arguments const&... arguments)
+    // For a statement without rows. Gives the number of rows that an INSERT, UPDATE or DELETE has changed itself.
+    template <class... Arguments>
+    Result<std::int64_t> run(std::string_view sql, Arguments const&... arguments)
     {
-        return runWith(sql, { argument(arguments)... });
+        return runWith(sql, argumentList(arguments...));
     }
 
-    Result<Rows> queryWith(std::string_view sql, std::vector<Argument> const&);
-    Result<std::int64_t> runWith(std::string_view sql, std::vector<Argument> const&);
+    Result<Rows> queryWith(std::string_view sql, std::span<Argument const>);
+    Result<std::int64_t> runWith(std::string_view sql, std::span<Argument const>);
     Result<> script(std::string const& statements); // several, without arguments
     std::int64_t lastInsertedId() const;
 
 private:
-    friend class Pool;
-    friend class Rows;
-    struct State;
-    explicit Connection(std::unique_ptr<State>);
-    std::unique_ptr<State> state_;
+    friend class Session;
+    explicit Connection(Session& session)
+        : session_(session)
+    {
+    }
+    Session& session_;
 };
 
-struct Settings {
-    std::string setup; // run on every new connection, for example "PRAGMA foreign_keys=ON"
-    Duration busyTimeout = std::chrono::seconds(10); // how long a writer waits for another one
-};
-
-// Safe from every thread. Errors carry Cause::Database with SQLite's result code; after close() everything answers
-// Cause::Closed.
+// Safe from every thread. A failure of SQLite carries Cause::Database and its result code; after close() everything
+// answers Cause::Closed. The end of a context stops a running query and a wait for the write lock.
 class Pool {
 public:
-    // Opens the file, creating it when missing, and makes one connection to see that it can.
-    static Result<std::unique_ptr<Pool>> open(std::string const& path, Settings settings);
-    ~Pool();
+    // Opens the file, creating it when missing, and makes one connection to see that it can. The error names the step
+    // that failed: "open: …" or "ping: …". The time-out is how long a writer waits for one of another process.
+    static Result<std::unique_ptr<Pool>> open(std::string const& path, Duration busyTimeout = std::chrono::seconds(10));
+    ~Pool() { close(); }
 
+    // For reading only. Every call has a connection of its own, also within a loop over other rows.
     template <class... Arguments>
     Result<Rows> read(Context const& context, std::string_view sql, Arguments const&... arguments)
     {
-        return readWith(context, sql, { argument(arguments)... });
+        return readWith(context, sql, argumentList(arguments...));
     }
+    Result<Rows> readWith(Context const&, std::string_view sql, std::span<Argument const>);
 
-    Result<Rows> readWith(Context const&, std::string_view sql, std::vector<Argument> const&);
+    using Work = std::function<Result<>(Connection&)>;
 
-    // Runs the function in one transaction that has the write lock from its beginning. A failure of the function, of a
-    // statement or of the commit leaves nothing behind. The function must not call back into the pool.
-    Result<> write(Context const&, std::function<Result<>(Connection&)> const&);
+    // Runs the function on one unchanging state of the database; a statement that would change it fails.
+    Result<> view(Context const&, Work const&);
 
-    // Ends the pool: queries that run are interrupted, and it returns when every connection is closed.
+    // Runs the function in one transaction that has the write lock from its beginning. When the function fails or
+    // throws, when the context has ended by then, or when the commit fails, nothing of it stays. All its statements go
+    // through the connection that it is given, since the pool shows the state before.
+    Result<> write(Context const&, Work const&);
+
+    // Ends the pool: what runs is stopped. A connection that somebody still holds is closed when it is given back.
     void close();
 
 private:
-    struct State;
-    explicit Pool(std::shared_ptr<State>);
-    std::shared_ptr<State> state_;
+    explicit Pool(std::shared_ptr<PoolState> state)
+        : state_(std::move(state))
+    {
+    }
+    std::shared_ptr<PoolState> state_;
 };
 
 } // namespace zelvik::sqlite
