@@ -18,8 +18,9 @@ void openStandardStreams();
 // A write to a closed connection gives an error, not a signal.
 void ignoreBrokenPipes();
 
-// Calls the function on a thread of its own for the first SIGINT or SIGTERM; later ones are dropped. Once a watch was
-// made, these signals no longer end the program, also when the watch is gone. One at a time.
+// Calls the function on a thread of its own when the program is first asked to end: SIGINT, SIGTERM, or SIGHUP when its
+// terminal is closed. Later signals are dropped. Once a watch was made, they no longer end the program, also when the
+// watch is gone. One at a time.
 class TerminationWatch {
 public:
     explicit TerminationWatch(std::function<void()> onFirstSignal);

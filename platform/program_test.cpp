@@ -45,8 +45,8 @@ TEST(TerminationWatch, CallsOnceForTheFirstSignal)
         TerminationWatch const watch([&] { calls.tryPush(1); });
         kill(getpid(), SIGTERM);
         EXPECT_TRUE(calls.pop(Context::background().withTimeout(10s)));
-        kill(getpid(), SIGINT);
-        kill(getpid(), SIGTERM);
+        for (int const signal : { SIGINT, SIGHUP, SIGTERM })
+            kill(getpid(), signal);
     }
     kill(getpid(), SIGTERM); // we still live
     {

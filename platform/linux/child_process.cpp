@@ -5,6 +5,7 @@
 #include "platform/linux/process_files.h"
 #include "platform/linux/spawn.h"
 #include "platform/linux/system_error.h"
+#include "platform/thread.h"
 
 #include <condition_variable>
 #include <csignal>
@@ -370,11 +371,8 @@ Result<int> startDetached(Command const& command)
 {
     auto const nothing = TRY(openFile("/dev/null", O_RDWR));
     int const id = TRY(spawn(command, { nothing.number(), nothing.number(), nothing.number() }));
-    try {
-        std::thread([id] { waitpid(id, nullptr, 0); }).detach();
-    } catch (std::system_error const&) {
-        // It runs all the same. When it ends, its entry stays in the process table until we leave.
-    }
+    // Without a thread it runs all the same, and keeps its entry in the process table until we leave.
+    (void)startSmallThread([id] { waitpid(id, nullptr, 0); });
     return id;
 }
 

@@ -36,62 +36,74 @@ Path behindLinks(Path path)
     return path;
 }
 
-// New content beside the file that it is for. Until it takes that file's place, it goes with this object.
+// New content beside the file that it is for. It gets a name there only when it is complete, so that nothing of it
+// stays behind after an error, or when the program is killed while it writes.
 class Draft {
 public:
     static Result<Draft> write(
         Path const& target, std::string_view content, mode_t permissions, struct stat const* predecessor)
     {
         TRY(checkPath(target));
+        Path const folder = folderOf(target);
         Draft draft;
-        Path const path = folderOf(target) / (".zelvik-" + TRY(crypto::randomHex(8)));
-        Descriptor const file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, permissions));
-        if (!file)
+        draft.path_ = folder / (".zelvik-" + TRY(crypto::randomHex(8)));
+        draft.file_ = Descriptor(open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, permissions));
+        if (!draft.file_ && errno == EOPNOTSUPP) { // network file systems know no files without a name
+            draft.file_ = Descriptor(open(draft.path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, permissions));
+            draft.named_ = bool(draft.file_);
+        }
+        if (!draft.file_)
             return failSystem("open {}", target.native());
-        draft.path_ = path;
 
+        int const file = draft.file_.number();
         if (predecessor) {
             // Only root can give a file away; root must, or a user's file would no longer be theirs.
-            (void)!fchown(file.number(), predecessor->st_uid, predecessor->st_gid);
-            if (fchmod(file.number(), predecessor->st_mode & 07777) != 0)
+            (void)!fchown(file, predecessor->st_uid, predecessor->st_gid);
+            if (fchmod(file, predecessor->st_mode & 07777) != 0)
                 return failSystem("chmod {}", target.native());
         }
-        TRY(within("write " + target.native(), writeAll(file.number(), content)));
-        if (fsync(file.number()) != 0)
+        TRY(within("write " + target.native(), writeAll(file, content)));
+        if (fsync(file) != 0)
             return failSystem("write {}", target.native());
         return draft;
     }
 
     Draft(Draft&& other) noexcept
-        : path_(std::exchange(other.path_, {}))
+        : file_(std::move(other.file_))
+        , path_(std::move(other.path_))
+        , named_(std::exchange(other.named_, false))
     {
     }
     ~Draft()
     {
-        if (!path_.empty())
+        if (named_)
             unlink(path_.c_str());
+    }
+
+    // Fails when the name is taken.
+    Result<> appearAs(Path const& path)
+    {
+        std::string const self = fmt::format("/proc/self/fd/{}", file_.number());
+        if (linkat(AT_FDCWD, self.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) != 0)
+            return failSystem("create {}", path.native());
+        return {};
     }
 
     Result<> replace(Path const& target)
     {
-        if (rename(path_.c_str(), target.c_str()) != 0)
+        if (!named_)
+            TRY(appearAs(path_));
+        named_ = rename(path_.c_str(), target.c_str()) != 0;
+        if (named_)
             return failSystem("replace {}", target.native());
-        path_.clear();
-        return {};
-    }
-
-    Result<> become(Path const& target)
-    {
-        if (renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0)
-            path_.clear();
-        else if (errno != EINVAL || link(path_.c_str(), target.c_str()) != 0) // EINVAL: a network file system
-            return failSystem("create {}", target.native());
         return {};
     }
 
 private:
     Draft() = default;
-    Path path_;
+    Descriptor file_;
+    Path path_; // its name until it takes the target's, if it needs one
+    bool named_ = false;
 };
 
 // Makes a rename last through a power failure. Where that can't be done, the file is still whole: the old or the new.
@@ -187,7 +199,7 @@ Result<> createFile(Path const& path, std::string_view content, Access access)
 {
     Path const target = behindLinks(path);
     auto draft = TRY(Draft::write(target, content, filePermissions(access), nullptr));
-    TRY(draft.become(target));
+    TRY(draft.appearAs(target));
     syncFolderOf(target);
     return {};
 }

@@ -46,7 +46,11 @@ TerminationWatch::TerminationWatch(std::function<void()> onFirstSignal)
     action.sa_flags = SA_RESTART;
     sigset_t watched;
     sigemptyset(&watched);
-    for (int const signal : { SIGINT, SIGTERM }) {
+    for (int const signal : { SIGINT, SIGTERM, SIGHUP }) {
+        struct sigaction old { };
+        sigaction(signal, nullptr, &old);
+        if (signal == SIGHUP && old.sa_handler == SIG_IGN)
+            continue; // started to outlive its terminal
         sigaction(signal, &action, nullptr);
         sigaddset(&watched, signal);
     }
