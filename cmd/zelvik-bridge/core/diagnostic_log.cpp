@@ -1,6 +1,7 @@
 #include "core/diagnostic_log.h"
 
 #include "core/console_log.h"
+#include "core/shared_file.h"
 
 #include <fstream>
 
@@ -30,18 +31,11 @@ Result<std::uintmax_t> sizeOf(Path const& path)
     return size;
 }
 
-// Only under the file's lock.
-Result<> createIfMissing(Path const& path)
-{
-    std::error_code ignored;
-    return std::filesystem::exists(path, ignored) ? Result<>() : createFile(path, "", Access::Private);
-}
-
 Result<> rotate(Path const& path)
 {
     std::error_code failure;
     std::filesystem::rename(path, withSuffix(path, ".1"), failure); // replaces the backup before it
-    if (failure && failure != std::errc::no_such_file_or_directory)
+    if (failure)
         return fail(Error(failure.message(), Cause::System, failure.value()));
     return {};
 }
@@ -59,7 +53,7 @@ Result<std::unique_ptr<rotatingLogWriter>> newRotatingLogWriter(Path const& path
     if (maxBytes < 1)
         return fail("max log size must be positive");
     auto const lock = TRY(lockDiagnosticPath(path));
-    TRY(createIfMissing(path));
+    TRY(createIfMissing(path, ""));
     return std::make_unique<rotatingLogWriter>(path, maxBytes);
 }
 
@@ -73,7 +67,7 @@ Result<> rotatingLogWriter::Write(std::string_view bytes)
     // Read each time: another process may have written or rotated.
     if (auto const size = TRY(sizeOf(path_)); size > 0 && size + bytes.size() > std::uintmax_t(maxBytes_))
         TRY(rotate(path_));
-    TRY(createIfMissing(path_));
+    TRY(createIfMissing(path_, ""));
 
     std::ofstream file(path_, std::ios::app | std::ios::binary);
     file.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));

@@ -1,7 +1,7 @@
 #include "core/remote_host_identity.h"
 
 #include "base/crypto.h"
-#include "core/saved_record.h"
+#include "core/shared_file.h"
 
 namespace zelvik {
 

@@ -1,29 +1,15 @@
-// Records that live in memory and in a private JSON file, and how several bridges that start together agree on one.
+// A record that lives in memory and in a private JSON file.
 #pragma once
 
 #include "base/json.h"
-#include "platform/files.h"
+#include "core/shared_file.h"
 
 #include <functional>
 #include <mutex>
 #include <string>
-#include <string_view>
 #include <utility>
 
 namespace zelvik {
-
-// Nothing is there; an unreadable file is not missing.
-bool isMissing(Path const&);
-
-// Creates the file, with its folder, unless another bridge was faster. Whoever calls this must then read the file: what
-// it wanted to write may not be what stands there.
-Result<> createIfMissing(Path const&, std::string_view content);
-
-// Held while completing a file that lacks something all bridges must agree on. Read the file again under it.
-Result<FileLock> lockForCompletion(Path const&);
-
-// Replaces the file whole or not at all, and makes its folder when missing.
-Result<> savePrivately(Path const&, std::string_view content);
 
 template <class Record>
 std::string recordText(Record const& record)

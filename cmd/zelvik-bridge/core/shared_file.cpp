@@ -1,4 +1,4 @@
-#include "core/saved_record.h"
+#include "core/shared_file.h"
 
 namespace zelvik {
 
@@ -15,6 +15,8 @@ bool isMissing(Path const& path)
 
 Result<> createIfMissing(Path const& path, std::string_view content)
 {
+    if (!isMissing(path))
+        return {};
     TRY(makeFolderOf(path));
     auto created = createFile(path, content, Access::Private);
     if (!created && created.error().is(Cause::AlreadyExists))
