@@ -1,0 +1,45 @@
+// What the shell is: its identity, its first window, its addresses. Fixed when the program is built.
+#pragma once
+
+#include "platform/files.h"
+
+#include <string_view>
+
+namespace zelvik {
+
+inline constexpr std::string_view PRODUCT_NAME = "Zelvik";
+inline constexpr std::string_view PRODUCT_DESCRIPTION = "Offline wiki with a local AI bridge";
+extern std::string_view const SHELL_VERSION; // "1.0.80"
+inline constexpr std::string_view APP_IDENTIFIER = "com.quorra.zelvik";
+
+inline constexpr std::string_view APP_SCHEME = "zelvik-app";   // the pages' own
+inline constexpr std::string_view DEEP_LINK_SCHEME = "zelvik"; // handed over by the system
+inline constexpr std::string_view DEVELOPMENT_SERVER = "http://localhost:3001";
+
+inline constexpr std::string_view BRIDGE_PROGRAM = "zelvik-bridge"; // stands beside the shell's executable
+
+struct WindowSettings {
+    std::string_view label;
+    std::string_view url;
+    std::string_view title;
+    int width, height;
+    int minimum_width, minimum_height;
+    std::string_view background; // behind the page while it loads
+};
+
+inline constexpr WindowSettings MAIN_WINDOW {
+    .label = "main",
+    .url = "zelvik-app://localhost/",
+    .title = "Zelvik",
+    .width = 1280,
+    .height = 800,
+    .minimum_width = 720,
+    .minimum_height = 480,
+    .background = "#0f172a",
+};
+inline constexpr std::string_view QUICK_CAPTURE_LABEL = "quick-capture";
+
+// Where the shell keeps what it can do without: downloaded pages, web storage, coding tools.
+Result<Path> app_local_data_dir();
+
+} // namespace zelvik

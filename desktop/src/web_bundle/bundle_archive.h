@@ -1,0 +1,15 @@
+// Unpacking the zip archive of a web-UI bundle.
+#pragma once
+
+#include "platform/files.h"
+
+#include <string_view>
+
+namespace zelvik {
+
+// Unpacks into the folder, which exists. Entries whose names lead outside it are passed over; links are unpacked as
+// ordinary files. After a failure what was written so far stays. No file of a web site comes near the size limit; an
+// archive that was made to fill the memory does.
+Result<> extract_bundle_zip(std::string_view archive, Path const& destination, std::size_t largest_file = 256 << 20);
+
+} // namespace zelvik

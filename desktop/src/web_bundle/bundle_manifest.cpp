@@ -1,0 +1,176 @@
+#include "web_bundle/bundle_manifest.h"
+
+#include "base/text.h"
+#include "net/curl_address.h"
+#include "net/http_client.h"
+#include "web_bundle/relative_name.h"
+#include "web_bundle/semantic_version.h"
+#include "web_bundle/service_addresses.h"
+
+#include <algorithm>
+#include <set>
+
+namespace zelvik {
+namespace {
+
+template <class Record>
+constexpr std::string_view record_name;
+template <>
+constexpr std::string_view record_name<BundleManifest> = "struct BundleManifest";
+template <>
+constexpr std::string_view record_name<BundleRequirements> = "struct BundleRequirements";
+
+class ManifestReader {
+public:
+    explicit ManifestReader(std::string_view json)
+        : reader_(json)
+    {
+    }
+
+    Result<BundleManifest> read()
+    {
+        BundleManifest manifest;
+        read(manifest);
+        TRY(reader_.finish());
+        if (!missing_.empty())
+            return fail("missing key {}", text::quote(missing_));
+        return manifest;
+    }
+
+private:
+    void read(std::string& value) { value = reader_.readText(); }
+    void read(std::uint64_t& value) { value = reader_.readUnsignedInteger(); }
+    void read(std::uint32_t& value)
+    {
+        auto const number = reader_.readUnsignedInteger();
+        if (!std::in_range<std::uint32_t>(number))
+            reader_.fail("the number is too large");
+        value = static_cast<std::uint32_t>(number);
+    }
+    void read(std::vector<std::string>& list)
+    {
+        for (reader_.enter('['); reader_.more(']');)
+            read(list.emplace_back());
+    }
+
+    template <json::IsRecord Record>
+    void read(Record& record)
+    {
+        if (reader_.next() != json::Reader::Kind::Map)
+            return reader_.fail(fmt::format("expected {}", record_name<Record>));
+        std::set<std::string, std::less<>> seen;
+        for (reader_.enter('{'); reader_.more('}');) {
+            auto const key = reader_.readKey();
+            auto const matches = [&](auto const& field) {
+                if (field.key != key)
+                    return false;
+                if (!seen.insert(key).second)
+                    reader_.fail("the key occurs twice");
+                read(record.*field.member);
+                return true;
+            };
+            if (!std::apply([&](auto const&... field) { return (matches(field) || ...); }, Record::fields))
+                reader_.skipValue();
+        }
+        auto const require = [&](auto const& field) {
+            constexpr bool is_list = requires
+            {
+                (record.*field.member).emplace_back();
+            };
+            if (!is_list && !seen.contains(field.key) && missing_.empty())
+                missing_ = field.key;
+        };
+        std::apply([&](auto const&... field) { (require(field), ...); }, Record::fields);
+    }
+
+    json::Reader reader_;
+    std::string_view missing_; // the first required key that wasn't there
+};
+
+// Becomes a folder beside the cache's markers, so it must not take the place of one.
+bool is_safe_cache_identifier(std::string_view version)
+{
+    constexpr std::string_view taken[] = { "", ".", "..", "active", "active.tmp", "previous", "previous.tmp" };
+    constexpr std::string_view characters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789._-";
+    return version.find_first_not_of(characters) == std::string_view::npos
+        && std::ranges::find(taken, text::toLower(version)) == std::end(taken);
+}
+
+Result<> check_bundle_address(std::string const& url)
+{
+    http::CurlAddress address(*TRY(http::loadCurl()));
+    TRY(within("bundle URL", address.go(url)));
+
+    auto const outside = fail("bundle URL is outside the trusted v2 channel");
+    if (!address.origin().starts_with(fmt::format("https://{}:", TRUSTED_BUNDLE_HOST)))
+        return outside;
+    auto path = address.text();
+    path.erase(0, path.find('/', std::string_view("https://").size()));
+    if (!path.starts_with(TRUSTED_BUNDLE_PATH))
+        return outside;
+    // Plain ".." segments are resolved by now. A server may resolve one that is written in another way.
+    auto const below = path.substr(TRUSTED_BUNDLE_PATH.size(), path.find('?') - TRUSTED_BUNDLE_PATH.size());
+    if (!plain_name(http::percentDecode(below)))
+        return outside;
+    return {};
+}
+
+Result<> check_shell_version(std::string const& minimum, std::string_view shell_version)
+{
+    auto const shell = TRY(
+        within(fmt::format("invalid desktop shell version {}", shell_version), SemanticVersion::parse(shell_version)));
+    if (shell < TRY(within("invalid minimum shell version", SemanticVersion::parse(minimum))))
+        return fail("desktop {} or newer is required", minimum);
+    return {};
+}
+
+Result<> check_requirements(BundleRequirements const& needs, std::string_view shell_version)
+{
+    TRY(check_shell_version(needs.minimumShellVersion, shell_version));
+
+    auto const lowest = needs.minimumShellProtocol;
+    auto const highest = needs.maximumShellProtocol;
+    if (lowest < 1 || lowest > highest)
+        return fail("bundle shell protocol range is invalid");
+    if (lowest > SHELL_PROTOCOL_MAXIMUM || highest < SHELL_PROTOCOL_MINIMUM)
+        return fail("desktop shell protocol {}-{} does not overlap required {}-{}", SHELL_PROTOCOL_MINIMUM,
+            SHELL_PROTOCOL_MAXIMUM, lowest, highest);
+
+    for (auto const& capability : needs.requiredNativeCapabilities) {
+        if (std::ranges::find(NATIVE_CAPABILITIES, capability) == std::end(NATIVE_CAPABILITIES))
+            return fail("desktop capability is unavailable: {}", capability);
+    }
+    return {};
+}
+
+} // namespace
+
+Result<BundleManifest> parse_bundle_manifest(std::string_view json)
+{
+    if (!text::isValidUtf8(json))
+        return fail("invalid UTF-8");
+    return ManifestReader(json).read();
+}
+
+std::string write_bundle_manifest(BundleManifest const& manifest)
+{
+    return json::encode(manifest, { .escapeMarkup = false });
+}
+
+Result<> validate_bundle_manifest(BundleManifest const& manifest, std::string_view shell_version)
+{
+    if (manifest.schemaVersion != BUNDLE_MANIFEST_SCHEMA)
+        return fail("unsupported bundle manifest schema {}", manifest.schemaVersion);
+    if (!is_safe_cache_identifier(manifest.version))
+        return fail("bundle version is not a safe cache identifier");
+    TRY(check_requirements(manifest.requirements, shell_version));
+    if (text::trim(manifest.released).empty() || text::trim(manifest.sourceRevision).empty())
+        return fail("bundle release metadata is incomplete");
+    if (manifest.sizeBytes == 0)
+        return fail("bundle size must be positive");
+    if (manifest.sha256.size() != 64 || manifest.sha256.find_first_not_of("0123456789abcdef") != std::string::npos)
+        return fail("bundle SHA-256 must be 64 lower-case hexadecimal characters");
+    return check_bundle_address(manifest.url);
+}
+
+} // namespace zelvik

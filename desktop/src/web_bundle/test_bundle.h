@@ -1,0 +1,118 @@
+// What the tests of this folder share: bundles made on the spot, and a window that writes down what it is asked.
+#pragma once
+
+#include "base/crypto.h"
+#include "base/log.h"
+#include "lib/shell_window.h"
+#include "web_bundle/bundle_manifest.h"
+#include "web_bundle/service_addresses.h"
+
+#include <gtest/gtest.h>
+#include <mutex>
+#include <zip.h>
+
+namespace zelvik::testing {
+
+using Files = std::vector<std::pair<std::string, std::string>>; // names as an archive has them, and contents
+
+// The smallest site that counts as whole.
+inline Files site(std::string const& text = "hello")
+{
+    return { { "index.html", "<!doctype html><script src=\"/_nuxt/entry.js?v=3\"></script>" + text },
+        { "_nuxt/entry.js", "run()" } };
+}
+
+// The entry named as the link is marked as a symbolic link, whose content is its target.
+inline std::string zip(Files const& files, std::string_view link = {})
+{
+    zip_source_t* const bytes = zip_source_buffer_create(nullptr, 0, 0, nullptr);
+    zip_source_keep(bytes); // closing the archive lets it go
+    zip_t* const archive = zip_open_from_source(bytes, ZIP_TRUNCATE, nullptr);
+    for (auto const& [name, content] : files) {
+        auto const index = zip_file_add(
+            archive, name.c_str(), zip_source_buffer(archive, content.data(), content.size(), 0), ZIP_FL_ENC_UTF_8);
+        EXPECT_GE(index, 0) << name << ": " << zip_strerror(archive);
+        if (name == link)
+            zip_file_set_external_attributes(archive, zip_uint64_t(index), 0, ZIP_OPSYS_UNIX, 0120777u << 16);
+    }
+    EXPECT_EQ(zip_close(archive), 0);
+
+    zip_stat_t status;
+    zip_source_stat(bytes, &status);
+    std::string packed(status.size, '\0');
+    zip_source_open(bytes);
+    EXPECT_EQ(zip_source_read(bytes, packed.data(), packed.size()), zip_int64_t(packed.size()));
+    zip_source_close(bytes);
+    zip_source_free(bytes);
+    return packed;
+}
+
+// A manifest that this shell accepts.
+inline BundleManifest manifest_of(std::string version, std::string const& archive)
+{
+    return { .schemaVersion = 2,
+        .version = version,
+        .url = fmt::format("https://{}/desktop-bundle/v2/{}.zip", TRUSTED_BUNDLE_HOST, version),
+        .released = "2026-03-14",
+        .sourceRevision = "abc123",
+        .sha256 = crypto::sha256Hex(archive),
+        .sizeBytes = archive.size(),
+        .requirements = { .minimumShellVersion = "1.0.80", .minimumShellProtocol = 2, .maximumShellProtocol = 2 } };
+}
+
+inline void write_files(Path const& folder, Files const& files)
+{
+    for (auto const& [name, content] : files) {
+        Path const path = folder / name;
+        ASSERT_TRUE(makeFolder(path.parent_path(), Access::Ordinary));
+        ASSERT_TRUE(replaceFile(path, content, Access::Ordinary));
+    }
+}
+
+class Lines final : public Log {
+public:
+    void write(std::string_view message) override
+    {
+        std::lock_guard const lock(mutex_);
+        lines_.emplace_back(message);
+    }
+    std::vector<std::string> take()
+    {
+        std::lock_guard const lock(mutex_);
+        return std::exchange(lines_, {});
+    }
+
+private:
+    std::mutex mutex_;
+    std::vector<std::string> lines_;
+};
+
+// Notes "web-bundle://updated {"version":"2"}" for an event and "reload main" for a reload.
+class NotingWindow final : public ShellWindow {
+public:
+    void emit(std::string event, json::Value payload) override { notes.write(event + " " + json::encode(payload)); }
+    void reload(std::string label) override { notes.write("reload " + label); }
+
+    void bring_forward(std::string) override { unexpected(); }
+    void run_script(std::string, std::string) override { unexpected(); }
+    void open_outside(std::string) override { unexpected(); }
+    void exit(int) override { unexpected(); }
+    void restart() override { unexpected(); }
+    bool ask(std::string, std::string, std::string, std::string) override { return unexpected(), false; }
+    void tell(std::string, std::string) override { unexpected(); }
+    std::vector<Path> pick_paths(std::string, bool, bool, std::optional<FileFilter>) override
+    {
+        return unexpected(), std::vector<Path>();
+    }
+    std::optional<Path> pick_save_path(std::string, std::string, std::optional<FileFilter>) override
+    {
+        return unexpected(), std::nullopt;
+    }
+
+    Lines notes;
+
+private:
+    void unexpected() { ADD_FAILURE() << "the window is asked for something that web bundles don't need"; }
+};
+
+} // namespace zelvik::testing

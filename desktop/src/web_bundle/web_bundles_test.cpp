@@ -1,0 +1,294 @@
+#include "web_bundle/web_bundles.h"
+
+#include "base/text.h"
+#include "net/http_server.h"
+#include "testing/temporary_home.h"
+#include "web_bundle/test_bundle.h"
+
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::StartsWith;
+
+// The service's bundle channel. A server on this computer answers what is fetched over https from the channel's host.
+class Channel {
+public:
+    Channel()
+        : server_(http::Server::listen(
+            0, [this](http::Request& request, http::Reply& reply) { serve(request, reply); }, silentLog())
+                      .value())
+        , thread_([this] { (void)server_->serve(); })
+    {
+    }
+    ~Channel()
+    {
+        server_->shutdown(0s);
+        thread_.join();
+    }
+
+    using Answer = std::function<void(http::Reply&)>;
+    static Answer text(int status, std::string body)
+    {
+        return [=](http::Reply& reply) { reply.send(status, body); };
+    }
+    static Answer redirect(std::string address)
+    {
+        return [=](http::Reply& reply) {
+            reply.headers.set("Location", address);
+            reply.send(302, "");
+        };
+    }
+
+    void set(std::string const& path, Answer answer)
+    {
+        std::lock_guard const lock(mutex_);
+        answers_[path] = std::move(answer);
+    }
+    void publish(BundleManifest const& manifest, std::string const& archive)
+    {
+        set("/desktop-bundle/v2/manifest.json", text(200, write_bundle_manifest(manifest)));
+        set("/desktop-bundle/v2/" + manifest.version + ".zip", text(200, archive));
+    }
+    void publish(std::string const& version)
+    {
+        auto const archive = testing::zip(testing::site(version));
+        publish(testing::manifest_of(version, archive), archive);
+    }
+
+    Result<http::Answer> fetch(Context const& context, http::Outgoing outgoing) const
+    {
+        outgoing.url = text::replaceAll(outgoing.url, secure_, local());
+        outgoing.allowUrl = [this, allow = outgoing.allowUrl](
+                                std::string const& url) { return allow(text::replaceAll(url, local(), secure_)); };
+        return http::send(context, outgoing);
+    }
+
+    int port() const { return server_->port(); }
+    std::string local() const { return fmt::format("http://127.0.0.1:{}", port()); }
+
+    testing::Lines requests;
+
+private:
+    void serve(http::Request& request, http::Reply& reply)
+    {
+        requests.write(fmt::format("{} {}", request.path, request.headers.get("User-Agent")));
+        Answer answer = text(404, "");
+        {
+            std::lock_guard const lock(mutex_);
+            if (auto const found = answers_.find(request.path); found != answers_.end())
+                answer = found->second;
+        }
+        answer(reply);
+    }
+
+    std::mutex mutex_; // guards answers_
+    std::map<std::string, Answer> answers_;
+    std::string const secure_ = "https://" + std::string(TRUSTED_BUNDLE_HOST);
+    std::unique_ptr<http::Server> server_;
+    std::thread thread_;
+};
+
+class WebBundlesTest : public ::testing::Test {
+protected:
+    WebBundlesTest()
+    {
+        EXPECT_EQ(bundles_.served_bundle(), std::nullopt); // as the first page asks, before any check is through
+        log_.take();
+    }
+
+    void check() { bundles_.run_background_web_bundle_check(Context::background()); }
+    std::string status() const { return json::encode(bundles_.web_bundle_status()); }
+    std::string marker(std::string const& name) const { return readFile(cache_ / name).value_or("(none)"); }
+
+    testing::TemporaryHome home_;
+    Path const cache_ = home_ / "web-cache";
+    Channel channel_;
+    testing::NotingWindow window_;
+    testing::Lines log_;
+    Tasks tasks_ { Context::background(), log_ };
+    WebBundles bundles_ { home_.path(), window_, tasks_, log_,
+        [this](Context const& context, http::Outgoing const& outgoing) { return channel_.fetch(context, outgoing); } };
+};
+
+TEST_F(WebBundlesTest, CachesANewVersionAndServesItOnceApplied)
+{
+    EXPECT_EQ(status(), R"({"state":"idle","version":null,"reason":null,"minimumShellVersion":null})");
+    EXPECT_EQ(bundles_.apply_pending_web_bundle().error().text(), "no pending update");
+
+    channel_.publish("1.4.0");
+    check();
+    EXPECT_THAT(log_.take(),
+        ElementsAre("[web-bundle] current active: (none)", "[web-bundle] new version available: (none) -> 1.4.0",
+            "[web-bundle] cached version 1.4.0 ready"));
+    EXPECT_THAT(
+        window_.notes.take(), ElementsAre("web-bundle://checking null", R"(web-bundle://updated {"version":"1.4.0"})"));
+    EXPECT_EQ(status(), R"({"state":"updated","version":"1.4.0","reason":null,"minimumShellVersion":null})");
+    EXPECT_THAT(channel_.requests.take(),
+        ElementsAre("/desktop-bundle/v2/manifest.json Zelvik", "/desktop-bundle/v2/1.4.0.zip Zelvik"));
+    EXPECT_EQ(marker("active"), "1.4.0");
+    EXPECT_EQ(marker("previous"), "(none)");
+    EXPECT_TRUE(std::filesystem::exists(cache_ / "1.4.0/.zelvik-bundle-manifest.json"));
+    EXPECT_EQ(bundles_.served_bundle(), std::nullopt);
+
+    EXPECT_TRUE(bundles_.apply_pending_web_bundle());
+    EXPECT_EQ(bundles_.served_bundle(), cache_ / "1.4.0");
+    EXPECT_EQ(status(), R"({"state":"up_to_date","version":"1.4.0","reason":null,"minimumShellVersion":null})");
+    EXPECT_EQ(bundles_.apply_pending_web_bundle().error().text(), "no pending update");
+    EXPECT_THAT(window_.notes.take(), IsEmpty());
+
+    check();
+    EXPECT_THAT(window_.notes.take(), ElementsAre("web-bundle://checking null", "web-bundle://up-to-date null"));
+    EXPECT_THAT(channel_.requests.take(), ElementsAre(StartsWith("/desktop-bundle/v2/manifest.json")));
+}
+
+TEST_F(WebBundlesTest, SparesTheServedVersionUntilAnotherIsServed)
+{
+    auto const versions = [&] {
+        std::set<std::string> names;
+        for (auto const& entry : std::filesystem::directory_iterator(cache_)) {
+            if (entry.is_directory())
+                names.insert(entry.path().filename());
+        }
+        return names;
+    };
+    channel_.publish("1");
+    check();
+    ASSERT_TRUE(bundles_.apply_pending_web_bundle());
+    for (auto const version : { "2", "3", "4" }) {
+        channel_.publish(version);
+        check();
+    }
+    EXPECT_THAT(versions(), ElementsAre("1", "3", "4"));
+    EXPECT_EQ(marker("previous"), "3");
+
+    // Another start of the shell goes on with the newest.
+    WebBundles next(home_.path(), window_, tasks_, log_);
+    EXPECT_EQ(next.served_bundle(), cache_ / "4");
+}
+
+TEST_F(WebBundlesTest, LeavesABundleAloneThatNeedsANewerShell)
+{
+    auto manifest = testing::manifest_of("2", "archive");
+    manifest.requirements.minimumShellVersion = "9.0.0";
+    channel_.publish(manifest, "archive");
+    check();
+    EXPECT_EQ(status(),
+        R"({"state":"incompatible","version":"2","reason":"desktop 9.0.0 or newer is required","minimumShellVersion":"9.0.0"})");
+    EXPECT_THAT(window_.notes.take(),
+        Contains(
+            R"(web-bundle://incompatible {"minimumShellVersion":"9.0.0","reason":"desktop 9.0.0 or newer is required","version":"2"})"));
+    EXPECT_THAT(log_.take(), Contains("[web-bundle] incompatible bundle 2: desktop 9.0.0 or newer is required"));
+    EXPECT_THAT(channel_.requests.take(), ElementsAre(HasSubstr("manifest.json")));
+}
+
+TEST_F(WebBundlesTest, ReportsEveryFailureAndKeepsWhatIsServed)
+{
+    channel_.publish("1");
+    check();
+    ASSERT_TRUE(bundles_.apply_pending_web_bundle());
+
+    auto const manifest_path = "/desktop-bundle/v2/manifest.json";
+    auto const archive_path = "/desktop-bundle/v2/2.zip";
+    auto const archive = testing::zip(testing::site());
+    auto const elsewhere = fmt::format("http://localhost:{}/plain", channel_.port()); // not the channel: stays http
+    auto const broken_off = [](http::Reply& reply) {
+        auto const connection = reply.takeOver().value();
+        (void)connection->write("HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\nPK");
+        connection->close();
+    };
+    auto const with_site = [&](testing::Files const& files) {
+        return [&, files] {
+            auto const packed = testing::zip(files);
+            channel_.publish(testing::manifest_of("2", packed), packed);
+        };
+    };
+
+    struct Case {
+        std::function<void()> change;
+        std::string reason; // its beginning
+    };
+    Case const cases[] = {
+        { [&] { channel_.set(manifest_path, Channel::text(404, "")); }, "manifest status: HTTP 404 for " },
+        { [&] { channel_.set(manifest_path, Channel::text(200, "<html>")); }, "parse manifest: " },
+        { [&] { channel_.set(manifest_path, Channel::redirect(elsewhere)); }, "fetch manifest: refusing " },
+        { [&] { channel_.set(archive_path, Channel::redirect(elsewhere)); }, "fetch bundle: refusing " },
+        { [&] { channel_.set(archive_path, Channel::text(500, "sorry")); }, "bundle status: HTTP 500 for " },
+        { [&] { channel_.set(archive_path, broken_off); }, "read bundle bytes: " },
+        { [&] { channel_.set(archive_path, Channel::text(200, archive.substr(1))); },
+            fmt::format("bundle size mismatch: expected {}, received {}", archive.size(), archive.size() - 1) },
+        { [&] { channel_.set(archive_path, Channel::text(200, archive + archive)); },
+            fmt::format("bundle size mismatch: expected {}, received {}", archive.size(), 2 * archive.size()) },
+        { [&] { channel_.set(archive_path, Channel::text(200, std::string(archive.size(), 'x'))); },
+            "bundle SHA-256 mismatch" },
+        { with_site({ { "readme.txt", "" } }), "extracted bundle is invalid: read " },
+        { with_site({ { "index.html", "page" } }),
+            "extracted bundle is invalid: root index.html has no _nuxt asset references" },
+        { with_site({ { "a", "" }, { "a/b", "" } }), "extract: mkdir parent: " },
+    };
+    for (auto const& [change, reason] : cases) {
+        channel_.publish(testing::manifest_of("2", archive), archive);
+        change();
+        window_.notes.take();
+        log_.take();
+        check();
+        auto const quoted = json::encode(reason);
+        EXPECT_THAT(window_.notes.take(),
+            ElementsAre("web-bundle://checking null",
+                StartsWith("web-bundle://unavailable {\"reason\":" + quoted.substr(0, quoted.size() - 1))));
+        EXPECT_THAT(log_.take(), Contains(StartsWith("[web-bundle] background update check failed: " + reason)));
+        EXPECT_EQ(status(), R"({"state":"unavailable","version":null,"reason":null,"minimumShellVersion":null})");
+        EXPECT_FALSE(std::filesystem::exists(cache_ / ".staging-2")) << reason;
+        EXPECT_EQ(marker("active"), "1");
+    }
+    EXPECT_EQ(bundles_.served_bundle(), cache_ / "1");
+
+    // The next check starts from the beginning.
+    channel_.publish("2");
+    check();
+    EXPECT_EQ(marker("active"), "2");
+}
+
+TEST_F(WebBundlesTest, AManualCheckReloadsTheMainWindowWhenItAppliesSomething)
+{
+    channel_.publish("1");
+    bundles_.run_manual_web_bundle_check(Context::background());
+    EXPECT_THAT(window_.notes.take(), ElementsAre("web-bundle://checking null", HasSubstr("updated"), "reload main"));
+    EXPECT_EQ(bundles_.served_bundle(), cache_ / "1");
+
+    channel_.set("/desktop-bundle/v2/manifest.json", Channel::text(404, ""));
+    bundles_.run_manual_web_bundle_check(Context::background());
+    EXPECT_THAT(window_.notes.take(), ElementsAre("web-bundle://checking null", HasSubstr("unavailable")));
+    EXPECT_THAT(log_.take(), Contains(HasSubstr("manual update check failed: manifest status: HTTP 404")));
+}
+
+TEST_F(WebBundlesTest, ChecksFollowEachOther)
+{
+    channel_.publish("1");
+    bundles_.web_bundle_check_now();
+    bundles_.web_bundle_check_now();
+    EXPECT_THAT(tasks_.join(10s), IsEmpty());
+    EXPECT_THAT(window_.notes.take(),
+        ElementsAre("web-bundle://checking null", HasSubstr("updated"), "web-bundle://checking null",
+            "web-bundle://up-to-date null"));
+}
+
+TEST_F(WebBundlesTest, DoesWithoutACache)
+{
+    WebBundles homeless(fail("no home"), window_, tasks_, log_);
+    EXPECT_EQ(homeless.served_bundle(), std::nullopt);
+    EXPECT_THAT(log_.take(), ElementsAre("[web-bundle] using embedded asset resolver (app_local_data_dir: no home)"));
+    homeless.run_background_web_bundle_check(Context::background());
+    EXPECT_THAT(window_.notes.take(), Contains(HasSubstr("app_local_data_dir: no home")));
+}
+
+} // namespace
+} // namespace zelvik
