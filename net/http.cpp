@@ -1,51 +1,13 @@
 #include "net/http.h"
 
 #include "base/text.h"
+#include "net/http_client.h"
 
 #include <algorithm>
 
 namespace zelvik::http {
 
 namespace {
-
-int digit(char c)
-{
-    if (c >= '0' && c <= '9')
-        return c - '0';
-    if (c >= 'a' && c <= 'f')
-        return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F')
-        return c - 'A' + 10;
-    return -1;
-}
-
-// A broken escape stays as it is.
-std::string percentDecoded(std::string_view text)
-{
-    std::string decoded;
-    decoded.reserve(text.size());
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        bool const escape = text[i] == '%' && i + 2 < text.size() && digit(text[i + 1]) >= 0 && digit(text[i + 2]) >= 0;
-        decoded += escape ? static_cast<char>(digit(text[i + 1]) * 16 + digit(text[i + 2])) : text[i];
-        i += escape ? 2 : 0;
-    }
-    return decoded;
-}
-
-// A path as it stands in a header: no byte of it can end the header or begin a query.
-std::string escapedPath(std::string_view path)
-{
-    std::string escaped;
-    for (unsigned char const c : path) {
-        bool const plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9')
-            || std::string_view("/-_.~").find(static_cast<char>(c)) != std::string_view::npos;
-        if (plain)
-            escaped += static_cast<char>(c);
-        else
-            escaped += fmt::format("%{:02X}", c);
-    }
-    return escaped;
-}
 
 // Without ".", ".." and doubled slashes; a slash at the end stays.
 std::string cleaned(std::string_view path)
@@ -92,6 +54,8 @@ void Headers::set(std::string_view name, std::string value)
 
 void Headers::add(std::string_view name, std::string value)
 {
+    if (list_.empty())
+        list_.reserve(12); // most messages have fewer
     list_.emplace_back(name, std::move(value));
 }
 
@@ -105,14 +69,14 @@ Request::Request(std::string method_, std::string_view target, std::string body)
     , readBody([rest = std::move(body)]() mutable -> Result<std::string> { return std::exchange(rest, {}); })
 {
     auto const pathEnd = std::min(target.find('?'), target.size());
-    path = percentDecoded(target.substr(0, pathEnd));
+    path = percentDecode(target.substr(0, pathEnd));
     query = target.substr(std::min(pathEnd + 1, target.size()));
 }
 
 std::string Request::queryValue(std::string_view key) const
 {
     auto const decoded
-        = [](std::string_view part) { return percentDecoded(text::replaceAll(std::string(part), "+", " ")); };
+        = [](std::string_view part) { return percentDecode(text::replaceAll(std::string(part), "+", " ")); };
     for (auto const pair : text::split(query, '&')) {
         auto const keyEnd = std::min(pair.find('='), pair.size());
         if (decoded(pair.substr(0, keyEnd)) == key)
@@ -202,7 +166,8 @@ void Routes::serve(Request& request, Reply& reply) const
     if (!handlers_.contains(path) && handlers_.contains(path + '/'))
         path += '/';
     if (path != request.path) {
-        reply.headers.set("Location", escapedPath(path) + (request.query.empty() ? "" : "?" + request.query));
+        auto const escaped = text::replaceAll(percentEncode(path), "%2F", "/");
+        reply.headers.set("Location", escaped + (request.query.empty() ? "" : "?" + request.query));
         return reply.send(301, "");
     }
     if (auto const* handler = find(path))

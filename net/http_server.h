@@ -13,7 +13,7 @@ class Server {
 public:
     // Listens on 127.0.0.1; port 0 takes a free one. Connections wait until serve() is called.
     static Result<std::unique_ptr<Server>> listen(int port, Handler handler, Log& log);
-    ~Server();
+    ~Server(); // as shutdown() without a grace
 
     int port() const;
 
@@ -22,13 +22,14 @@ public:
 
     // Accepts nothing more, closes idle connections, ends the contexts of streamed replies and taken-over connections
     // at once, and gives the other requests the time to finish; what is left then has its context ended and its
-    // connection closed. Returns when every handler has returned, or a second after that.
+    // connection closed. Returns when every handler has returned, or a second after that: a handler that still runs
+    // then goes on using what it was given.
     void shutdown(Duration grace);
 
 private:
     struct State;
     explicit Server(std::shared_ptr<State>);
-    std::shared_ptr<State> state_;
+    std::shared_ptr<State> state_; // shared with the connections' threads
 };
 
 } // namespace zelvik::http

@@ -14,13 +14,15 @@ public:
 
     virtual ~WebSocket() = default;
 
-    // The next message; pings are answered on the way. Cause::Closed when the peer closed or left. One reader at a
-    // time.
+    // The next message; pings are answered on the way. Cause::Closed when the connection is over, with the peer's close
+    // code as code(). After the end of the context the next call goes on where this one stopped. One reader at a time.
     virtual Result<Message> receive(Context const&) = 0;
-    // Safe beside a reader and other senders; fails when the peer takes nothing for the send limit.
+    // Safe beside a reader and other senders; fails when the peer takes nothing for the send limit, and the connection
+    // is then over.
     virtual Result<> sendText(std::string_view) = 0;
     virtual Result<> sendBinary(std::string_view) = 0;
-    // Sends the close frame, once, and lets the connection go. Code 0 sends none.
+    // Sends the close frame, once, and nothing after it. Code 0 sends one without code and reason. A reader goes on
+    // until the peer has closed too.
     virtual void close(int code, std::string_view reason) = 0;
 };
 
@@ -29,12 +31,14 @@ struct WebSocketOptions {
     Duration sendLimit = std::chrono::seconds(30);
 };
 
-// Only ws:// addresses. Errors never hold the address, which may carry a secret.
+// Only ws:// addresses of this computer. Errors never hold the address, which may carry a secret. A server that refuses
+// is an error with Cause::HttpStatus.
 Result<std::unique_ptr<WebSocket>> connectWebSocket(
-    Context const&, std::string const& url, WebSocketOptions options = {});
+    Context const&, std::string_view url, WebSocketOptions options = {});
 
 // Answers the upgrade, or refuses it with 403 when the origin is neither absent, the request's own host, nor one whose
-// host (with its port, if the pattern has one) matches a pattern without regard to case. A pattern may begin with "*".
+// host matches a pattern without regard to case. A host includes its port, if the origin has one: "localhost" doesn't
+// match "http://localhost:3001". A pattern may begin with "*". Whatever is refused has been answered.
 Result<std::unique_ptr<WebSocket>> acceptWebSocket(
     Request&, Reply&, std::vector<std::string> const& originPatterns, WebSocketOptions options = {});
 

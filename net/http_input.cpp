@@ -1,0 +1,121 @@
+#include "net/http_input.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace zelvik::http {
+
+void Input::take(std::size_t count)
+{
+    begin_ += count;
+    if (begin_ < buffer_.size())
+        return;
+    begin_ = 0;
+    if (buffer_.capacity() > 4096)
+        buffer_ = {};
+    else
+        buffer_.clear();
+}
+
+std::string Input::takeAll()
+{
+    std::string all(held());
+    take(all.size());
+    return all;
+}
+
+Result<bool> Input::receive(Context const& context)
+{
+    // On the stack, so that a connection which waits for hours keeps no buffer.
+    char bytes[16 << 10];
+    auto const count = TRY(socket_.read(bytes, sizeof bytes, context));
+    buffer_.erase(0, std::exchange(begin_, 0));
+    buffer_.append(bytes, count);
+    return count > 0;
+}
+
+Result<std::string_view> Input::until(std::string_view delimiter, std::size_t limit, Context const& context)
+{
+    for (std::size_t searched = 0;;) {
+        auto const text = held().substr(0, limit);
+        if (auto const at = text.find(delimiter, searched); at != std::string_view::npos)
+            return text.substr(0, at + delimiter.size());
+        if (text.size() == limit)
+            return fail(Error("the line is too long", Cause::Syntax));
+        searched = text.size() - std::min(text.size(), delimiter.size() - 1);
+        if (!TRY(receive(context)))
+            return fail(Error("the connection ended too early", Cause::Closed));
+    }
+}
+
+BodyReader::BodyReader(RequestHead const& head, Input& input, Socket& socket)
+    : input_(input)
+    , socket_(socket)
+    , chunked_(head.chunked)
+    , left_(head.length)
+    , awaited_(head.expectsContinue)
+    , ended_(!head.chunked && head.length == 0)
+{
+}
+
+Result<std::string> BodyReader::next()
+{
+    if (failed_)
+        return fail("the rest of the body can't be read");
+    auto piece = readPiece();
+    failed_ = !piece;
+    return piece;
+}
+
+Result<std::string> BodyReader::readPiece()
+{
+    if (std::exchange(awaited_, false) && input_.held().empty())
+        TRY(socket_.write({ "HTTP/1.1 100 Continue\r\n\r\n" }));
+    if (chunked_ && !ended_ && left_ == 0)
+        TRY(beginChunk());
+    if (ended_)
+        return "";
+    if (input_.held().empty() && !TRY(input_.receive()))
+        return fail(Error("the client left before the end of the body", Cause::Closed));
+
+    std::string piece(input_.held().substr(0, left_));
+    input_.take(piece.size());
+    left_ -= piece.size();
+    if (left_ == 0 && chunked_)
+        input_.take(TRY(within("after a chunk", input_.until("\r\n", 2))).size());
+    ended_ = left_ == 0 && !chunked_;
+    return piece;
+}
+
+Result<> BodyReader::beginChunk()
+{
+    auto const line = TRY(within("size of a chunk", input_.until("\r\n", 4096)));
+    auto const size = line.substr(0, line.find_first_of(";\r"));
+    auto const* const end = size.data() + size.size();
+    auto const parsed = std::from_chars(size.data(), end, left_, 16);
+    if (size.empty() || parsed.ptr != end || parsed.ec != std::errc() || line.find('\n') != line.size() - 1)
+        return fail(Error("malformed size of a chunk", Cause::Syntax));
+    input_.take(line.size());
+
+    // Behind the last chunk there may be more headers, which nobody reads.
+    for (std::size_t room = maximumHead; left_ == 0 && !ended_;) {
+        auto const trailer = TRY(within("behind the last chunk", input_.until("\r\n", room)));
+        ended_ = trailer.size() == 2;
+        room -= trailer.size();
+        input_.take(trailer.size());
+    }
+    return {};
+}
+
+bool BodyReader::canSkip() const
+{
+    return !failed_ && (ended_ || (!chunked_ && !awaited_ && left_ <= 256 << 10));
+}
+
+void BodyReader::skip()
+{
+    while (!ended_ && canSkip())
+        (void)next();
+}
+
+} // namespace zelvik::http

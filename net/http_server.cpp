@@ -1,0 +1,171 @@
+#include "net/http_server.h"
+
+#include "base/log.h"
+#include "net/http_connection.h"
+#include "platform/hangup_watch.h"
+#include "platform/thread.h"
+
+#include <condition_variable>
+#include <ranges>
+#include <unordered_map>
+
+namespace zelvik::http {
+
+using namespace std::chrono_literals;
+
+struct Server::State : std::enable_shared_from_this<State> {
+    State(Listener open, Handler toCall, Log& destination)
+        : listener(std::move(open))
+        , handler(std::move(toCall))
+        , log(destination)
+    {
+    }
+
+    Result<> start(std::shared_ptr<ServedConnection>);
+    void serve(std::uint64_t number);
+    void reportHangups();
+    bool waitForHandlers(Duration limit);
+    std::shared_ptr<ServedConnection> find(std::uint64_t number);
+    std::vector<std::shared_ptr<ServedConnection>> all();
+
+    Listener listener;
+    Handler const handler;
+    Log& log;
+    HangupWatch hangups;
+    Cancellation watching { Context::background() };
+
+    std::mutex mutex; // guards what follows
+    std::condition_variable changed;
+    std::unordered_map<std::uint64_t, std::shared_ptr<ServedConnection>> connections; // by their numbers
+    std::uint64_t lastNumber = 0;
+    bool stopping = false;
+};
+
+Result<> Server::State::start(std::shared_ptr<ServedConnection> connection)
+{
+    std::unique_lock lock(mutex);
+    if (stopping)
+        return fail(Error("the server is stopping", Cause::Closed));
+    auto const number = ++lastNumber;
+    connections.emplace(number, connection);
+    lock.unlock();
+
+    auto const started = startSmallThread([self = shared_from_this(), number] { self->serve(number); });
+    if (!started) {
+        lock.lock();
+        connections.erase(number);
+    }
+    return started;
+}
+
+void Server::State::serve(std::uint64_t number)
+{
+    try {
+        auto const connection = find(number);
+        if (auto const watched = hangups.add(connection->socket(), number))
+            connection->serve();
+        else
+            log("a connection was dropped: {}", watched.error().text());
+    } catch (std::exception const& error) {
+        log("a connection was dropped: {}", error.what());
+    }
+    std::lock_guard lock(mutex);
+    connections.erase(number);
+    changed.notify_all();
+}
+
+void Server::State::reportHangups()
+{
+    for (;;) {
+        auto const numbers = hangups.wait(watching.context());
+        if (numbers.empty())
+            return;
+        for (auto const number : numbers) {
+            if (auto const connection = find(number))
+                connection->clientLeft();
+        }
+    }
+}
+
+std::shared_ptr<ServedConnection> Server::State::find(std::uint64_t number)
+{
+    std::lock_guard lock(mutex);
+    auto const found = connections.find(number);
+    return found == connections.end() ? nullptr : found->second;
+}
+
+std::vector<std::shared_ptr<ServedConnection>> Server::State::all()
+{
+    std::lock_guard lock(mutex);
+    auto const values = connections | std::views::values;
+    return { values.begin(), values.end() };
+}
+
+bool Server::State::waitForHandlers(Duration limit)
+{
+    std::unique_lock lock(mutex);
+    return changed.wait_for(lock, limit, [&] { return connections.empty(); });
+}
+
+Server::Server(std::shared_ptr<State> state)
+    : state_(std::move(state))
+{
+}
+
+Result<std::unique_ptr<Server>> Server::listen(int port, Handler handler, Log& log)
+{
+    auto state = std::make_shared<State>(TRY(Listener::open(port)), std::move(handler), log);
+    TRY(startSmallThread([state] { state->reportHangups(); }));
+    return std::unique_ptr<Server>(new Server(std::move(state)));
+}
+
+Server::~Server()
+{
+    shutdown(0s);
+}
+
+int Server::port() const
+{
+    return state_->listener.port();
+}
+
+Result<> Server::serve()
+{
+    // Without a free descriptor, memory or thread, who comes waits until there is one.
+    auto const patiently = [&](auto attempt) {
+        for (bool told = false;;) {
+            auto result = attempt();
+            if (result || result.error().is(Cause::Closed))
+                return result;
+            if (!std::exchange(told, true))
+                state_->log("new connections have to wait: {}", result.error().text());
+            (void)Context::background().sleep(100ms);
+        }
+    };
+    for (;;) {
+        auto client = patiently([&] { return state_->listener.accept(); });
+        if (!client)
+            return {};
+        auto const connection = std::make_shared<ServedConnection>(std::move(*client), state_->handler, state_->log);
+        (void)patiently([&] { return state_->start(connection); });
+    }
+}
+
+void Server::shutdown(Duration grace)
+{
+    {
+        std::lock_guard lock(state_->mutex);
+        state_->stopping = true;
+    }
+    state_->listener.end();
+    for (auto const& connection : state_->all())
+        connection->stopSoon();
+    if (!state_->waitForHandlers(grace)) {
+        for (auto const& connection : state_->all())
+            connection->stopNow();
+        state_->waitForHandlers(1s);
+    }
+    state_->watching.cancel();
+}
+
+} // namespace zelvik::http

@@ -1,0 +1,347 @@
+#include "net/http_server.h"
+
+#include "base/log.h"
+#include "net/http_connection.h"
+
+#include <atomic>
+#include <future>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <thread>
+
+namespace zelvik::http {
+namespace {
+
+using namespace std::chrono_literals;
+
+// What a client sends and sees, byte by byte.
+class Client {
+public:
+    explicit Client(int port)
+        : socket_(*Socket::connect(limit_, "127.0.0.1", port))
+    {
+    }
+
+    Client& send(std::string_view bytes)
+    {
+        EXPECT_TRUE(socket_.write({ bytes }));
+        return *this;
+    }
+
+    // Everything up to the given text, and with it; or up to the end of the connection.
+    std::string readThrough(std::string_view end)
+    {
+        for (;;) {
+            if (auto const at = received_.find(end); at != std::string::npos) {
+                auto const text = received_.substr(0, at + end.size());
+                received_.erase(0, text.size());
+                return text;
+            }
+            char bytes[4096];
+            auto const count = socket_.read(bytes, sizeof bytes, limit_);
+            EXPECT_TRUE(count) << count.error().text() << " after " << received_;
+            if (count.value_or(0) == 0)
+                return std::exchange(received_, "");
+            received_.append(bytes, *count);
+        }
+    }
+
+    std::string readAll() { return readThrough("\x01 never sent"); }
+    Socket& socket() { return socket_; }
+
+private:
+    Context limit_ = Context::background().withTimeout(20s);
+    Socket socket_;
+    std::string received_;
+};
+
+struct KeptLog final : Log {
+    void write(std::string_view message) override
+    {
+        std::lock_guard lock(mutex);
+        lines += std::string(message) + "\n";
+    }
+    std::string text()
+    {
+        std::lock_guard lock(mutex);
+        return lines;
+    }
+    std::mutex mutex;
+    std::string lines;
+};
+
+// A server that runs as long as the test.
+struct Running {
+    explicit Running(Handler handler)
+        : server(*Server::listen(0, std::move(handler), log))
+        , thread([this] { EXPECT_TRUE(server->serve()); })
+    {
+    }
+    ~Running()
+    {
+        server->shutdown(0s);
+        thread.join();
+    }
+
+    std::string ask(std::string_view request) { return Client(server->port()).send(request).readAll(); }
+
+    KeptLog log;
+    std::unique_ptr<Server> server;
+    std::thread thread;
+};
+
+std::string get(std::string_view path, std::string_view headers = "")
+{
+    return fmt::format("GET {} HTTP/1.1\r\nHost: x\r\n{}\r\n", path, headers);
+}
+
+void echo(Request& request, Reply& reply)
+{
+    auto const body = request.body(100'000);
+    if (!body)
+        return writePlainError(
+            reply, body.error().is(Cause::HttpStatus) ? body.error().code() : 400, body.error().text());
+    reply.send(200, request.method + " " + request.path + " " + *body);
+}
+
+TEST(Server, AnswersInTheFormThatTheRequestAsksFor)
+{
+    Running running([](Request& request, Reply& reply) {
+        reply.headers.set("X-Injected", "a\r\nEvil: yes");
+        reply.headers.set("Content-Length", "999");
+        if (request.path == "/empty")
+            return reply.send(204, "dropped");
+        if (request.path != "/stream")
+            return reply.send(200, "hello");
+        EXPECT_EQ(reply.write("one").has_value(), request.method == "GET");
+        EXPECT_EQ(reply.write("").has_value(), request.method == "GET");
+        EXPECT_EQ(reply.write("twotwotwotwotwotwo").has_value(), request.method == "GET");
+    });
+    std::string const start = "HTTP/1.1 200 OK\r\nX-Injected: a  Evil: yes\r\nConnection: close\r\n";
+    struct Case {
+        std::string request;
+        std::string reply;
+    };
+    for (auto const& [request, reply] : std::initializer_list<Case> {
+             { get("/", "Connection: close\r\n"), start + "Content-Length: 5\r\n\r\nhello" },
+             { "GET / HTTP/1.0\r\n\r\n", start + "Content-Length: 5\r\n\r\nhello" },
+             { "HEAD / HTTP/1.0\r\n\r\n", start + "Content-Length: 5\r\n\r\n" },
+             { "GET /empty HTTP/1.0\r\n\r\n",
+                 "HTTP/1.1 204 No Content\r\nX-Injected: a  Evil: yes\r\nConnection: close\r\n\r\n" },
+             { get("/stream", "Connection: close\r\n"),
+                 start + "Transfer-Encoding: chunked\r\n\r\n3\r\none\r\n12\r\ntwotwotwotwotwotwo\r\n0\r\n\r\n" },
+             { "GET /stream HTTP/1.0\r\n\r\n", start + "\r\nonetwotwotwotwotwotwo" },
+             { "HEAD /stream HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n",
+                 start + "Transfer-Encoding: chunked\r\n\r\n" },
+         })
+        EXPECT_EQ(running.ask(request), reply) << request;
+}
+
+TEST(Server, ServesManyRequestsOnOneConnection)
+{
+    Running running(echo);
+    Client client(running.server->port());
+    client.send(
+        get("/1") + "\r\n" + get("/2") + "POST /3 HTTP/1.1\r\nHost: x\r\nContent-Length: 3\r\n\r\nabc" + get("/4"));
+    for (auto const* const answer : { "GET /1 ", "GET /2 ", "POST /3 abc", "GET /4 " })
+        EXPECT_TRUE(client.readThrough(answer).starts_with("HTTP/1.1 200 OK\r\nContent-Length:")) << answer;
+
+    client.send("GET /slo").send("wly HTTP/1.1\r\nHo").send("st: x\r\nConnection: close\r\n\r\n");
+    EXPECT_TRUE(client.readAll().ends_with("GET /slowly "));
+}
+
+TEST(Server, ReadsBodiesOfEitherKind)
+{
+    Running running(echo);
+    auto const chunked = [&](std::string_view body) {
+        return running.ask(fmt::format(
+            "POST / HTTP/1.1\r\nHost: x\r\nConnection: close\r\nTransfer-Encoding: chunked\r\n\r\n{}", body));
+    };
+    EXPECT_TRUE(
+        chunked("3\r\nabc\r\nA;note=x\r\n0123456789\r\n0\r\nTrailer: x\r\n\r\n").ends_with("POST / abc0123456789"));
+    for (auto const* const broken : { "x\r\n", "-1\r\n", "\r\n", "3\r\nabcd\r\n0\r\n\r\n", "1 \r\na\r\n0\r\n\r\n",
+             "1;\n\r\na\r\n0\r\n\r\n", "FFFFFFFFFFFFFFFFF\r\n" })
+        EXPECT_TRUE(chunked(broken).starts_with("HTTP/1.1 400 ")) << broken;
+
+    Client cut(running.server->port());
+    cut.send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 10\r\n\r\nabc").socket().endWriting();
+    EXPECT_NE(cut.readAll().find("the client left before the end of the body"), std::string::npos);
+}
+
+TEST(Server, AsksForABodyOnlyWhenSomebodyReadsIt)
+{
+    Running running([](Request& request, Reply& reply) {
+        if (request.path == "/wanted")
+            return echo(request, reply);
+        reply.send(403, "");
+    });
+    std::string const rest = " HTTP/1.1\r\nHost: x\r\nExpect: 100-continue\r\nContent-Length: 3\r\n\r\n";
+    Client wanted(running.server->port());
+    EXPECT_EQ(wanted.send("PUT /wanted" + rest).readThrough("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
+    EXPECT_NE(wanted.send("abc").readThrough("abc").find("200 OK"), std::string::npos);
+
+    EXPECT_EQ(
+        running.ask("PUT /unwanted" + rest), "HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n")
+        << "what follows could be the body or a request";
+}
+
+TEST(Server, AnswersAClientThatSendsTooMuch)
+{
+    Running running(echo);
+    std::string const body(3'000'000, 'x');
+    EXPECT_TRUE(
+        running.ask(fmt::format("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: {}\r\n\r\n{}", body.size(), body))
+            .starts_with("HTTP/1.1 413 Payload Too Large\r\n"));
+    EXPECT_TRUE(running.ask(get("/", "X: " + body + "\r\n")).starts_with("HTTP/1.1 431 "));
+
+    // A short body that nobody reads is passed over.
+    Running deaf([](Request&, Reply& reply) { reply.send(200, "!"); });
+    Client client(deaf.server->port());
+    client.send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 100000\r\n\r\n" + body.substr(0, 100'000) + get("/"));
+    client.readThrough("!");
+    EXPECT_EQ(client.readThrough("!"), "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\n!");
+}
+
+TEST(Server, RefusesWhatIsNoRequestAndServesTheNext)
+{
+    Running running(echo);
+    EXPECT_TRUE(running.ask("\x16\x03\x01 hello \r\n\r\n").starts_with("HTTP/1.1 400 Bad Request\r\n"));
+    EXPECT_TRUE(running.ask("GET / HTTP/3\r\n\r\n").ends_with("\r\n\r\nunsupported protocol version\n"));
+    Client half(running.server->port());
+    half.send("GET / HTTP/1.1\r\nHost").socket().endWriting();
+    EXPECT_TRUE(half.readAll().starts_with("HTTP/1.1 400 "));
+    EXPECT_TRUE(running.ask("GET / HTTP/1.0\r\n\r\n").starts_with("HTTP/1.1 200 "));
+}
+
+TEST(Server, SurvivesItsHandlers)
+{
+    Running running([](Request& request, Reply& reply) {
+        if (request.path == "/late")
+            (void)reply.write("begun");
+        if (request.path != "/silent")
+            throw std::runtime_error("broken");
+    });
+    std::string const close = "Connection: close\r\n";
+    EXPECT_TRUE(running.ask(get("/early", close)).starts_with("HTTP/1.1 500 Internal Server Error\r\n"));
+    EXPECT_TRUE(running.ask(get("/silent", close)).starts_with("HTTP/1.1 500 Internal Server Error\r\n"));
+    EXPECT_TRUE(running.ask(get("/late")).ends_with("\r\n\r\n5\r\nbegun\r\n"))
+        << "the client can tell that it isn't whole";
+    EXPECT_EQ(running.log.text(), "GET \"/early\": broken\nGET \"/silent\": not answered\nGET \"/late\": broken\n");
+}
+
+TEST(Server, TellsAHandlerThatItsClientHasLeft)
+{
+    std::promise<Result<>> told;
+    Running running([&](Request& request, Reply& reply) {
+        EXPECT_TRUE(reply.write("here"));
+        told.set_value(request.context.sleep(20s));
+    });
+    {
+        Client client(running.server->port());
+        client.send(get("/")).readThrough("here");
+    }
+    EXPECT_TRUE(told.get_future().get().error().is(Cause::Cancelled));
+}
+
+TEST(Server, EndsARequestsContextWithTheRequest)
+{
+    Context kept = Context::background();
+    Running running([&](Request& request, Reply& reply) {
+        EXPECT_TRUE(request.context.check());
+        kept = request.context;
+        reply.send(200, "");
+    });
+    running.ask(get("/", "Connection: close\r\n"));
+    EXPECT_TRUE(kept.cancelled());
+}
+
+TEST(Server, HandsAConnectionOver)
+{
+    Running running([](Request& request, Reply& reply) {
+        auto const connection = *reply.takeOver();
+        char bytes[10];
+        EXPECT_EQ(*connection->read(bytes, 3, request.context), 3U);
+        EXPECT_TRUE(connection->write(std::string(bytes, 3) + "!"));
+        EXPECT_EQ(*connection->read(bytes, 10, request.context), 1U);
+        EXPECT_TRUE(connection->write(std::string(bytes, 1)));
+        EXPECT_TRUE(connection->read(bytes, 10, request.context.withTimeout(1ms)).error().is(Cause::DeadlinePassed));
+    });
+    EXPECT_EQ(running.ask(get("/") + "abcd"), "abc!d") << "the end of the handler is the end of the connection";
+}
+
+TEST(Server, StopsInOrder)
+{
+    std::atomic<int> begun = 0;
+    std::atomic<bool> stopping = false;
+    Running running([&](Request& request, Reply& reply) {
+        ++begun;
+        if (request.path == "/stream") {
+            EXPECT_TRUE(reply.write("begun"));
+            EXPECT_FALSE(request.context.sleep(20s));
+            EXPECT_TRUE(reply.write("bye"));
+        } else if (request.path == "/work") {
+            stopping.wait(false);
+            EXPECT_TRUE(request.context.sleep(20ms)) << "work gets its time";
+            reply.send(200, "done");
+        } else if (request.path == "/stuck") {
+            EXPECT_FALSE(request.context.sleep(20s)) << "but not for ever";
+        } else {
+            reply.send(200, "idle");
+        }
+    });
+    int const port = running.server->port();
+    Client idle(port), stream(port), work(port), stuck(port);
+    idle.send(get("/")).readThrough("idle");
+    stream.send(get("/stream")).readThrough("begun");
+    work.send(get("/work"));
+    stuck.send(get("/stuck"));
+    while (begun < 4)
+        std::this_thread::sleep_for(1ms);
+
+    std::jthread shutdown([&] { running.server->shutdown(100ms); });
+    EXPECT_EQ(idle.readAll(), "");
+    EXPECT_EQ(stream.readAll(), "\r\n3\r\nbye\r\n0\r\n\r\n");
+    stopping = true;
+    stopping.notify_all();
+    EXPECT_TRUE(work.readAll().ends_with("done"));
+    EXPECT_EQ(stuck.readAll(), "");
+    EXPECT_FALSE(Socket::connect(Context::background(), "127.0.0.1", port));
+}
+
+TEST(Server, LetsNewClientsWaitWhileDescriptorsAreShort)
+{
+    Running running(echo);
+    rlimit before {};
+    getrlimit(RLIMIT_NOFILE, &before);
+    int const nextFree = dup(0);
+    close(nextFree);
+    rlimit const none { rlim_t(nextFree) + 1, before.rlim_max };
+    setrlimit(RLIMIT_NOFILE, &none);
+
+    Client client(running.server->port()); // takes the last one
+    client.send("GET / HTTP/1.0\r\n\r\n");
+    while (running.log.text().empty())
+        std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(running.log.text(), "new connections have to wait: too many open files\n");
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_TRUE(client.readAll().starts_with("HTTP/1.1 200 OK\r\n"));
+}
+
+TEST(ServedConnection, GivesHeadersALimitedTime)
+{
+    auto listener = *Listener::open(0);
+    Handler const handler = echo;
+    for (auto const& [bytes, answer] : std::initializer_list<std::pair<std::string, std::string>> {
+             { "", "" },
+             { "GET / HTTP/1.1\r\nHo", "HTTP/1.1 408 Request Timeout\r\n" },
+             { get("/") + "GE", "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nGET / HTTP/1.1 408 Request Timeout\r\n" },
+         }) {
+        Client client(listener.port());
+        std::jthread server([&] { ServedConnection(*listener.accept(), handler, silentLog(), 20ms).serve(); });
+        EXPECT_TRUE(client.send(bytes).readAll().starts_with(answer)) << bytes;
+        client.socket().end();
+    }
+}
+
+} // namespace
+} // namespace zelvik::http

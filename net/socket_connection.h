@@ -1,0 +1,38 @@
+// A socket without HTTP on it: what remains after an upgrade, at either end.
+#pragma once
+
+#include "net/http.h"
+#include "platform/socket.h"
+
+#include <algorithm>
+
+namespace zelvik::http {
+
+class SocketConnection final : public Connection {
+public:
+    // What was received together with the last of HTTP comes first.
+    SocketConnection(std::shared_ptr<Socket> socket, std::string received)
+        : socket_(std::move(socket))
+        , received_(std::move(received))
+    {
+    }
+
+    Result<std::size_t> read(char* buffer, std::size_t size, Context const& context) override
+    {
+        if (received_.empty())
+            return socket_->read(buffer, size, context);
+        auto const count = received_.copy(buffer, size);
+        received_.erase(0, count);
+        return count;
+    }
+    Result<> write(std::string_view bytes) override { return socket_->write({ bytes }); }
+    void limitWrites(Duration limit) override { socket_->limitWrites(limit); }
+    void finish() override { socket_->endWriting(); }
+    void close() override { socket_->end(); }
+
+private:
+    std::shared_ptr<Socket> socket_;
+    std::string received_;
+};
+
+} // namespace zelvik::http
