@@ -33,6 +33,10 @@ Result<> createFile(Path const&, std::string_view content, Access);
 // A new folder of its own (0700) in the system's temporary folder. The prefix begins its name.
 Result<Path> makeTemporaryFolder(std::string_view prefix);
 
+// Waits until all that was written below the folder would outlast a power failure. Files written by the functions above
+// do so by themselves; this is for many small ones, where it takes a fraction of the time.
+Result<> syncFolder(Path const&);
+
 // Removes a file, or a folder with all that is in it; what isn't there is no failure.
 Result<> removeAll(Path const&);
 

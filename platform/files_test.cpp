@@ -181,6 +181,18 @@ TEST(Folders, GoWithAllThatIsInThem)
     EXPECT_TRUE(removeAll(home / "old")) << "what isn't there is no failure";
 }
 
+TEST(Files, AFolderIsSyncedWithWhateverLiesInIt)
+{
+    TemporaryHome const home;
+    EXPECT_TRUE(syncFolder(home.path()));
+    ASSERT_TRUE(makeFolder(home / "a/b", Access::Ordinary));
+    ASSERT_TRUE(createFile(home / "a/b/file", "text", Access::Ordinary));
+    std::filesystem::create_symlink("nowhere", home / "link");
+    ASSERT_EQ(mkfifo((home / "pipe").c_str(), 0600), 0); // opening it would wait for a writer
+    EXPECT_TRUE(syncFolder(home.path()));
+    EXPECT_TRUE(syncFolder(home / "gone").error().is(Cause::NotFound));
+}
+
 TEST(FileLock, ExcludesThreadsAndEndsWithItsOwner)
 {
     TemporaryHome const home;

@@ -212,6 +212,30 @@ Result<Path> makeTemporaryFolder(std::string_view prefix)
     return Path(path);
 }
 
+Result<> syncFolder(Path const& path)
+{
+    // All files are on their way before the first is waited for; one by one they would take ten times as long.
+    for (bool const begin : { true, false }) {
+        std::error_code failure;
+        std::filesystem::recursive_directory_iterator entries(path, failure);
+        for (; !failure && entries != end(entries); entries.increment(failure)) {
+            std::error_code ignored;
+            auto const type = entries->symlink_status(ignored).type();
+            if (type != std::filesystem::file_type::regular && type != std::filesystem::file_type::directory)
+                continue;
+            auto const file = TRY(openFile(entries->path(), O_RDONLY));
+            if (begin)
+                (void)sync_file_range(file.number(), 0, 0, SYNC_FILE_RANGE_WRITE);
+            else if (fsync(file.number()) != 0)
+                return failSystem("write {}", entries->path().native());
+        }
+        if (failure)
+            return fail(systemError(failure.value()).within("open " + path.native()));
+    }
+    syncFolderOf(path / "entry"); // its own list of names
+    return {};
+}
+
 Result<> removeAll(Path const& path)
 {
     TRY(checkPath(path));
