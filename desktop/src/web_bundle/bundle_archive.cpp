@@ -2,6 +2,8 @@
 
 #include "web_bundle/relative_name.h"
 
+#include <cerrno>
+#include <fstream>
 #include <memory>
 #include <zip.h>
 
@@ -28,54 +30,79 @@ Result<Archive> open_archive(std::string_view bytes)
     return archive;
 }
 
-Result<std::string> read_entry(zip_t* archive, zip_uint64_t index, std::size_t largest_file)
+std::string last_system_error()
 {
-    Entry const entry(zip_fopen_index(archive, index, 0), zip_fclose);
-    if (!entry)
-        return fail("zip entry {}: {}", index, zip_strerror(archive));
+    return std::generic_category().message(errno);
+}
 
-    std::string content;
-    char piece[64 << 10];
-    while (auto const length = zip_fread(entry.get(), piece, sizeof piece)) {
-        if (length < 0)
-            return fail("read entry: {}", zip_error_strerror(zip_file_get_error(entry.get())));
-        if (content.size() + std::size_t(length) > largest_file)
-            return fail("read entry: larger than {} bytes", largest_file);
-        content.append(piece, std::size_t(length));
+class Extraction {
+public:
+    Extraction(zip_t* archive, Path const& destination, std::uint64_t size_limit)
+        : archive_(archive)
+        , destination_(destination)
+        , size_limit_(size_limit)
+    {
     }
-    return content;
-}
 
-Result<> extract_entry(zip_t* archive, zip_uint64_t index, Path const& destination, std::size_t largest_file)
-{
-    char const* const stored_name = zip_get_name(archive, index, ZIP_FL_ENC_RAW);
-    if (!stored_name)
-        return fail("zip entry {}: {}", index, zip_strerror(archive));
-    std::string_view const name = stored_name;
-    auto const inside = enclosed_name(name);
-    if (!inside)
+    Result<> extract(zip_uint64_t index)
+    {
+        char const* const stored_name = zip_get_name(archive_, index, ZIP_FL_ENC_RAW);
+        if (!stored_name)
+            return fail("zip entry {}: {}", index, zip_strerror(archive_));
+        std::string_view const name = stored_name;
+        auto const inside = enclosed_name(name);
+        if (!inside)
+            return {};
+
+        Path const output = destination_ / *inside;
+        if (name.ends_with('/') || name.ends_with('\\'))
+            return within("mkdir", makeFolder(output, Access::Ordinary));
+        TRY(within("mkdir parent", makeFolder(output.parent_path(), Access::Ordinary)));
+        return write_file(index, output);
+    }
+
+private:
+    Result<> write_file(zip_uint64_t index, Path const& output)
+    {
+        Entry const entry(zip_fopen_index(archive_, index, 0), zip_fclose);
+        if (!entry)
+            return fail("zip entry {}: {}", index, zip_strerror(archive_));
+        std::ofstream file(output, std::ios::binary);
+        if (!file)
+            return fail("create: {}", last_system_error());
+
+        char piece[64 << 10];
+        while (auto const length = zip_fread(entry.get(), piece, sizeof piece)) {
+            if (length < 0)
+                return fail("read entry: {}", zip_error_strerror(zip_file_get_error(entry.get())));
+            size_ += std::uint64_t(length);
+            if (size_ > size_limit_)
+                return fail("read entry: the archive unpacks to more than {} bytes", size_limit_);
+            if (!file.write(piece, length))
+                return fail("write: {}", last_system_error());
+        }
+        file.close();
+        if (!file)
+            return fail("write: {}", last_system_error());
         return {};
+    }
 
-    Path const output = destination / *inside;
-    if (name.ends_with('/') || name.ends_with('\\'))
-        return within("mkdir", makeFolder(output, Access::Ordinary));
-
-    auto const content = TRY(read_entry(archive, index, largest_file));
-    TRY(within("mkdir parent", makeFolder(output.parent_path(), Access::Ordinary)));
-    if (std::error_code ignored; std::filesystem::is_directory(output, ignored))
-        return fail("create: {} is a folder", output.native());
-    return within("write", replaceFile(output, content, Access::Ordinary));
-}
+    zip_t* const archive_;
+    Path const& destination_;
+    std::uint64_t const size_limit_;
+    std::uint64_t size_ = 0; // of all that was unpacked
+};
 
 } // namespace
 
-Result<> extract_bundle_zip(std::string_view bytes, Path const& destination, std::size_t largest_file)
+Result<> extract_bundle_zip(std::string_view bytes, Path const& destination, std::uint64_t size_limit)
 {
     auto const archive = TRY(open_archive(bytes));
+    Extraction extraction(archive.get(), destination, size_limit);
     auto const count = zip_get_num_entries(archive.get(), 0);
     for (zip_int64_t index = 0; index < count; ++index)
-        TRY(extract_entry(archive.get(), zip_uint64_t(index), destination, largest_file));
-    return {};
+        TRY(extraction.extract(zip_uint64_t(index)));
+    return within("write", syncFolder(destination));
 }
 
 } // namespace zelvik

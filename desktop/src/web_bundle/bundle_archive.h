@@ -8,8 +8,8 @@
 namespace zelvik {
 
 // Unpacks into the folder, which exists. Entries whose names lead outside it are passed over; links are unpacked as
-// ordinary files. After a failure what was written so far stays. No file of a web site comes near the size limit; an
-// archive that was made to fill the memory does.
-Result<> extract_bundle_zip(std::string_view archive, Path const& destination, std::size_t largest_file = 256 << 20);
+// ordinary files. After a failure what was written so far stays. No web site comes near the size limit; an archive that
+// was made to fill the disk does.
+Result<> extract_bundle_zip(std::string_view archive, Path const& destination, std::uint64_t size_limit = 2u << 30);
 
 } // namespace zelvik

@@ -26,10 +26,10 @@ protected:
         return files;
     }
 
-    Result<> extract(std::string_view archive, std::size_t largest_file = 1 << 20) const
+    Result<> extract(std::string_view archive, std::uint64_t size_limit = 1 << 20) const
     {
         TRY(makeFolder(home_ / "bundle", Access::Ordinary));
-        return extract_bundle_zip(archive, home_ / "bundle", largest_file);
+        return extract_bundle_zip(archive, home_ / "bundle", size_limit);
     }
 
     testing::TemporaryHome home_;
@@ -75,18 +75,18 @@ TEST_F(BundleArchive, RefusesWhatIsDamaged)
     EXPECT_THAT(extract(archive.substr(0, archive.size() - 30)).error().text(), ::testing::StartsWith("open zip: "));
     archive[45] = char(archive[45] ^ 0x55); // in the compressed content
     EXPECT_THAT(extract(archive).error().text(), ::testing::StartsWith("read entry: "));
-    EXPECT_THAT(unpacked(), ::testing::IsEmpty());
     EXPECT_THAT(extract(testing::zip({ { "a", "1" }, { "a/", "" } })).error().text(), ::testing::StartsWith("mkdir: "));
     EXPECT_THAT(
         extract(testing::zip({ { "b/", "" }, { "b", "1" } })).error().text(), ::testing::StartsWith("create: "));
 }
 
-TEST_F(BundleArchive, StopsAtAnEntryThatWouldFillTheMemory)
+TEST_F(BundleArchive, StopsBeforeItFillsTheDisk)
 {
-    auto const archive = testing::zip({ { "bomb", std::string(100'001, '\0') } });
+    std::string const zeros(60'000, '\0');
+    auto const archive = testing::zip({ { "one", zeros }, { "two", zeros } });
     EXPECT_LT(archive.size(), 1000u);
-    EXPECT_EQ(extract(archive, 100'000).error().text(), "read entry: larger than 100000 bytes");
-    EXPECT_THAT(unpacked(), ::testing::IsEmpty());
+    EXPECT_TRUE(extract(archive, 120'000));
+    EXPECT_EQ(extract(archive, 119'999).error().text(), "read entry: the archive unpacks to more than 119999 bytes");
 }
 
 } // namespace

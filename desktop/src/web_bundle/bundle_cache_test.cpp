@@ -81,7 +81,7 @@ TEST_F(BundleCache, ASiteIsWholeWhenItsPageFindsItsAssets)
         { R"(<a href='_nuxt/1'><a src='_nuxt/2'>)", missing + "_nuxt/2" },
     };
     for (auto const& [page, message] : cases) {
-        ASSERT_TRUE(replaceFile(home_ / "index.html", page, Access::Ordinary));
+        testing::write_files(home_.path(), { { "index.html", std::string(page) } });
         auto const valid = validate_extracted_bundle(home_.path());
         EXPECT_EQ(valid ? "" : valid.error().text(), message) << page;
     }

@@ -7,6 +7,7 @@
 #include "web_bundle/bundle_manifest.h"
 #include "web_bundle/service_addresses.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
 #include <mutex>
 #include <zip.h>
@@ -65,7 +66,7 @@ inline void write_files(Path const& folder, Files const& files)
     for (auto const& [name, content] : files) {
         Path const path = folder / name;
         ASSERT_TRUE(makeFolder(path.parent_path(), Access::Ordinary));
-        ASSERT_TRUE(replaceFile(path, content, Access::Ordinary));
+        ASSERT_TRUE(std::ofstream(path, std::ios::binary) << content);
     }
 }
 
