@@ -5,6 +5,8 @@
 
 namespace zelvik::http {
 
+struct Answer;
+
 struct Outgoing {
     std::string method = "GET";
     std::string url; // a user and password in it are sent as Authorization
@@ -26,6 +28,8 @@ struct Outgoing {
     std::function<Result<>(std::string const& address)> allowAddress;
     bool useProxy = true; // as the environment names it; never for this computer itself
 
+    // Told once the answer begins: its status and headers are there, its body is still to come.
+    std::function<void(Answer const&)> onHead;
     // Takes the body piece by piece, without a limit, instead of the answer's `body`; a failure ends the call. Only for
     // statuses 200-299.
     std::function<Result<>(std::string_view piece)> onBody;

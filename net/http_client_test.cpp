@@ -266,12 +266,17 @@ TEST(HttpClient, HandsTheBodyOverAsItComes)
     });
     std::size_t taken = 0;
     Outgoing ask { .url = peer.url(), .bodyLimit = 10 };
+    ask.onHead = [&](Answer const& head) {
+        EXPECT_EQ(head.status, 200);
+        EXPECT_EQ(taken, 0u) << "told before the body comes";
+    };
     ask.onBody = [&](std::string_view piece) -> Result<> {
         taken += piece.size();
         return {};
     };
     EXPECT_EQ(send(forever, ask)->body, "");
     EXPECT_EQ(taken, 1u << 20) << "whoever takes the pieces sets the limit";
+    ask.onHead = nullptr;
 
     ask.onBody = [&](std::string_view) -> Result<> { return fail(Error("disk full", Cause::System, 28)); };
     EXPECT_EQ(send(forever, ask).error().text(), "disk full");

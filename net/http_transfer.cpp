@@ -257,6 +257,9 @@ void Transfer::onHeaderLine(std::string_view line)
         session_.curl.easy_getinfo(session_.easy, CURLINFO_RESPONSE_CODE, &status);
         answer_.status = static_cast<int>(status);
         headersEnded_ = true;
+        bool const interim = status < 200;
+        if (outgoing_.onHead && !interim && !(outgoing_.redirects > 0 && leadsOn(answer_)))
+            outgoing_.onHead(answer_);
     } else if (auto const colon = line.find(':'); colon != std::string_view::npos && !headersEnded_) {
         answer_.headers.add(text::trim(line.substr(0, colon)), std::string(text::trim(line.substr(colon + 1))));
     }

@@ -18,23 +18,17 @@ struct CloudAccount {
     std::uint64_t user = 0;
 
     explicit CloudAccount(Config const& config);
+
+    // A request to base + path with the bearer token. What else it carries, and how long it may take, is the caller's:
+    // the cloud's interfaces differ in that.
+    http::Outgoing request(std::string method, std::string_view path) const;
 };
 
-// One request to base + path with the bearer token. Any status is an answer.
-struct CloudRequest {
-    std::string method = "GET";
-    std::string path;
-    std::string body; // JSON; sent with its Content-Type when not empty
-    Duration timeout = std::chrono::seconds(30);
-    http::Headers headers; // further ones
-};
+// Calls for documents. They give the reply's body; a status of 400 and above is an error that carries it
+// (Cause::HttpStatus).
+Result<std::string> cloudPost(Context const&, CloudAccount const&, std::string_view path, std::string payload);
+Result<std::string> cloudGet(Context const&, CloudAccount const&, std::string_view path);
 
-Result<http::Answer> sendToCloud(Context const&, CloudAccount const&, CloudRequest const&);
-
-// POST with an idempotency key of its own. The reply's body; a status of 400 and above is an error "HTTP %d: %s".
-Result<std::string> cloudPost(Context const&, CloudAccount const&, std::string const& path, std::string payload);
-Result<std::string> cloudGet(Context const&, CloudAccount const&, std::string const& path);
-
-std::string newIdempotencyKey();
+std::string newIdempotencyKey(); // a new one for each write
 
 } // namespace zelvik

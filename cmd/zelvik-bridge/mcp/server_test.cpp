@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "net/http.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <thread>
 #include <unistd.h>
@@ -13,9 +14,9 @@ namespace {
 
 // A group of tools that answer with their own name.
 struct EchoGroup : ToolGroup {
-    EchoGroup(std::string group, std::vector<std::string> names)
-        : group(std::move(group))
-        , names(std::move(names))
+    EchoGroup(std::string itsGroup, std::vector<std::string> itsNames)
+        : group(std::move(itsGroup))
+        , names(std::move(itsNames))
     {
     }
 
@@ -186,7 +187,9 @@ TEST_F(Server, SpeaksHttp)
         { "GET", "", 405, "method not allowed\n" },
     };
     for (auto const& [method, body, status, expected] : cases) {
-        http::Request request { .method = method, .path = "/mcp/messages" };
+        http::Request request;
+        request.method = method;
+        request.path = "/mcp/messages";
         request.readBody = [sent = false, body = body]() mutable -> Result<std::string> {
             return std::exchange(sent, true) ? "" : body;
         };

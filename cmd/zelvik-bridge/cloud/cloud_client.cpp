@@ -1,0 +1,67 @@
+#include "cloud/cloud_client.h"
+
+#include "base/crypto.h"
+#include "base/text.h"
+
+namespace zelvik {
+
+namespace {
+
+Result<std::string> bodyOrError(http::Answer answer)
+{
+    if (answer.status >= 400)
+        return fail(Error(fmt::format("HTTP {}: {}", answer.status, answer.body), Cause::HttpStatus, answer.status));
+    return std::move(answer.body);
+}
+
+} // namespace
+
+CloudAccount::CloudAccount(Config const& config)
+    : base(text::trimRight(config.api_base, "/"))
+    , token(config.access_token)
+    , tenant(config.tenant_id)
+    , user(config.user_id)
+{
+}
+
+http::Outgoing CloudAccount::request(std::string method, std::string_view path) const
+{
+    http::Outgoing outgoing { .method = std::move(method), .url = base + std::string(path) };
+    outgoing.headers.set("Authorization", "Bearer " + token);
+    return outgoing;
+}
+
+Result<std::string> cloudPost(
+    Context const& context, CloudAccount const& account, std::string_view path, std::string payload)
+{
+    if (account.token.empty())
+        return fail("no access token - sign in via the desktop app or write the token to the config file");
+    auto outgoing = account.request("POST", path);
+    outgoing.headers.set("Content-Type", "application/json");
+    outgoing.headers.set("Idempotency-Key", newIdempotencyKey());
+    outgoing.headers.set("X-Zelvik-Tool", "zelvik-bridge");
+    outgoing.body = std::move(payload);
+    outgoing.timeout = std::chrono::seconds(30);
+    return bodyOrError(TRY(http::send(context, outgoing)));
+}
+
+Result<std::string> cloudGet(Context const& context, CloudAccount const& account, std::string_view path)
+{
+    if (account.token.empty())
+        return fail("no access token");
+    auto outgoing = account.request("GET", path);
+    outgoing.timeout = std::chrono::seconds(15);
+    return bodyOrError(TRY(http::send(context, outgoing)));
+}
+
+std::string newIdempotencyKey()
+{
+    auto key = crypto::randomHex(16);
+    if (!key)
+        return fmt::format("ts-{}", std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
+    for (std::size_t const hyphen : { 8, 13, 18, 23 })
+        key->insert(hyphen, 1, '-');
+    return *std::move(key);
+}
+
+} // namespace zelvik

@@ -1,0 +1,33 @@
+#include "skills/skill_cache.h"
+
+namespace zelvik {
+
+skillCache::Snapshot skillCache::snapshot() const
+{
+    std::unique_lock lock(mutex_);
+    auto const skills = byKey_;
+    lock.unlock();
+
+    Snapshot offered;
+    for (auto const& [key, skill] : *skills) {
+        if (!skill->Deleted)
+            (skill->alwaysOn() ? offered.alwaysOn : offered.triggered).push_back(skill);
+    }
+    return offered;
+}
+
+Skill skillCache::get(std::string_view key) const
+{
+    std::lock_guard lock(mutex_);
+    auto const skill = byKey_->find(key);
+    return skill == byKey_->end() ? nullptr : skill->second;
+}
+
+void skillCache::replace(ByKey skills)
+{
+    auto next = std::make_shared<ByKey const>(std::move(skills));
+    std::lock_guard lock(mutex_);
+    byKey_.swap(next);
+}
+
+} // namespace zelvik

@@ -1,0 +1,54 @@
+// The organisation's skills as this process knows them: operational instructions that the cloud keeps for assistants.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelvik {
+
+struct cachedSkill {
+    std::uint64_t ID = 0;
+    std::string Key;
+    std::string Name;
+    std::string Description;
+    std::string Category;
+    std::string Body;
+    std::string Activation; // "always_on", or anything else for a skill that is loaded when it is needed
+    std::int64_t Version = 0;
+    std::string ContentHash;
+    bool Deleted = false; // a tombstone: known to be gone, never offered
+
+    bool alwaysOn() const { return Activation == "always_on"; }
+    std::string const& title() const { return Name.empty() ? Key : Name; }
+    std::string const& shortText() const { return Description.empty() ? title() : Description; }
+};
+
+using Skill = std::shared_ptr<cachedSkill const>; // never changed once it is in the cache
+
+class skillCache {
+public:
+    using ByKey = std::map<std::string, Skill, std::less<>>;
+
+    // What can be offered, each list in the order of its keys.
+    struct Snapshot {
+        std::vector<Skill> alwaysOn;
+        std::vector<Skill> triggered;
+    };
+    Snapshot snapshot() const;
+
+    // Tombstones included; null when the key is unknown.
+    Skill get(std::string_view key) const;
+
+    void replace(ByKey skills);
+
+private:
+    mutable std::mutex mutex_; // guards byKey_
+    std::shared_ptr<ByKey const> byKey_ = std::make_shared<ByKey>();
+};
+
+} // namespace zelvik

@@ -1,0 +1,114 @@
+#include "skills/skill_delivery.h"
+
+#include "base/text.h"
+#include "skills/companion_skills.h"
+
+namespace zelvik {
+
+namespace {
+
+std::string skillBodyWithHeader(cachedSkill const& skill)
+{
+    return fmt::format("# {}\n\n_Skill {} from Zelvik, version {}._\n\n{}", skill.title(), text::quote(skill.Key),
+        skill.Version, text::trim(skill.Body));
+}
+
+} // namespace
+
+std::string SkillDelivery::alwaysOnInstructions(Context const& context)
+{
+    // An assistant asks once, right after it has started this process: too early for the first refresh.
+    sync_.awaitFirstRefresh(context, std::chrono::seconds(2));
+    auto const skills = cache_.snapshot().alwaysOn;
+    if (skills.empty())
+        return {};
+
+    auto const config = config_.snapshot();
+    auto const installed = cliManagedSkills(companionFolder(), config.api_base, config.tenant_id);
+    std::string text
+        = "# Organisation skills (always-on)\n\n"
+          "The following operational instructions are maintained in Zelvik and apply to every conversation on "
+          "this server.\n";
+    std::vector<Skill> included;
+    for (auto const& skill : skills) {
+        auto const file = installed.find(skill->Key);
+        if (file != installed.end()
+            && file->second == cliManagedSkill { skill->Version, skill->ID, skill->ContentHash })
+            continue;
+        text += fmt::format("\n---\n\n## {}\n\n", skill->title());
+        if (!skill->Description.empty())
+            text += fmt::format("_{}_\n\n", skill->Description);
+        text.append(text::trim(skill->Body)).append("\n");
+        included.push_back(skill);
+    }
+    if (included.empty())
+        return {};
+    tasks_.start("skill delivery reports", [this, included = std::move(included)](Context const& own) {
+        for (auto const& skill : included)
+            sync_.reportSkillDelivery(own, *skill, "mcp-instructions");
+    });
+    return text;
+}
+
+std::vector<toolDefinition> SkillDelivery::definitions(Context const&)
+{
+    auto const skills = cache_.snapshot().triggered;
+    if (skills.empty())
+        return {};
+    std::string description
+        = "Load the full body of an organisation skill by key. Call this when a skill below is relevant to "
+          "the task. Available skills:\n";
+    for (auto const& skill : skills)
+        description += fmt::format("- {}: {}\n", skill->Key, skill->shortText());
+    return { json::Object {
+        { "name", "load_skill" },
+        { "description", std::move(description) },
+        { "inputSchema",
+            json::Raw {
+                R"({"type":"object","properties":{"name":{"type":"string","description":"The key of the skill to load (as )"
+                R"(listed in this tool's description)."}},"required":["name"]})" } },
+    } };
+}
+
+std::optional<Result<mcpResult>> SkillDelivery::call(
+    Context const& context, std::string const& name, json::Object const& arguments)
+{
+    if (name != "load_skill")
+        return std::nullopt;
+    auto const argument = textArg(arguments, "name");
+    auto const key = text::trim(argument);
+    if (key.empty())
+        return errorResult("load_skill: 'name' argument is required");
+    auto const skill = deliver(context, key);
+    if (!skill)
+        return errorResult("load_skill: no skill with key " + text::quote(key));
+    return textResult(skillBodyWithHeader(*skill));
+}
+
+std::vector<Prompt> SkillDelivery::prompts()
+{
+    std::vector<Prompt> all;
+    for (auto const& skill : cache_.snapshot().triggered)
+        all.push_back({ skill->Key, skill->shortText(), "" });
+    return all;
+}
+
+std::optional<Prompt> SkillDelivery::prompt(Context const& context, std::string_view name)
+{
+    auto const skill = deliver(context, text::trim(name));
+    if (!skill)
+        return std::nullopt;
+    return Prompt { skill->Key, skill->shortText(), skillBodyWithHeader(*skill) };
+}
+
+// A skill that is handed out, once the cloud has been told.
+Skill SkillDelivery::deliver(Context const& context, std::string_view key)
+{
+    auto skill = cache_.get(key);
+    if (!skill || skill->Deleted)
+        return nullptr;
+    sync_.reportSkillDelivery(context, *skill, "mcp-load");
+    return skill;
+}
+
+} // namespace zelvik

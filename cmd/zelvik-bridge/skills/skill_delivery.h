@@ -1,0 +1,40 @@
+// What an assistant sees of the organisation's skills: standing instructions, the tool load_skill, and prompts.
+#pragma once
+
+#include "base/tasks.h"
+#include "mcp/prompt_source.h"
+#include "mcp/tool.h"
+#include "skills/skill_sync.h"
+
+namespace zelvik {
+
+class SkillDelivery final : public ToolGroup, public PromptSource {
+public:
+    // Reports that outlive a request run among the given tasks.
+    SkillDelivery(ConfigStore const& config, skillCache const& cache, SkillSync& sync, Tasks& tasks)
+        : config_(config)
+        , cache_(cache)
+        , sync_(sync)
+        , tasks_(tasks)
+    {
+    }
+
+    // Tools: load_skill, as long as there is a skill to load.
+    std::vector<toolDefinition> definitions(Context const&) override;
+    std::optional<Result<mcpResult>> call(
+        Context const&, std::string const& name, json::Object const& arguments) override;
+
+    std::string alwaysOnInstructions(Context const&) override;
+    std::vector<Prompt> prompts() override;
+    std::optional<Prompt> prompt(Context const&, std::string_view name) override;
+
+private:
+    Skill deliver(Context const&, std::string_view key);
+
+    ConfigStore const& config_;
+    skillCache const& cache_;
+    SkillSync& sync_;
+    Tasks& tasks_;
+};
+
+} // namespace zelvik

@@ -1,0 +1,197 @@
+#include "skills/skill_sync.h"
+
+#include "base/log.h"
+#include "cloud/cloud_client.h"
+
+namespace zelvik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto pause = 60s;
+constexpr std::size_t longestEvent = 1 << 20;
+
+struct skillManifestEntry {
+    std::uint64_t ID = 0;
+    std::string Key;
+    std::int64_t Version = 0;
+    std::string ContentHash;
+    std::string Activation;
+    bool Deleted = false;
+
+    static constexpr auto fields = json::fields(json::field("ID", &skillManifestEntry::ID),
+        json::field("Key", &skillManifestEntry::Key), json::field("Version", &skillManifestEntry::Version),
+        json::field("ContentHash", &skillManifestEntry::ContentHash),
+        json::field("Activation", &skillManifestEntry::Activation),
+        json::field("Deleted", &skillManifestEntry::Deleted));
+};
+
+struct SkillRecord {
+    std::uint64_t ID = 0;
+    std::string Name;
+    std::string Key;
+    std::string Description;
+    std::string Category;
+    std::string Body;
+    std::string Activation;
+    std::int64_t Version = 0;
+
+    static constexpr auto fields
+        = json::fields(json::field("ID", &SkillRecord::ID), json::field("Name", &SkillRecord::Name),
+            json::field("Key", &SkillRecord::Key), json::field("Description", &SkillRecord::Description),
+            json::field("Category", &SkillRecord::Category), json::field("Body", &SkillRecord::Body),
+            json::field("Activation", &SkillRecord::Activation), json::field("Version", &SkillRecord::Version));
+};
+
+struct DeliveryReport {
+    std::uint64_t SkillID = 0;
+    std::int64_t Version = 0;
+    std::string Harness = "bridge-mcp";
+    std::string Action;
+
+    static constexpr auto fields = json::fields(json::field("SkillID", &DeliveryReport::SkillID),
+        json::field("Version", &DeliveryReport::Version), json::field("Harness", &DeliveryReport::Harness),
+        json::field("Action", &DeliveryReport::Action));
+};
+
+// One GET whose answer is a record. `noun` names the record in the failure's text.
+template <class T>
+Result<T> fetch(Context const& context, CloudAccount const& account, std::string const& noun, std::string_view path)
+{
+    auto outgoing = account.request("GET", path);
+    outgoing.timeout = 20s;
+    auto const answer = TRY(within("fetch " + noun, http::send(context, outgoing)));
+    if (answer.status >= 400)
+        return fail("fetch {}: HTTP {}: {}", noun, answer.status, answer.body);
+    return within("decode " + noun, json::decode<T>(answer.body));
+}
+
+Result<Skill> fetchSkill(Context const& context, CloudAccount const& account, skillManifestEntry const& entry)
+{
+    auto record = TRY(fetch<SkillRecord>(
+        context, account, fmt::format("skill {}", entry.ID), fmt::format("/ai-skill/cli/skill/{}", entry.ID)));
+    return std::make_shared<cachedSkill const>(cachedSkill { .ID = record.ID,
+        .Key = std::move(record.Key),
+        .Name = std::move(record.Name),
+        .Description = std::move(record.Description),
+        .Category = std::move(record.Category),
+        .Body = std::move(record.Body),
+        .Activation = record.Activation.empty() ? entry.Activation : std::move(record.Activation),
+        .Version = entry.Version,
+        .ContentHash = entry.ContentHash });
+}
+
+} // namespace
+
+Result<> SkillSync::RefreshSkills(Context const& context)
+{
+    CloudAccount const account(config_.snapshot());
+    if (account.token.empty())
+        return fail("no access token - sign in via the web app");
+    auto const manifest
+        = TRY(fetch<std::vector<skillManifestEntry>>(context, account, "manifest", "/ai-skill/cli/manifest"));
+
+    skillCache::ByKey skills;
+    for (auto const& entry : manifest) {
+        if (entry.Deleted) {
+            skills[entry.Key] = std::make_shared<cachedSkill const>(cachedSkill { .ID = entry.ID,
+                .Key = entry.Key,
+                .Activation = entry.Activation,
+                .Version = entry.Version,
+                .Deleted = true });
+            continue;
+        }
+        auto skill = fetchSkill(context, account, entry);
+        TRY(context.check()); // a refresh that was told to stop must not empty the cache
+        if (skill)
+            skills[entry.Key] = *std::move(skill);
+        else
+            log_("skill refresh: {}", skill.error().text());
+    }
+    auto const count = skills.size();
+    cache_.replace(std::move(skills));
+    log_("skills refreshed: {} entries", count);
+    return {};
+}
+
+void SkillSync::runSkillSyncLoop(Context const& context)
+{
+    while (!context.ended()) {
+        if (config_.snapshot().access_token.empty()) {
+            if (!clock_.sleep(context, pause))
+                return;
+            continue;
+        }
+        if (std::unique_lock lock(mutex_); !firstRefreshDone_) {
+            lock.unlock();
+            if (auto const refreshed = RefreshSkills(context); !refreshed)
+                log_("initial skill refresh: {}", refreshed.error().text());
+            lock.lock();
+            firstRefreshDone_ = true;
+            refreshed_.notify_all();
+        }
+        if (auto const ended = streamSkillEvents(context); !ended && !context.ended())
+            log_("skill SSE dropped ({}) - falling back to poll", ended.error().text());
+        if (context.ended())
+            return;
+        if (auto const refreshed = RefreshSkills(context); !refreshed)
+            log_("poll refresh: {}", refreshed.error().text());
+        if (!clock_.sleep(context, pause))
+            return;
+    }
+}
+
+void SkillSync::awaitFirstRefresh(Context const& context, Duration limit)
+{
+    if (config_.snapshot().access_token.empty())
+        return;
+    std::unique_lock lock(mutex_);
+    refreshed_.wait_until(lock, context.stopToken(), SteadyClock::now() + limit, [&] { return firstRefreshDone_; });
+}
+
+// Holds one connection to the cloud's event stream. However it ends, that is an error: it is meant to stay.
+Result<> SkillSync::streamSkillEvents(Context const& context)
+{
+    auto outgoing = CloudAccount(config_.snapshot()).request("GET", "/ai-skill/sse");
+    outgoing.headers.set("Accept", "text/event-stream");
+    outgoing.onHead = [&](http::Answer const& answer) {
+        if (answer.status == 200)
+            log_("skill SSE connected");
+    };
+    std::string pending;
+    outgoing.onBody = [&](std::string_view piece) -> Result<> {
+        pending += piece;
+        for (auto end = pending.find("\n\n"); end != std::string::npos; end = pending.find("\n\n")) {
+            auto const event = pending.substr(0, end);
+            pending.erase(0, end + 2);
+            if (event.find("data:") == std::string::npos)
+                continue;
+            if (auto const refreshed = RefreshSkills(context); !refreshed)
+                log_("sse-triggered refresh: {}", refreshed.error().text());
+        }
+        if (pending.size() > longestEvent)
+            return fail("an event larger than {} bytes", longestEvent);
+        return {};
+    };
+    auto const answer = TRY(http::send(context, outgoing));
+    if (answer.status != 200)
+        return fail("sse HTTP {}: {}", answer.status, answer.body);
+    return fail("EOF");
+}
+
+void SkillSync::reportSkillDelivery(Context const& context, cachedSkill const& skill, std::string_view action)
+{
+    CloudAccount const account(config_.snapshot());
+    if (account.token.empty())
+        return;
+    auto outgoing = account.request("POST", "/ai-skill/cli/sync-event");
+    outgoing.headers.set("Content-Type", "application/json");
+    outgoing.body
+        = json::encode(DeliveryReport { .SkillID = skill.ID, .Version = skill.Version, .Action = std::string(action) });
+    outgoing.timeout = 10s;
+    if (auto const answer = http::send(context, outgoing); !answer)
+        log_("sync-event: {}", answer.error().text());
+}
+
+} // namespace zelvik
