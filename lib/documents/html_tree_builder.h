@@ -1,0 +1,114 @@
+// Makes the tree of a page from its tags, by the rules that the HTML standard gives to browsers. States that only
+// matter to the head, to scripts or to error reports are left out.
+#pragma once
+
+#include "lib/documents/html_formats.h"
+#include "lib/documents/html_open_elements.h"
+#include "lib/documents/html_scanner.h"
+#include "lib/documents/html_tree.h"
+
+namespace zelvik::html {
+
+class TreeBuilder {
+public:
+    explicit TreeBuilder(Tree& tree);
+
+    void run();
+
+private:
+    using Kind = Tree::Kind;
+    using Position = OpenElements::Position;
+    using ReadTag = void (TreeBuilder::*)(Token const&);
+
+    // ---- Tokens, each handed on to the rules of the place where it stands
+
+    void readText(Token const&);
+    void readStartTag(Token const&);
+    void readEndTag(Token const&);
+    void readInTemplate(Token const&);
+    void openBody();
+
+    // ---- Start tags in ordinary content
+
+    struct StartRule {
+        TagSet tags;
+        ReadTag read;
+    };
+    static StartRule const startRules[];
+    void readFlowStartTag(Token const&);
+    void ignore(Token const&) { }
+    void addTextElement(Token const&);
+    void addListing(Token const&);
+    void addLeaf(Token const&);
+    void addInlineLeaf(Token const&);
+    void addImage(Token const&);
+    void addRule(Token const&);
+    void openBlock(Token const&);
+    void openHeading(Token const&);
+    void openItem(Token const&);
+    void openPreformatted(Token const&);
+    void openPlaintext(Token const&);
+    void openForm(Token const&);
+    void openTable(Token const&);
+    void openLink(Token const&);
+    void openUnbroken(Token const&);
+    void openFormat(Token const&);
+    void openButton(Token const&);
+    void openObject(Token const&);
+    void openOption(Token const&);
+    void openRuby(Token const&);
+    void openDrawing(Token const&);
+    void openTemplate(Token const&);
+    void openInline(Token const&);
+
+    // ---- End tags in ordinary content
+
+    void readFlowEndTag(Tag);
+    void closeForm();
+
+    // ---- Tables
+
+    bool readTableStartTag(Token const&);
+    void openTablePart(Token const&);
+
+    // ---- Drawings and formulas
+
+    bool isInForeignContent() const { return isForeign(open_.top().tag); }
+    bool isAtForeignPoint() const;
+    bool readsAsForeign(Token const&) const;
+    bool readForeignStartTag(Token const&);
+    bool readForeignEndTag(Token const&);
+    void leaveForeignContent();
+
+    // ---- Formats that end elsewhere than the blocks around them
+
+    void closeFormat(Tag);
+    bool closeFormatAround(Formats::Index);
+    void reopenFormats();
+
+    // ---- Nodes and open elements
+
+    Node insert(Token const&);
+    void insertText(Token const&);
+    void addComment(Token const&);
+    void attach(Node, OpenElement const& parent);
+    void open(Token const& token) { push(insert(token), token.tag); }
+    void push(Node, Tag);
+    void pop();
+    void close(Position); // with all inside it; 0 closes nothing
+    void closeParagraph();
+    void closeImplied(TagSet const&);
+    std::vector<OpenElement> takeFrom(Position);
+    void takeOut(Node, Tag);
+
+    Tree& tree_;
+    Scanner scanner_;
+    OpenElements open_;
+    Formats formats_;
+    Node form_ = 0;
+    int templates_ = 0;                    // open around here
+    bool allowsTablesInParagraphs_ = true; // as pages without a doctype expect
+    std::size_t reopenAllowance_;
+};
+
+} // namespace zelvik::html
