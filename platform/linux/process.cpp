@@ -1,0 +1,143 @@
+#include "platform/linux/process.h"
+
+#include "platform/linux/context_poll.h"
+#include "platform/linux/open_file.h"
+#include "platform/linux/process_files.h"
+#include "platform/linux/spawn.h"
+#include "platform/linux/system_error.h"
+
+#include <csignal>
+#include <sys/wait.h>
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+
+Result<std::pair<Descriptor, Descriptor>> makePipe()
+{
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0)
+        return failSystem("pipe");
+    return std::pair(Descriptor(ends[0]), Descriptor(ends[1]));
+}
+
+// Writes as much as the pipe takes; closes it when all is written or nobody reads.
+void feed(Descriptor& pipe, std::string_view& bytes)
+{
+    ssize_t const count = write(pipe.number(), bytes.data(), bytes.size());
+    if (count >= 0)
+        bytes.remove_prefix(std::size_t(count));
+    if (bytes.empty() || (count < 0 && errno != EAGAIN && errno != EINTR))
+        pipe.close();
+}
+
+void drain(Descriptor& pipe, Process::Bytes const& take)
+{
+    char chunk[64 << 10];
+    ssize_t const count = read(pipe.number(), chunk, sizeof chunk);
+    if (count > 0)
+        take({ chunk, std::size_t(count) });
+    else if (count == 0 || errno != EINTR)
+        pipe.close();
+}
+
+} // namespace
+
+Result<> Process::start(Command const& command, Input kind)
+{
+    auto [childInput, ourInput]
+        = kind == Input::Piped ? TRY(makePipe()) : std::pair(TRY(openFile("/dev/null", O_RDONLY)), Descriptor());
+    auto [ourOutput, childOutput] = TRY(makePipe());
+    auto [ourErrors, childErrors] = TRY(makePipe());
+    // A child that doesn't read must not stop us from reading what it writes.
+    if (ourInput)
+        fcntl(ourInput.number(), F_SETFL, O_NONBLOCK);
+
+    id_ = TRY(spawn(command, { childInput.number(), childOutput.number(), childErrors.number() }));
+    ended_ = watchProcess(id_);
+    if (!ended_)
+        return failSystem("start {}", command.program);
+    input_ = std::move(ourInput);
+    output_ = std::move(ourOutput);
+    errors_ = std::move(ourErrors);
+    return {};
+}
+
+Process::~Process()
+{
+    signal(SIGKILL);
+    reap();
+}
+
+Exit Process::serve(Context const& context, std::string_view input, Bytes const& onOutput, Bytes const& onErrors)
+{
+    std::optional<ContextPoll> poll(std::in_place, context);
+    std::optional<SteadyTime> ended;
+    Duration patience = 2s; // with others that hold the pipes when the process has ended
+
+    while (!ended || output_ || errors_) {
+        pollfd files[] = {
+            { ended ? -1 : ended_.number(), POLLIN, 0 },
+            { input_.number(), POLLOUT, 0 },
+            { output_.number(), POLLIN, 0 },
+            { errors_.number(), POLLIN, 0 },
+        };
+        auto const outcome = poll->wait(files, ended ? std::optional(*ended + patience) : std::nullopt);
+        if (outcome == ContextPoll::Outcome::TimeIsUp)
+            break;
+        if (outcome == ContextPoll::Outcome::ContextEnded) {
+            signal(SIGKILL);
+            patience = 100ms;
+            poll.emplace(Context::background());
+            continue;
+        }
+        if (files[0].revents)
+            ended = SteadyClock::now();
+        if (files[1].revents)
+            feed(input_, input);
+        if (files[2].revents)
+            drain(output_, onOutput);
+        if (files[3].revents)
+            drain(errors_, onErrors);
+    }
+    return reap();
+}
+
+int Process::id() const
+{
+    std::lock_guard lock(mutex_);
+    return id_;
+}
+
+void Process::signal(int number)
+{
+    std::lock_guard lock(mutex_);
+    if (id_ == 0) // the number may be another group's by now
+        return;
+    signalled_ = true;
+    kill(-id_, number);
+}
+
+bool Process::wasSignalled() const
+{
+    std::lock_guard lock(mutex_);
+    return signalled_;
+}
+
+Exit Process::reap()
+{
+    std::lock_guard lock(mutex_);
+    if (id_ == 0)
+        return {};
+    if (signalled_) // some of the group may not have listened
+        kill(-id_, SIGKILL);
+    int status = W_EXITCODE(255, 0); // should anybody else have reaped it, that is no success
+    while (waitpid(id_, &status, 0) < 0 && errno == EINTR) { }
+    id_ = 0;
+    if (WIFSIGNALED(status))
+        return { .status = 128 + WTERMSIG(status), .signal = WTERMSIG(status) };
+    return { .status = WEXITSTATUS(status) };
+}
+
+} // namespace zelvik
