@@ -1,0 +1,18 @@
+// Text that isn't saved yet, kept on this computer so that a closed window or a reload doesn't lose it.
+
+import { onMounted, reactive, watch } from 'vue'
+
+export function useDraft(name: string) {
+  const key = `draft:${name}`
+  const draft = reactive({ title: '', body: '' })
+  onMounted(() => {
+    Object.assign(draft, JSON.parse(localStorage.getItem(key) ?? '{}'))
+    watch(draft, () => {
+      if (draft.title || draft.body) localStorage.setItem(key, JSON.stringify(draft))
+      else localStorage.removeItem(key)
+    })
+  })
+  return draft
+}
+
+export const clearDraft = (draft: { title: string; body: string }) => Object.assign(draft, { title: '', body: '' })

@@ -1,0 +1,41 @@
+// What the sign-in form holds. A link can fill it; only a person's word sends it. The token stays in memory until
+// it is handed to the shell or the form is left.
+
+import { reactive } from 'vue'
+import { parseSignInLink } from '../utils/address'
+import { bridge, refreshInfo } from './useBridge'
+import { invoke } from './useShell'
+import { sync } from './useSync'
+
+const empty = { address: '', token: '', tenant: '', user: '', fromLink: false }
+
+export const signIn = reactive({ ...empty })
+export const clearSignIn = () => Object.assign(signIn, empty)
+
+/** Fills the form from the link that the shell keeps, if there is one, and tells whether it did. */
+export async function takeSignInLink(): Promise<boolean> {
+  const details = parseSignInLink((await invoke<string | null>('take_pending_deep_link')) ?? '')
+  if (details) Object.assign(signIn, details, { fromLink: true })
+  return details !== undefined
+}
+
+/** Signs in and begins to fetch the workspace's documents. */
+export async function sendSignIn() {
+  const tenantId = Number(signIn.tenant)
+  try {
+    await invoke('bridge_push_auth', {
+      accessToken: signIn.token.trim(),
+      tenantId,
+      userId: Number(signIn.user),
+      apiBase: signIn.address.trim(),
+    })
+    await refreshInfo()
+  } catch (reason) {
+    // The shell waits three seconds only. What counts is whether the bridge has taken the sign-in.
+    if (!/^read: /.test((reason as Error).message)) throw reason
+    await refreshInfo()
+    if (bridge.info?.tenant_id !== tenantId || bridge.info.api_base !== signIn.address.trim()) throw reason
+  }
+  clearSignIn()
+  void sync.run()
+}

@@ -1,0 +1,10 @@
+const dayOf = (date: Date) => date.toDateString()
+
+/** The time for today, the day for this year, the full date for what is older. */
+export function shortDate(text: string, now = new Date()): string {
+  const date = new Date(text)
+  if (Number.isNaN(date.getTime())) return ''
+  if (dayOf(date) === dayOf(now)) return date.toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' })
+  const year = date.getFullYear() === now.getFullYear() ? undefined : 'numeric'
+  return date.toLocaleDateString('en-GB', { day: 'numeric', month: 'short', year })
+}

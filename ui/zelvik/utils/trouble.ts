@@ -1,0 +1,44 @@
+// Error texts of the shell, the bridge and the service, put into words for a person, with what to do next.
+
+export interface Trouble {
+  text: string
+  next: string
+  /** The original words, for whoever looks into it. */
+  detail?: string
+}
+
+const known: [RegExp, text: string, next: string][] = [
+  [
+    /write tools disabled/,
+    'Writing is switched off on this computer.',
+    'To switch it on, quit Zelvik, set "write_enabled": true in config.json (in AppData/Roaming/Zelvik of your home folder) and start Zelvik again.',
+  ],
+  [/no access token|not signed in/, 'You are not signed in.', 'Sign in on the Start page.'],
+  [/unauthorised|HTTP 401/, 'Your sign-in is no longer valid.', 'Sign in again on the Start page.'],
+  [/HTTP 403/, 'Your account may not do this.', 'Ask whoever manages your workspace.'],
+  [/HTTP 5\d\d/, 'The Zelvik service has a problem.', 'Try again in a moment.'],
+  [
+    /not found in local cache/,
+    'This document is not on this computer yet.',
+    'Choose "Sync now" on the Start page, then open it again.',
+  ],
+  [
+    /resolve host|connect to server|connection refused|timed out|timeout|unreachable/i,
+    'The Zelvik service cannot be reached.',
+    'Check the connection and the service address. Documents on this computer stay readable.',
+  ],
+  [
+    /went away before it answered/,
+    'The bridge stopped while it was working on this.',
+    'It starts again by itself. Look whether your change has arrived before you repeat it.',
+  ],
+]
+
+const sentence = (text: string) => text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')
+
+export function explain(reason: unknown): Trouble {
+  const detail = reason instanceof Error ? reason.message : String(reason)
+  const match = known.find(([pattern]) => pattern.test(detail))
+  if (match) return { text: match[1], next: match[2], detail }
+  return { text: sentence(detail), next: 'Try again. If it happens again, open the diagnostics folder from the Start page.' }
+}
