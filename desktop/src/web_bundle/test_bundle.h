@@ -3,7 +3,7 @@
 
 #include "base/crypto.h"
 #include "base/log.h"
-#include "lib/shell_window.h"
+#include "shell_window.h"
 #include "web_bundle/bundle_manifest.h"
 #include "web_bundle/service_addresses.h"
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "base/tasks.h"
-#include "lib/shell_window.h"
+#include "shell_window.h"
 #include "net/http_client.h"
 #include "web_bundle/bundle_manifest.h"
 
