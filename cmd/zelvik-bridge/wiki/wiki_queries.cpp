@@ -1,0 +1,179 @@
+#include "wiki/wiki_queries.h"
+
+namespace zelvik {
+
+namespace {
+
+constexpr auto matchingRow = "SELECT d.id, d.title, snippet(docs_fts, 1, '[', ']', '...', 16), d.doc_space_id, "
+                             "d.updated_at";
+constexpr auto fromMatches = " FROM docs d JOIN docs_fts ON docs_fts.rowid = d.id WHERE d.tenant_id = ? "
+                             "AND docs_fts MATCH ?";
+
+// A statement that is put together from parts, each with its arguments. What these point to must outlive it.
+class Query {
+public:
+    template <class... Arguments>
+    explicit Query(std::string sql, Arguments const&... arguments)
+        : sql_(std::move(sql))
+        , arguments_ { sqlite::argument(arguments)... }
+    {
+    }
+
+    template <class... Arguments>
+    void add(std::string_view sql, Arguments const&... arguments)
+    {
+        sql_ += sql;
+        (arguments_.push_back(sqlite::argument(arguments)), ...);
+    }
+
+    Result<sqlite::Rows> run(Context const& context, DB& cache) const
+    {
+        return cache.readWith(context, sql_, arguments_);
+    }
+
+private:
+    std::string sql_;
+    std::vector<sqlite::Argument> arguments_;
+};
+
+Query matches(std::string columns, WikiScope scope, std::string_view text, std::int64_t limit)
+{
+    Query query(std::move(columns) + fromMatches, scope.tenant, text);
+    if (scope.space > 0)
+        query.add(" AND d.doc_space_id = ?", scope.space);
+    query.add(" ORDER BY rank LIMIT ?", limit);
+    return query;
+}
+
+std::optional<std::int64_t> optionalInteger(sqlite::Rows const& rows, int column)
+{
+    return rows.isNull(column) ? std::nullopt : std::optional(rows.integer(column));
+}
+
+bool isWordCharacter(char c)
+{
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+
+} // namespace
+
+Result<std::vector<docRow>> scanDocs(Result<sqlite::Rows> opened)
+{
+    auto rows = TRY(std::move(opened));
+    std::vector<docRow> found;
+    while (TRY(rows.next())) {
+        found.push_back({ rows.integer(0), std::string(rows.text(1)), std::string(rows.text(2)),
+            optionalInteger(rows, 3), std::string(rows.text(4)) });
+    }
+    return found;
+}
+
+Result<std::vector<docRow>> WikiQueries::searchFTS(
+    Context const& context, WikiScope scope, std::string_view query, std::int64_t limit) const
+{
+    return scanDocs(matches(matchingRow, scope, query, limit).run(context, cache_));
+}
+
+Result<std::vector<std::int64_t>> WikiQueries::rankFTS(
+    Context const& context, WikiScope scope, std::string_view query, std::int64_t limit) const
+{
+    auto rows = TRY(matches("SELECT d.id", scope, query, limit).run(context, cache_));
+    std::vector<std::int64_t> ids;
+    while (TRY(rows.next()))
+        ids.push_back(rows.integer(0));
+    return ids;
+}
+
+Result<std::optional<docRow>> WikiQueries::readMatch(
+    Context const& context, std::uint64_t tenant, std::string_view query, std::int64_t id) const
+{
+    static std::string const sql = std::string(matchingRow) + fromMatches + " AND d.id = ?";
+    auto found = TRY(scanDocs(cache_.read(context, sql, tenant, query, id)));
+    if (found.empty())
+        return std::nullopt;
+    return std::move(found.front());
+}
+
+Result<std::vector<docRow>> WikiQueries::listRecent(Context const& context, WikiScope scope, std::int64_t limit) const
+{
+    Query query("SELECT id, title, COALESCE(summary, ''), doc_space_id, updated_at FROM docs "
+                "WHERE tenant_id = ? AND is_archived = 0",
+        scope.tenant);
+    if (scope.space > 0)
+        query.add(" AND doc_space_id = ?", scope.space);
+    query.add(" ORDER BY updated_at DESC LIMIT ?", limit);
+    return scanDocs(query.run(context, cache_));
+}
+
+Result<fullDoc> WikiQueries::readDoc(Context const& context, std::uint64_t tenant, std::int64_t id) const
+{
+    auto rows = TRY(cache_.read(context,
+        "SELECT id, title, COALESCE(body, ''), COALESCE(body_text, ''), COALESCE(summary, ''), doc_space_id, "
+        "updated_at FROM docs WHERE tenant_id = ? AND id = ?",
+        tenant, id));
+    if (!TRY(rows.next())) {
+        return fail(
+            Error(fmt::format("document {} not found in local cache - sync may be pending", id), Cause::NotFound));
+    }
+    return fullDoc { rows.integer(0), std::string(rows.text(1)), std::string(rows.text(2)), std::string(rows.text(3)),
+        std::string(rows.text(4)), optionalInteger(rows, 5), std::string(rows.text(6)) };
+}
+
+Result<DocumentList> WikiQueries::listDocuments(
+    Context const& context, std::uint64_t tenant, DocumentFilters const& filters) const
+{
+    auto const listed = [&](std::string select) {
+        Query query(std::move(select) + " FROM docs WHERE tenant_id = ? AND is_archived = 0", tenant);
+        if (filters.space > 0)
+            query.add(" AND doc_space_id = ?", filters.space);
+        if (!filters.createdAfter.empty())
+            query.add(" AND created_at >= ?", filters.createdAfter);
+        if (!filters.createdBefore.empty())
+            query.add(" AND created_at < ?", filters.createdBefore);
+        if (filters.createdBy > 0)
+            query.add(" AND created_by_id = ?", filters.createdBy);
+        return query;
+    };
+
+    DocumentList list;
+    {
+        auto count = TRY(listed("SELECT COUNT(*)").run(context, cache_));
+        TRY(count.next());
+        list.total = count.integer(0);
+    }
+    auto page = listed("SELECT id, title, COALESCE(summary, ''), doc_space_id, COALESCE(created_at, ''), "
+                       "created_by_id, updated_at");
+    page.add(" ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?", filters.limit, filters.offset);
+    auto rows = TRY(page.run(context, cache_));
+    while (TRY(rows.next())) {
+        list.rows.push_back({ rows.integer(0), std::string(rows.text(1)), std::string(rows.text(2)),
+            optionalInteger(rows, 3), std::string(rows.text(4)), optionalInteger(rows, 5), std::string(rows.text(6)) });
+    }
+    return list;
+}
+
+Result<std::vector<spaceRow>> WikiQueries::listSpaces(Context const& context, std::uint64_t tenant) const
+{
+    auto rows = TRY(cache_.read(
+        context, "SELECT id, name, COALESCE(slug, '') FROM spaces WHERE tenant_id = ? ORDER BY name", tenant));
+    std::vector<spaceRow> spaces;
+    while (TRY(rows.next()))
+        spaces.push_back({ rows.integer(0), std::string(rows.text(1)), std::string(rows.text(2)) });
+    return spaces;
+}
+
+std::string sanitizeFTSQuery(std::string_view text)
+{
+    std::string query;
+    while (!text.empty()) {
+        std::size_t length = 0;
+        while (length < text.size() && isWordCharacter(text[length]))
+            ++length;
+        if (length >= 2)
+            query.append(query.empty() ? "" : " OR ").append(text.substr(0, length));
+        text.remove_prefix(std::max<std::size_t>(length, 1));
+    }
+    return query;
+}
+
+} // namespace zelvik
