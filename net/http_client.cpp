@@ -77,31 +77,4 @@ Result<Answer> send(Context const& context, Outgoing const& outgoing)
     }
 }
 
-std::string percentEncode(std::string_view text)
-{
-    std::string encoded;
-    for (unsigned char const c : text) {
-        bool const plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9')
-            || std::string_view("-_.~").find(static_cast<char>(c)) != std::string_view::npos;
-        plain ? void(encoded += static_cast<char>(c)) : void(encoded += fmt::format("%{:02X}", c));
-    }
-    return encoded;
-}
-
-std::string percentDecode(std::string_view text)
-{
-    auto const digit = [](char c) { return c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10; };
-    auto const isDigit = [](char c) { return std::isxdigit(static_cast<unsigned char>(c)) != 0; };
-    std::string decoded;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '%' && i + 2 < text.size() && isDigit(text[i + 1]) && isDigit(text[i + 2])) {
-            decoded += static_cast<char>(digit(text[i + 1]) * 16 + digit(text[i + 2]));
-            i += 2;
-        } else {
-            decoded += text[i];
-        }
-    }
-    return decoded;
-}
-
 } // namespace zelvik::http

@@ -1,6 +1,7 @@
 // An HTTP client with TLS. A call ends with its context at any moment.
 #pragma once
 
+#include "base/percent.h"
 #include "net/http.h"
 
 namespace zelvik::http {
@@ -48,7 +49,7 @@ struct Answer {
 // address. Connections are kept and used again. The first call of a process takes some 10 ms more than the others.
 Result<Answer> send(Context const&, Outgoing const&);
 
-std::string percentEncode(std::string_view); // all but letters, digits, "-", "_", "." and "~"
-std::string percentDecode(std::string_view); // a broken escape stays as it is
+using text::percentDecode;
+using text::percentEncode;
 
 } // namespace zelvik::http

@@ -370,12 +370,5 @@ TEST(HttpClient, AsksBeforeEachRequestAndConnection)
     EXPECT_THAT(unknown.text(), HasSubstr(fmt::format("cannot resolve hostname \"{}\": ", nobody)));
 }
 
-TEST(HttpClient, EscapesWhatAUrlCannotHold)
-{
-    EXPECT_EQ(percentEncode("a-Z_0.9~ /?&=+%\xC3\xA9"), "a-Z_0.9~%20%2F%3F%26%3D%2B%25%C3%A9");
-    EXPECT_EQ(percentDecode("%41%c3%A9+%2"), "A\xC3\xA9+%2");
-    EXPECT_EQ(percentDecode("100%zz%"), "100%zz%");
-}
-
 } // namespace
 } // namespace zelvik::http

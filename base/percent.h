@@ -1,0 +1,12 @@
+// Percent-escapes, as URLs write bytes that they can't hold.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace zelvik::text {
+
+std::string percentEncode(std::string_view); // all but letters, digits, "-", "_", "." and "~"
+std::string percentDecode(std::string_view); // a broken escape stays as it is
+
+} // namespace zelvik::text

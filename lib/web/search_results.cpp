@@ -1,0 +1,90 @@
+#include "lib/web/search_results.h"
+
+#include "base/percent.h"
+#include "base/text.h"
+#include "lib/documents/html_tree.h"
+#include "lib/web/url.h"
+
+#include <algorithm>
+
+namespace zelvik {
+
+namespace {
+
+using html::Node;
+using html::Tree;
+
+// The node that follows in the page's order, within one part of it; 0 at its end.
+Node following(Tree const& tree, Node node, Node within)
+{
+    if (auto const child = tree.firstChild(node))
+        return child;
+    while (node != within && !tree.next(node))
+        node = tree.parent(node);
+    return node == within ? 0 : tree.next(node);
+}
+
+bool nodeHasClass(Tree const& tree, Node node, std::string_view name)
+{
+    auto classes = tree.attribute(node, "class").value_or("");
+    std::ranges::replace_if(
+        classes, [](unsigned char c) { return std::isspace(c) != 0; }, ' ');
+    return std::ranges::count(text::split(classes, ' '), name) > 0;
+}
+
+std::string nodeText(Tree const& tree, Node element)
+{
+    std::string text;
+    for (auto node = following(tree, element, element); node; node = following(tree, node, element)) {
+        if (tree.isText(node))
+            tree.appendText(text, node);
+    }
+    return text;
+}
+
+// An address as it should have been written; what is escaped already stays.
+std::string escapedWhereNeeded(std::string_view address)
+{
+    std::string escaped;
+    for (char const c : address) {
+        bool const fits = c > ' ' && c < 0x7F && std::string_view("\"<>\\^`{|}").find(c) == std::string_view::npos;
+        escaped += fits ? std::string(1, c) : text::percentEncode({ &c, 1 });
+    }
+    return escaped;
+}
+
+} // namespace
+
+Result<std::vector<SearchResult>> extractDDGResults(std::string_view page, std::size_t limit)
+{
+    auto const tree = TRY(Tree::parse(page));
+    std::vector<SearchResult> results;
+    for (auto node = tree.body(); node && results.size() < limit; node = following(tree, node, tree.body())) {
+        if (tree.tag(node) != html::Tag::A || !nodeHasClass(tree, node, "result__a"))
+            continue;
+        auto const title = nodeText(tree, node);
+        SearchResult result { std::string(text::trim(title)),
+            unwrapDDGRedirect(tree.attribute(node, "href").value_or("")) };
+        if (!result.Title.empty() && !result.URL.empty())
+            results.push_back(std::move(result));
+    }
+    return results;
+}
+
+std::string unwrapDDGRedirect(std::string link)
+{
+    if (link.starts_with("//"))
+        link.insert(0, "https:");
+    auto const url = URL::parse(link);
+    if (!url)
+        return {};
+    if (url->path.find("/l/") != std::string::npos) {
+        if (auto target = url->queryValue("uddg"); !target.empty())
+            return target;
+    }
+    if (url->scheme != "http" && url->scheme != "https")
+        return {};
+    return url->scheme + escapedWhereNeeded(std::string_view(link).substr(url->scheme.size()));
+}
+
+} // namespace zelvik
