@@ -50,6 +50,9 @@ struct PoolState : std::enable_shared_from_this<PoolState> {
     std::vector<std::unique_ptr<Session>> idle;
     std::thread::id writer; // one at a time, so that SQLite only has to wait for other processes
     std::condition_variable_any writerLeft;
+
+    std::mutex watching; // guards the watcher
+    std::unique_ptr<Session> watcher;
 };
 
 Result<PoolState::Lease> PoolState::lease(Context const& context)
@@ -154,13 +157,32 @@ Result<> Pool::write(Context const& context, Work const& work)
     return session->transact("BEGIN IMMEDIATE", work);
 }
 
+Result<std::int64_t> Pool::version(Context const& context)
+{
+    std::lock_guard lock(state_->watching);
+    if (state_->closed)
+        return fail(databaseClosed());
+    // A connection only counts the changes of others. One that never writes counts them all.
+    auto& watcher = state_->watcher;
+    if (!watcher)
+        watcher = TRY(state_->connect(context));
+    watcher->serve(context);
+    auto const statement = TRY(watcher->start("PRAGMA data_version", {}, Arguments::Borrowed));
+    TRY(watcher->step(*statement));
+    return sqlite3_column_int64(statement->handle.get(), 0);
+}
+
 void Pool::close()
 {
-    std::vector<std::unique_ptr<Session>> unused;
-    std::lock_guard lock(state_->mutex);
-    state_->closed = true;
-    state_->writerLeft.notify_all();
-    unused.swap(state_->idle); // closed once the lock is free
+    {
+        std::vector<std::unique_ptr<Session>> unused;
+        std::lock_guard lock(state_->mutex);
+        state_->closed = true;
+        state_->writerLeft.notify_all();
+        unused.swap(state_->idle); // closed once the lock is free
+    }
+    std::lock_guard lock(state_->watching);
+    state_->watcher.reset();
 }
 
 // ---- Rows

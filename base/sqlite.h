@@ -138,6 +138,10 @@ public:
     // through the connection that it is given, since the pool shows the state before.
     Result<> write(Context const&, Work const&);
 
+    // Another number after every change that is committed, by this process or any other. What is read after asking for
+    // it holds for as long as the number stays.
+    Result<std::int64_t> version(Context const&);
+
     // Ends the pool: what runs is stopped. A connection that somebody still holds is closed when it is given back.
     void close();
 

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <set>
 #include <sqlite3.h>
 #include <stdexcept>
 #include <sys/wait.h>
@@ -150,6 +151,22 @@ TEST_F(SqliteTest, ReadsWhileReadingAndWriting)
     ASSERT_TRUE(insert(*pool, "after"));
     EXPECT_FALSE(open.front().next().value()) << "rows show one state from first to last";
     EXPECT_THAT(names(*pool), ElementsAre("before", "after"));
+}
+
+TEST_F(SqliteTest, TellsWhetherAnythingHasChanged)
+{
+    auto const pool = openPool();
+    auto const another = openPool(); // as if from another process
+    ASSERT_TRUE(createTable(*pool));
+    std::set<std::int64_t> versions { pool->version(context_).value() };
+    for (auto* const writer : { pool.get(), another.get(), pool.get() }) {
+        ASSERT_TRUE(insert(*writer, fmt::format("{}", versions.size())));
+        EXPECT_TRUE(versions.insert(pool->version(context_).value()).second);
+        EXPECT_EQ(names(*pool).size(), versions.size() - 1);
+        EXPECT_FALSE(versions.insert(pool->version(context_).value()).second) << "reading changes nothing";
+    }
+    pool->close();
+    EXPECT_TRUE(pool->version(context_).error().is(Cause::Closed));
 }
 
 TEST_F(SqliteTest, RefusesWhatItsCallerGotWrong)
