@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 
+#include <algorithm>
 #include <charconv>
 #include <ctime>
 
@@ -116,8 +117,11 @@ Result<Time> parseRfc3339(std::string_view text)
     auto const date = std::chrono::year(year) / month / day;
     if (!fields.finished() || !date.ok())
         return fail(Error(fmt::format("{} is not an RFC 3339 time", text::quote(text)), Cause::Syntax));
-    return std::chrono::sys_days(date) + std::chrono::hours(hour) + std::chrono::minutes(minute) + seconds(second)
-        + nanoseconds(fraction) - offset;
+    auto const whole = std::chrono::sys_days(date) + std::chrono::hours(hour) + std::chrono::minutes(minute)
+        + seconds(second) - offset;
+    constexpr std::chrono::sys_seconds first = std::chrono::ceil<std::chrono::days>(Time::min());
+    constexpr std::chrono::sys_seconds last = floor<std::chrono::days>(Time::max());
+    return std::clamp(whole, first, last) + nanoseconds(fraction);
 }
 
 std::string formatLogTime(Time time)
