@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 
+#include <array>
 #include <charconv>
 #include <cmath>
 #include <limits>
@@ -22,6 +23,17 @@ bool isBlank(char c)
 {
     return c == ' ' || c == '\t' || c == '\n' || c == '\r';
 }
+
+// The ASCII characters that a text in quotes holds as they are.
+constexpr std::array<bool, 256> plainExcept(std::string_view escaped)
+{
+    std::array<bool, 256> result {};
+    for (std::size_t c = 0x20; c < 0x80; ++c)
+        result[c] = !escaped.contains(static_cast<char>(c));
+    return result;
+}
+constexpr auto plain = plainExcept("\"\\");
+constexpr auto plainBesideMarkup = plainExcept("\"\\<>&");
 
 template <class Number>
 std::optional<Number> parseWhole(std::string_view text)
@@ -593,14 +605,11 @@ void Writer::number(double value)
 
 void Writer::string(std::string_view value)
 {
-    auto const isPlain = [&](unsigned char c) {
-        return c >= 0x20 && c < 0x80 && c != '"' && c != '\\'
-            && !(layout_.escapeMarkup && (c == '<' || c == '>' || c == '&'));
-    };
+    auto const& isPlain = layout_.escapeMarkup ? plainBesideMarkup : plain;
     out_ += '"';
     std::size_t run = 0; // where what is copied as it stands begins
     for (std::size_t at = 0; at < value.size();) {
-        if (isPlain(static_cast<unsigned char>(value[at]))) {
+        if (isPlain[static_cast<unsigned char>(value[at])]) {
             ++at;
             continue;
         }
