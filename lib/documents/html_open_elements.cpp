@@ -65,6 +65,8 @@ OpenElements::Position OpenElements::findNode(std::uint32_t node, Tag tag) const
 OpenElements::Position OpenElements::findForeignPoint() const
 {
     using enum Tag;
+    if (find(foreign(Svg)) == 0 && find(foreign(Math)) == 0)
+        return 0;
     Position position = 0;
     for (auto const tag : { Mi, Mn, Mo, Ms, Mtext, AnnotationXml, Desc, ForeignObject, Title })
         position = std::max(position, find(foreign(tag)));

@@ -47,7 +47,7 @@ Result<Tree> Tree::parse(std::string_view page)
 TreeBuilder::TreeBuilder(Tree& tree)
     : tree_(tree)
     , scanner_(tree.page_)
-    , reopenAllowance_(4 * tree.page_.size() + 65536)
+    , copyAllowance_(4 * tree.page_.size() + 65536)
 {
     open_.push(0, Html);
 }
@@ -535,16 +535,21 @@ void TreeBuilder::reopenFormats()
     auto first = formats_.size();
     while (first > 0 && isLost(formats_[first - 1]))
         --first;
-    for (; first < formats_.size(); ++first) {
-        auto& format = formats_[first];
-        // A long link that is left open would come back in every paragraph of a page.
-        auto const cost = sizeof(Tree::Record) + format.source.size();
-        if (cost > reopenAllowance_)
-            return;
-        reopenAllowance_ -= cost;
-        open({ .source = format.source, .tag = format.tag });
-        format.node = open_.top().node;
+    for (; first < formats_.size() && mayCopy(formats_[first]); ++first) {
+        open({ .source = formats_[first].source, .tag = formats_[first].tag });
+        formats_[first].node = open_.top().node;
     }
+}
+
+// What a page can multiply has its price: a link with a long address that is left open would come back in every
+// paragraph, and one end tag can make a thousand blocks change places.
+bool TreeBuilder::mayCopy(Format const& format, std::size_t elementsMoved)
+{
+    auto const cost = sizeof(Tree::Record) + format.source.size() + elementsMoved * sizeof(OpenElement);
+    if (cost > copyAllowance_)
+        return false;
+    copyAllowance_ -= cost;
+    return true;
 }
 
 void TreeBuilder::closeFormat(Tag tag)
@@ -565,7 +570,6 @@ void TreeBuilder::closeFormat(Tag tag)
 // `<b>1</b><p><b>2</b>3`. One round does this for one block; false when there was none left.
 bool TreeBuilder::closeFormatAround(Formats::Index index)
 {
-    constexpr Position farthest = 256; // further in than that, no page means it
     constexpr int mostCopies = 3;
 
     auto const format = formats_[index];
@@ -581,7 +585,7 @@ bool TreeBuilder::closeFormatAround(Formats::Index index)
         formats_.remove(index);
         return false;
     }
-    if (open_.size() - position > farthest)
+    if (!mayCopy(format, open_.size() - position))
         return false;
 
     auto const inside = takeFrom(position); // the format itself comes first
@@ -596,7 +600,7 @@ bool TreeBuilder::closeFormatAround(Formats::Index index)
         auto const other = formats_.findNode(element->node);
         if (other == formats_.size())
             continue;
-        if (block - element > mostCopies) {
+        if (block - element > mostCopies || !mayCopy(formats_[other])) {
             formats_.remove(other);
             index -= other < index;
             bookmark -= other < bookmark;

@@ -85,6 +85,7 @@ private:
     void closeFormat(Tag);
     bool closeFormatAround(Formats::Index);
     void reopenFormats();
+    bool mayCopy(Format const&, std::size_t elementsMoved = 0);
 
     // ---- Nodes and open elements
 
@@ -108,7 +109,7 @@ private:
     Node form_ = 0;
     int templates_ = 0;                    // open around here
     bool allowsTablesInParagraphs_ = true; // as pages without a doctype expect
-    std::size_t reopenAllowance_;
+    std::size_t copyAllowance_;
 };
 
 } // namespace zelvik::html
