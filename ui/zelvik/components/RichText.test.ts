@@ -14,7 +14,10 @@ const tree = (...content: unknown[]) => JSON.stringify({ type: 'doc', content })
 test.each([
   ['plain lines\nstay lines', '<p>plain lines<br>stay lines</p>'],
   ['# One\n\n###### Six', '<h2>One</h2><h6>Six</h6>'],
-  ['**bold *both***, `a<b` and ~~gone~~', '<p><strong>bold </strong><em><strong>both</strong></em>, <code>a&lt;b</code> and <s>gone</s></p>'],
+  [
+    '**bold *both***, `a<b` and ~~gone~~',
+    '<p><strong>bold </strong><em><strong>both</strong></em>, <code>a&lt;b</code> and <s>gone</s></p>',
+  ],
   ['3. three\n4. four', '<ol start="3"><li><p>three</p></li><li><p>four</p></li></ol>'],
   ['```js\nlet a = "&amp;"\n```', '<pre tabindex="0"><code>let a = &quot;&amp;amp;&quot;</code></pre>'],
   ['Q&amp;A &#8212; &unknown;', '<p>Q&amp;A — &amp;unknown;</p>'],
@@ -48,19 +51,31 @@ test('a title that the text repeats is shown once', async () => {
 test.each([
   ['markup', '<img src=x onerror=alert(1)>\n\n<script>alert(1)</script> and <b onclick=x>b</b>'],
   ['a script address', '[x](javascript:alert(1)) ![y](data:text/html,z) <vbscript:x>'],
-  ['a script address in a tree', tree(paragraph({ type: 'text', text: 'x', marks: [{ type: 'link', attrs: { href: ' javascript:alert(1)' } }] }))],
-  ['an element by name', tree({ type: 'script', content: [{ type: 'text', text: 'alert(1)' }] }, { type: 'constructor' })],
+  [
+    'a script address in a tree',
+    tree(paragraph({ type: 'text', text: 'x', marks: [{ type: 'link', attrs: { href: ' javascript:alert(1)' } }] })),
+  ],
+  [
+    'an element by name',
+    tree({ type: 'script', content: [{ type: 'text', text: 'alert(1)' }] }, { type: 'constructor' }),
+  ],
 ])('%s never becomes an element or a link', async (_, body) => {
   expect(await shown(body)).not.toMatch(/<(?!\/?(p|br)\b)/)
 })
 
 test('a tree with wrong types is shown as far as it goes', async () => {
-  const body = tree(null, 7, { type: 'heading', attrs: { level: 'x' }, content: 'y' }, paragraph({ type: 'text', text: 5 }))
+  const body = tree(
+    null,
+    7,
+    { type: 'heading', attrs: { level: 'x' }, content: 'y' },
+    paragraph({ type: 'text', text: 5 }),
+  )
   expect(await shown(body)).toBe('<h2></h2><p></p>')
 })
 
 test('nesting without end still shows its text', async () => {
-  const deep = '{"type":"blockquote","content":['.repeat(20_000) + '{"type":"text","text":"found"}' + ']}'.repeat(20_000)
+  const deep =
+    '{"type":"blockquote","content":['.repeat(20_000) + '{"type":"text","text":"found"}' + ']}'.repeat(20_000)
   expect(await shown(`{"type":"doc","content":[${deep}]}`)).toContain('found')
   expect(await shown('>'.repeat(20_000) + 'found')).toContain('found')
 })

@@ -8,33 +8,39 @@ import { parseBody, type Mark, type RichNode } from '../utils/richText'
 
 const DEEPEST = 60
 
-const elements = new Map(Object.entries({
-  paragraph: 'p',
-  blockquote: 'blockquote',
-  bulletList: 'ul',
-  taskList: 'ul',
-  listItem: 'li',
-  tableRow: 'tr',
-  tableHeader: 'th',
-  tableCell: 'td',
-  horizontalRule: 'hr',
-  hardBreak: 'br',
-}))
+const elements = new Map(
+  Object.entries({
+    paragraph: 'p',
+    blockquote: 'blockquote',
+    bulletList: 'ul',
+    taskList: 'ul',
+    listItem: 'li',
+    tableRow: 'tr',
+    tableHeader: 'th',
+    tableCell: 'td',
+    horizontalRule: 'hr',
+    hardBreak: 'br',
+  }),
+)
 
-const markElements = new Map(Object.entries({
-  bold: 'strong',
-  italic: 'em',
-  code: 'code',
-  strike: 's',
-  underline: 'u',
-  highlight: 'mark',
-  subscript: 'sub',
-  superscript: 'sup',
-}))
+const markElements = new Map(
+  Object.entries({
+    bold: 'strong',
+    italic: 'em',
+    code: 'code',
+    strike: 's',
+    underline: 'u',
+    highlight: 'mark',
+    subscript: 'sub',
+    superscript: 'sup',
+  }),
+)
 
-const list = <T>(value: unknown): T[] => (Array.isArray(value) ? value.filter((item) => item && typeof item === 'object') : [])
+const list = <T>(value: unknown): T[] =>
+  Array.isArray(value) ? value.filter((item) => item && typeof item === 'object') : []
 const number = (value: unknown, otherwise: number) => (Number.isInteger(value) ? (value as number) : otherwise)
-const words = (...values: unknown[]) => values.find((value): value is string => typeof value === 'string' && value !== '') ?? ''
+const words = (...values: unknown[]) =>
+  values.find((value): value is string => typeof value === 'string' && value !== '') ?? ''
 
 function show(node: RichNode, depth = 0): VNodeChild {
   if (node.type === 'text') return list<Mark>(node.marks).reduce(marked, words(node.text))
@@ -58,7 +64,10 @@ function show(node: RichNode, depth = 0): VNodeChild {
     case 'table':
       return h('div', { class: 'scroll', tabindex: 0 }, h('table', h('tbody', children())))
     case 'image':
-      return marked(`Picture: ${words(attrs.alt, attrs.title, attrs.src)}`, { type: 'link', attrs: { href: attrs.src } })
+      return marked(`Picture: ${words(attrs.alt, attrs.title, attrs.src)}`, {
+        type: 'link',
+        attrs: { href: attrs.src },
+      })
     default:
       if (element) return h(element, children())
       return node.content ? children() : words(attrs.label, attrs.title, node.text)
@@ -76,9 +85,11 @@ function marked(inner: VNodeChild, { type, attrs }: Mark): VNodeChild {
 function link(address: string, inner: VNodeChild) {
   const open = (event: Event) => {
     event.preventDefault()
-    void openOutside(address)
+    void openOutside.run(address)
   }
-  return h('a', { href: address, title: address, onClick: open, onAuxclick: (event) => event.preventDefault() }, [inner])
+  return h('a', { href: address, title: address, onClick: open, onAuxclick: (event) => event.preventDefault() }, [
+    inner,
+  ])
 }
 
 // Without recursion, since it serves trees that are too deep for it.

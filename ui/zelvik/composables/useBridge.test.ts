@@ -10,7 +10,9 @@ const asked = (path: string) => fetch.mock.calls.filter(([address]) => address.e
 
 // What the bridge answers, one after the other, to everything but /info.
 function answers(...replies: (() => Promise<Response> | Response)[]) {
-  fetch.mockImplementation((address: string) => (address.endsWith('/info') ? reply({ version: '1' }) : replies.shift()!()))
+  fetch.mockImplementation((address: string) =>
+    address.endsWith('/info') ? reply({ version: '1' }) : replies.shift()!(),
+  )
 }
 
 beforeEach(() => {

@@ -68,8 +68,8 @@ export async function createDocument(title: string, body: string, space = 0) {
 
 export const appendToDocument = (id: number, content: string) => callTool('zelvik_append_to_doc', { id, content })
 
-/** Whether writing is switched on. The switch is looked at before the title, so a blank one asks without writing. */
-export async function writingAllowed() {
-  const refused = await callTool('zelvik_create_doc', { title: '' }, { repeatable: true }).catch((reason) => reason)
-  return !/^write tools disabled/.test((refused as Error).message ?? '')
+/** Fails when writing is switched off. That is looked at before the title, so a blank one asks without writing. */
+export async function checkWriting() {
+  const answer = await callTool('zelvik_create_doc', { title: '' }, { repeatable: true }).catch((reason) => reason)
+  if (answer instanceof Error && /^write tools disabled/.test(answer.message)) throw answer
 }

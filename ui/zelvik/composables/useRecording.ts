@@ -2,6 +2,7 @@
 // text comes back to this page. It goes on while other pages are shown.
 
 import { reactive } from 'vue'
+import { explain, type Trouble } from '../utils/trouble'
 import { askBridge, bridge } from './useBridge'
 import { invoke } from './useShell'
 
@@ -32,7 +33,7 @@ export interface Sources {
 
 export const recording = reactive({
   state: 'idle' as CaptureStatus['state'],
-  error: '',
+  trouble: undefined as Trouble | undefined,
   lines: [] as Line[],
   /** Stretches that could not be turned into text. */
   gaps: 0,
@@ -40,7 +41,7 @@ export const recording = reactive({
 
 export function followCapture({ state, error }: CaptureStatus) {
   recording.state = state
-  recording.error = error ?? ''
+  recording.trouble = error ? explain(error) : undefined
 }
 
 export async function startRecording(model: string, { microphone, device, system }: Sources) {

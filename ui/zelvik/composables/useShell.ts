@@ -1,5 +1,7 @@
 // The desktop shell's commands and events, as the window gives them to its pages.
 
+import { useTask } from './useTask'
+
 interface ShellEvent<T> {
   event: string
   payload: T
@@ -30,4 +32,5 @@ export function listen<T>(event: string, handler: (payload: T) => void): () => v
   return window.zelvik?.listen<T>(event, ({ payload }) => handler(payload)) ?? (() => {})
 }
 
-export const openOutside = (address: string) => invoke('plugin:shell|open', { path: address })
+/** Opens a web, mail or telephone address in the program that the person has for it. */
+export const openOutside = useTask((address: string) => invoke('plugin:shell|open', { path: address }))

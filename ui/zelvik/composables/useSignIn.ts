@@ -2,7 +2,7 @@
 // it is handed to the shell or the form is left.
 
 import { reactive } from 'vue'
-import { parseSignInLink } from '../utils/address'
+import { parseSignInLink, serviceAddress } from '../utils/address'
 import { bridge, refreshInfo } from './useBridge'
 import { invoke } from './useShell'
 import { sync } from './useSync'
@@ -21,20 +21,22 @@ export async function takeSignInLink(): Promise<boolean> {
 
 /** Signs in and begins to fetch the workspace's documents. */
 export async function sendSignIn() {
+  const apiBase = signIn.address.trim()
   const tenantId = Number(signIn.tenant)
+  if (!serviceAddress(apiBase)) throw new Error('The service address must begin with https:// or http://.')
   try {
     await invoke('bridge_push_auth', {
       accessToken: signIn.token.trim(),
       tenantId,
       userId: Number(signIn.user),
-      apiBase: signIn.address.trim(),
+      apiBase,
     })
     await refreshInfo()
   } catch (reason) {
     // The shell waits three seconds only. What counts is whether the bridge has taken the sign-in.
     if (!/^read: /.test((reason as Error).message)) throw reason
     await refreshInfo()
-    if (bridge.info?.tenant_id !== tenantId || bridge.info.api_base !== signIn.address.trim()) throw reason
+    if (bridge.info?.tenant_id !== tenantId || bridge.info.api_base !== apiBase) throw reason
   }
   clearSignIn()
   void sync.run()

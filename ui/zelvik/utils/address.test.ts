@@ -2,7 +2,15 @@ import { expect, test } from 'vitest'
 import { isExposed, outsideAddress, parseSignInLink, serviceAddress } from './address'
 
 test('only web, mail and telephone addresses open outside', () => {
-  const addresses = ['https://a.example', 'mailto:kim@example.org', 'file:///etc/passwd', 'javascript:alert(1)', '/docs', '', null]
+  const addresses = [
+    'https://a.example',
+    'mailto:kim@example.org',
+    'file:///etc/passwd',
+    'javascript:alert(1)',
+    '/docs',
+    '',
+    null,
+  ]
   expect(addresses.filter(outsideAddress)).toEqual(['https://a.example', 'mailto:kim@example.org'])
 })
 

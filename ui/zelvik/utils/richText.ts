@@ -110,7 +110,9 @@ function inline(tokens: Token[] = [], marks: Mark[] = []): RichNode[] {
       case 'checkbox':
         return []
       default:
-        return 'tokens' in token && token.tokens ? inline(token.tokens, marks) : [plain(withCharacters(token.raw), marks)]
+        return 'tokens' in token && token.tokens
+          ? inline(token.tokens, marks)
+          : [plain(withCharacters(token.raw), marks)]
     }
   })
 }

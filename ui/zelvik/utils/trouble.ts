@@ -16,6 +16,11 @@ const known: [RegExp, text: string, next: string][] = [
   [/no access token|not signed in/, 'You are not signed in.', 'Sign in on the Start page.'],
   [/unauthorised|HTTP 401/, 'Your sign-in is no longer valid.', 'Sign in again on the Start page.'],
   [/HTTP 403/, 'Your account may not do this.', 'Ask whoever manages your workspace.'],
+  [
+    /^bridge HTTP 40[49]/,
+    'No desktop with this number waits for approval.',
+    'Compare the number with the one that your account shows.',
+  ],
   [/HTTP 5\d\d/, 'The Zelvik service has a problem.', 'Try again in a moment.'],
   [
     /not found in local cache/,
@@ -40,5 +45,10 @@ export function explain(reason: unknown): Trouble {
   const detail = reason instanceof Error ? reason.message : String(reason)
   const match = known.find(([pattern]) => pattern.test(detail))
   if (match) return { text: match[1], next: match[2], detail }
-  return { text: sentence(detail), next: 'Try again. If it happens again, open the diagnostics folder from the Start page.' }
+  // A text of several sentences says itself what to do.
+  if (/[.!?] /.test(detail)) return { text: sentence(detail), next: '' }
+  return {
+    text: sentence(detail),
+    next: 'Try again. If it happens again, open the diagnostics folder from the Start page.',
+  }
 }
