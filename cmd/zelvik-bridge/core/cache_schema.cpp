@@ -33,7 +33,8 @@ CREATE INDEX IF NOT EXISTS idx_docs_tenant ON docs (tenant_id);
 CREATE INDEX IF NOT EXISTS idx_docs_updated ON docs (tenant_id, updated_at DESC);
 
 -- The index keeps no text of its own. Its delete command must be given the old values, so every change of docs has to
--- pass these triggers; INSERT OR REPLACE does not.
+-- pass these triggers; INSERT OR REPLACE does not. A sync updates every document, most of them to what they already
+-- are: indexing those again would take fifty times as long as the rest of it.
 CREATE VIRTUAL TABLE IF NOT EXISTS docs_fts USING fts5 (
     title, body_text, summary, content='docs', content_rowid='id', tokenize='porter unicode61'
 );
@@ -45,7 +46,9 @@ CREATE TRIGGER IF NOT EXISTS docs_ad AFTER DELETE ON docs BEGIN
     INSERT INTO docs_fts (docs_fts, rowid, title, body_text, summary)
     VALUES ('delete', old.id, old.title, old.body_text, old.summary);
 END;
-CREATE TRIGGER IF NOT EXISTS docs_au AFTER UPDATE ON docs BEGIN
+CREATE TRIGGER IF NOT EXISTS docs_au AFTER UPDATE ON docs
+    WHEN (old.id, old.title, old.body_text, old.summary) IS NOT (new.id, new.title, new.body_text, new.summary)
+BEGIN
     INSERT INTO docs_fts (docs_fts, rowid, title, body_text, summary)
     VALUES ('delete', old.id, old.title, old.body_text, old.summary);
     INSERT INTO docs_fts (rowid, title, body_text, summary)

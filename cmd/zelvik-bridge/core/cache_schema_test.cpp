@@ -107,16 +107,21 @@ TEST_F(CacheSchemaTest, KeepsTheFullTextIndexInStep)
     auto const find = [&](std::string_view words) {
         return all(*cache, fmt::format("SELECT rowid FROM docs_fts WHERE docs_fts MATCH '{}'", words));
     };
-    ASSERT_TRUE(run(*cache, "INSERT INTO docs (id, tenant_id, title, body_text, updated_at, cached_at) "
-                            "VALUES (5, 1, 'Travelling', 'by train', '', '')"));
+    ASSERT_TRUE(run(*cache,
+        "INSERT INTO docs (id, tenant_id, title, body_text, updated_at, cached_at) "
+        "VALUES (5, 1, 'Travelling', 'by train', '', '')"));
     EXPECT_THAT(find("travel"), ElementsAre("5")) << "by its stem";
     EXPECT_THAT(find("train"), ElementsAre("5"));
     ASSERT_TRUE(run(*cache, "UPDATE docs SET title = 'Budget'"));
     EXPECT_THAT(find("travel"), IsEmpty());
     EXPECT_THAT(find("budget train"), ElementsAre("5"));
+    ASSERT_TRUE(run(*cache, "UPDATE docs SET summary = 'Paris', cached_at = 'later'"));
+    ASSERT_TRUE(run(*cache, "UPDATE docs SET id = 6"));
+    ASSERT_TRUE(run(*cache, "UPDATE docs SET cached_at = 'much later'"));
+    EXPECT_THAT(find("budget paris"), ElementsAre("6"));
+    EXPECT_TRUE(run(*cache, "INSERT INTO docs_fts (docs_fts, rank) VALUES ('integrity-check', 1)"));
     ASSERT_TRUE(run(*cache, "DELETE FROM docs"));
     EXPECT_THAT(find("budget OR train"), IsEmpty());
-    EXPECT_TRUE(run(*cache, "INSERT INTO docs_fts (docs_fts, rank) VALUES ('integrity-check', 1)"));
 }
 
 TEST_F(CacheSchemaTest, DeletesASessionWithItsRows)
@@ -160,8 +165,8 @@ TEST_F(CacheSchemaTest, CompletesAnOldFileOnceForAllWhoOpenIt)
         }
     }
     auto const cache = open();
-    EXPECT_THAT(all(*cache, "SELECT title FROM docs WHERE created_at IS NULL AND created_by_id IS NULL"),
-        ElementsAre("Old"));
+    EXPECT_THAT(
+        all(*cache, "SELECT title FROM docs WHERE created_at IS NULL AND created_by_id IS NULL"), ElementsAre("Old"));
     EXPECT_THAT(all(*cache, "SELECT effect_class || ' ' || effect_state FROM ai_runtime_turns"),
         ElementsAre("reattachable legacy_running"));
 }
