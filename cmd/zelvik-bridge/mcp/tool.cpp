@@ -36,6 +36,27 @@ std::int64_t cutTowardZero(double value)
 
 } // namespace
 
+toolDefinition defineTool(
+    std::string_view name, std::string_view description, std::vector<ToolArgument> const& arguments)
+{
+    json::Object properties;
+    json::Array required;
+    for (auto const& argument : arguments) {
+        json::Object property { { "type", argument.type }, { "description", argument.description } };
+        if (argument.otherwise)
+            property.emplace("default", *argument.otherwise);
+        if (!argument.choices.empty())
+            property.emplace("enum", json::Array(argument.choices.begin(), argument.choices.end()));
+        properties.emplace(argument.name, std::move(property));
+        if (argument.required)
+            required.push_back(argument.name);
+    }
+    json::Object schema { { "type", "object" }, { "properties", std::move(properties) } };
+    if (!required.empty())
+        schema.emplace("required", std::move(required));
+    return json::Object { { "name", name }, { "description", description }, { "inputSchema", std::move(schema) } };
+}
+
 mcpResult textResult(std::string text)
 {
     return json::Object { { "content",

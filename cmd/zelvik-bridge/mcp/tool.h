@@ -15,6 +15,18 @@ namespace zelvik {
 // {name, description, inputSchema}. A free value, because the cloud's own definitions pass through as they are.
 using toolDefinition = json::Value;
 
+struct ToolArgument {
+    std::string_view name;
+    std::string_view type; // "string", "integer", "boolean"
+    std::string_view description;
+    bool required = false;
+    std::optional<std::int64_t> otherwise = {}; // what a missing number stands for
+    std::vector<std::string_view> choices = {}; // all that a text can be
+};
+
+toolDefinition defineTool(
+    std::string_view name, std::string_view description, std::vector<ToolArgument> const& arguments);
+
 // {content: [{type: "text", text}], structuredContent?, _meta?, isError?}
 using mcpResult = json::Value;
 

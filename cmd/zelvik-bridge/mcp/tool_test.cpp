@@ -32,5 +32,19 @@ TEST(ToolArguments, ReadsNumbersLeniently)
     EXPECT_EQ(intArg({}, "n", 10), 10);
 }
 
+TEST(ToolDefinition, DescribesItsArgumentsAsJsonSchema)
+{
+    auto const painting = defineTool("paint", "Paints.",
+        { { "colour", "string", "Which one.", true, {}, { "red", "blue" } },
+            { "coats", "integer", "How many.", false, 2 } });
+    EXPECT_EQ(json::encode(painting),
+        R"({"description":"Paints.","inputSchema":{"properties":{)"
+        R"("coats":{"default":2,"description":"How many.","type":"integer"},)"
+        R"("colour":{"description":"Which one.","enum":["red","blue"],"type":"string"}},)"
+        R"("required":["colour"],"type":"object"},"name":"paint"})");
+    EXPECT_EQ(json::encode(defineTool("rest", "Rests.", {})),
+        R"({"description":"Rests.","inputSchema":{"properties":{},"type":"object"},"name":"rest"})");
+}
+
 } // namespace
 } // namespace zelvik
