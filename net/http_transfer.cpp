@@ -99,6 +99,7 @@ private:
     Result<CURLcode> perform(Context const&);
     Error failure(CURLcode) const;
 
+    bool isFollowed() const { return outgoing_.redirects > 0 && leadsOn(answer_); }
     void onHeaderLine(std::string_view);
     bool onBody(std::string_view); // false ends the transfer
     static std::size_t headerLine(char const* data, std::size_t size, std::size_t count, void* self)
@@ -193,6 +194,7 @@ Result<Answer> Transfer::run(Context const& context, Step const& step)
     session.set(CURLOPT_ERRORBUFFER, message_);
     session.set(CURLOPT_HEADERDATA, this);
     session.set(CURLOPT_HEADERFUNCTION, headerLine);
+    session.set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1); // a proxy's own answer isn't the one
     session.set(CURLOPT_WRITEDATA, this);
     session.set(CURLOPT_WRITEFUNCTION, bodyPiece);
     describe(step);
@@ -258,7 +260,7 @@ void Transfer::onHeaderLine(std::string_view line)
         answer_.status = static_cast<int>(status);
         headersEnded_ = true;
         bool const interim = status < 200;
-        if (outgoing_.onHead && !interim && !(outgoing_.redirects > 0 && leadsOn(answer_)))
+        if (outgoing_.onHead && !interim && !isFollowed())
             outgoing_.onHead(answer_);
     } else if (auto const colon = line.find(':'); colon != std::string_view::npos && !headersEnded_) {
         answer_.headers.add(text::trim(line.substr(0, colon)), std::string(text::trim(line.substr(colon + 1))));
@@ -267,7 +269,7 @@ void Transfer::onHeaderLine(std::string_view line)
 
 bool Transfer::onBody(std::string_view piece)
 {
-    if (outgoing_.redirects > 0 && leadsOn(answer_)) {
+    if (isFollowed()) {
         skipped_ += piece.size();
         enough_ = skipped_ > skippedBody;
         return !enough_;
