@@ -133,14 +133,19 @@ Result<> FramedConnection::giveUp(int code, std::string_view why)
 
 Result<> FramedConnection::send(Opcode opcode, std::string_view payload)
 {
-    std::lock_guard lock(sending_);
+    std::unique_lock lock(mutex_);
+    turn_.wait(lock, [&] { return !sending_; });
     if (closed_)
         return fail(Error("the connection is closed", Cause::Closed));
-    auto const written = writeFrame(opcode, payload);
-    if (!written) { // half a frame may be under way, and nothing can follow it
-        closed_ = true;
+    sending_ = true;
+    lock.unlock();
+    auto written = writeFrame(opcode, payload);
+    if (!written) // half a frame may be under way, and nothing can follow it
         connection_->close();
-    }
+    lock.lock();
+    sending_ = false;
+    closed_ = !written;
+    turn_.notify_all();
     return written;
 }
 
@@ -151,8 +156,8 @@ void FramedConnection::close(int code, std::string_view reason)
         payload = { static_cast<char>(code >> 8), static_cast<char>(code) };
         payload += text::firstBytes(reason, 123);
     }
-    std::unique_lock lock(sending_, closeLimit);
-    if (!lock) // somebody is stuck in a send
+    std::unique_lock lock(mutex_);
+    if (!turn_.wait_for(lock, closeLimit, [&] { return !sending_; })) // the peer takes nothing
         return connection_->close();
     if (std::exchange(closed_, true))
         return;

@@ -4,6 +4,7 @@
 #include "net/websocket.h"
 #include "net/websocket_frame.h"
 
+#include <condition_variable>
 #include <mutex>
 
 namespace zelvik::http {
@@ -38,8 +39,10 @@ private:
     std::optional<Message> message_; // of which parts are still to come
     std::optional<Error> over_;      // why there is nothing more to read
 
-    std::timed_mutex sending_; // guards writing, and what follows
-    bool closed_ = false;      // no frame may follow
+    std::mutex mutex_; // guards what follows
+    std::condition_variable turn_;
+    bool sending_ = false; // a frame is being written, and others wait for their turn
+    bool closed_ = false;  // no frame may follow
 };
 
 } // namespace zelvik::http

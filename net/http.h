@@ -57,7 +57,8 @@ struct Request {
 };
 
 // The first JSON value of the body; anything behind it is ignored.
-template <class T = json::Value> Result<T> readJSON(Request& request, std::size_t limit = maximumBody)
+template <class T = json::Value>
+Result<T> readJSON(Request& request, std::size_t limit = maximumBody)
 {
     return json::decodeFirst<T>(TRY(request.body(limit)));
 }
@@ -114,7 +115,8 @@ using Handler = std::function<void(Request&, Reply&)>;
 // A JSON reply: <, > and & escaped, a line break at the end.
 void writeJSONText(Reply&, int status, std::string json);
 
-template <class T> void writeJSON(Reply& reply, int status, T const& value)
+template <class T>
+void writeJSON(Reply& reply, int status, T const& value)
 {
     writeJSONText(reply, status, json::encode(value));
 }

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <future>
 #include <gtest/gtest.h>
+#include <list>
 #include <sys/resource.h>
 #include <thread>
 
@@ -313,18 +314,19 @@ TEST(Server, LetsNewClientsWaitWhileDescriptorsAreShort)
     Running running(echo);
     rlimit before {};
     getrlimit(RLIMIT_NOFILE, &before);
-    int const nextFree = dup(0);
-    close(nextFree);
-    rlimit const none { rlim_t(nextFree) + 1, before.rlim_max };
-    setrlimit(RLIMIT_NOFILE, &none);
-
-    Client client(running.server->port()); // takes the last one
-    client.send("GET / HTTP/1.0\r\n\r\n");
-    while (running.log.text().empty())
-        std::this_thread::sleep_for(1ms);
+    std::list<Client> clients;
+    while (running.log.text().empty()) { // again when another thread has closed something in between
+        setrlimit(RLIMIT_NOFILE, &before);
+        int const nextFree = dup(0);
+        close(nextFree);
+        rlimit const oneMore { rlim_t(nextFree) + 1, before.rlim_max };
+        setrlimit(RLIMIT_NOFILE, &oneMore);
+        clients.emplace_back(running.server->port()).send("GET / HTTP/1.0\r\n\r\n");
+        std::this_thread::sleep_for(5ms);
+    }
     EXPECT_EQ(running.log.text(), "new connections have to wait: too many open files\n");
     setrlimit(RLIMIT_NOFILE, &before);
-    EXPECT_TRUE(client.readAll().starts_with("HTTP/1.1 200 OK\r\n"));
+    EXPECT_TRUE(clients.back().readAll().starts_with("HTTP/1.1 200 OK\r\n"));
 }
 
 TEST(ServedConnection, GivesHeadersALimitedTime)

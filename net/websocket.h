@@ -15,7 +15,8 @@ public:
     virtual ~WebSocket() = default;
 
     // The next message; pings are answered on the way. Cause::Closed when the connection is over, with the peer's close
-    // code as code(). After the end of the context the next call goes on where this one stopped. One reader at a time.
+    // code as code(). What has arrived comes first, also when the context has ended, as a request's does when its
+    // client leaves. A later call goes on where this one stopped. One reader at a time.
     virtual Result<Message> receive(Context const&) = 0;
     // Safe beside a reader and other senders; fails when the peer takes nothing for the send limit, and the connection
     // is then over.

@@ -27,7 +27,8 @@ public:
 
     int descriptor() const { return descriptor_; }
 
-    // Waits for bytes and gives their number; 0 at the end of what the peer sends.
+    // Waits for bytes and gives their number; 0 at the end of what the peer sends. What has arrived is read even when
+    // the context has ended: the last words of a peer that left are not lost.
     Result<std::size_t> read(char* buffer, std::size_t size, Context const& = Context::background());
 
     // The pieces leave together, and at once.

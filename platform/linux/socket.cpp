@@ -80,13 +80,13 @@ Result<std::size_t> Socket::read(char* buffer, std::size_t size, Context const& 
     bool const endless = !context.deadline() && !context.stopToken().stop_possible();
     std::optional<ContextPoll> poll;
     for (;;) {
-        TRY(context.check());
         if (auto const count = recv(descriptor_, buffer, size, endless ? 0 : MSG_DONTWAIT); count >= 0)
             return std::size_t(count);
         if (errno == EINTR)
             continue;
         if (errno != EAGAIN)
             return fail(connectionError());
+        TRY(context.check());
         if (!poll)
             poll.emplace(context);
         pollfd readable { descriptor_, POLLIN, 0 };
