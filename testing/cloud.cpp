@@ -1,0 +1,98 @@
+#include "testing/cloud.h"
+
+#include "base/log.h"
+
+#include <algorithm>
+
+namespace zelvik::testing {
+
+namespace {
+
+constexpr std::string_view basePath = "/api";
+
+}
+
+Cloud::Cloud(Workspace workspace, int port)
+    : token("willow-lane")
+    , service(std::move(workspace))
+{
+    service.registerRoutes(routes_, std::string(basePath));
+    auto const handler = [this](http::Request& request, http::Reply& reply) { answer(request, reply); };
+    server_ = http::Server::listen(port, handler, silentLog()).value();
+    serving_ = std::jthread([this] { (void)server_->serve(); });
+}
+
+Cloud::~Cloud()
+{
+    server_->shutdown({});
+}
+
+std::string Cloud::base() const
+{
+    return fmt::format("http://127.0.0.1:{}{}", server_->port(), basePath);
+}
+
+void Cloud::script(std::string path, Script script)
+{
+    std::lock_guard lock(mutex_);
+    scripts_[std::move(path)] = std::move(script);
+}
+
+std::optional<Cloud::Script> Cloud::takeScript(std::string const& path)
+{
+    std::lock_guard lock(mutex_);
+    auto const found = scripts_.find(path);
+    if (found == scripts_.end())
+        return {};
+    auto script = found->second;
+    if (found->second.times > 0 && --found->second.times == 0)
+        scripts_.erase(found);
+    return script;
+}
+
+std::vector<Cloud::Seen> Cloud::requests(std::string_view path) const
+{
+    return waitForRequests(path, 0);
+}
+
+std::vector<Cloud::Seen> Cloud::waitForRequests(std::string_view path, std::size_t count) const
+{
+    auto const isMeant = [&](Seen const& seen) { return path.empty() || seen.path == path; };
+    std::unique_lock lock(mutex_);
+    asked_.wait_for(lock, std::chrono::seconds(10),
+        [&] { return std::size_t(std::ranges::count_if(requests_, isMeant)) >= count; });
+    std::vector<Seen> meant;
+    std::ranges::copy_if(requests_, std::back_inserter(meant), isMeant);
+    return meant;
+}
+
+void Cloud::answer(http::Request& request, http::Reply& reply)
+{
+    auto const body = request.body().value_or("");
+    request.readBody = [rest = body]() mutable { return std::exchange(rest, {}); };
+    auto const path = request.path.starts_with(basePath) ? request.path.substr(basePath.size()) : request.path;
+    {
+        std::lock_guard lock(mutex_);
+        requests_.push_back({ request.method, path, request.query, request.headers, body });
+        asked_.notify_all();
+    }
+    if (auto const script = takeScript(path))
+        return follow(*script, request, reply);
+    if (request.headers.get("Authorization") != "Bearer " + token)
+        return http::writeError(reply, 401, "invalid or expired token");
+    routes_.serve(request, reply);
+}
+
+void Cloud::follow(Script const& script, http::Request const& request, http::Reply& reply)
+{
+    auto const patience = script.sent == Script::Nothing ? std::chrono::hours(1) : script.delay;
+    if (!request.context.sleep(patience))
+        return;
+    if (script.sent == Script::Whole)
+        return reply.send(script.status, script.body);
+    auto const head = fmt::format("HTTP/1.1 {} -\r\nContent-Length: {}\r\n\r\n", script.status, script.body.size());
+    if (auto const connection = reply.takeOver())
+        (void)(*connection)->write(head + script.body.substr(0, script.body.size() / 2));
+}
+
+} // namespace zelvik::testing

@@ -1,0 +1,333 @@
+#include "testing/cloud_service.h"
+
+#include "base/clock.h"
+#include "base/crypto.h"
+#include "base/text.h"
+#include "base/time_text.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace zelvik::testing {
+
+namespace {
+
+std::unexpected<Error> refuse(int status, std::string text)
+{
+    return fail(Error(std::move(text), Cause::HttpStatus, status));
+}
+
+std::uint64_t numberFrom(std::string_view text)
+{
+    std::uint64_t number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
+
+// The record whose number ends the request's path.
+template <class Record>
+Result<Record*> named(std::vector<Record>& records, http::Request const& request)
+{
+    auto const id = numberFrom(std::string_view(request.path).substr(request.path.rfind('/') + 1));
+    auto const found = std::ranges::find_if(records, [&](auto const& record) { return record.ID == id; });
+    if (found == records.end())
+        return refuse(404, "not found");
+    return &*found;
+}
+
+// One page of a table, as {"rows": […], "total": n}.
+template <class Row>
+Result<std::string> page(http::Request const& request, std::vector<Row> const& rows)
+{
+    if (request.queryValue("sortBy") != "updated_at" || request.queryValue("sortOrder") != "desc")
+        return refuse(400, "unknown order");
+    auto const size = std::clamp<std::size_t>(numberFrom(request.queryValue("pageSize")), 1, 100);
+    auto const first
+        = std::min((std::max<std::size_t>(numberFrom(request.queryValue("page")), 1) - 1) * size, rows.size());
+    std::vector const part(rows.begin() + first, rows.begin() + std::min(first + size, rows.size()));
+    return json::encode(json::Object { { "rows", json::Raw(json::encode(part)) }, { "total", rows.size() } });
+}
+
+Result<std::string> whole(CloudText const& text)
+{
+    return text.Version ? Result<std::string>(json::encode(text)) : refuse(404, "not found");
+}
+
+std::string now()
+{
+    return formatRfc3339(std::chrono::floor<std::chrono::seconds>(systemClock().now()));
+}
+
+std::string slugOf(std::string_view title)
+{
+    std::string slug;
+    for (char const c : text::toLower(title)) {
+        if (std::isalnum(static_cast<unsigned char>(c)))
+            slug += c;
+        else if (!slug.empty() && slug.back() != '-')
+            slug += '-';
+    }
+    return std::string(text::trimRight(slug, "-"));
+}
+
+struct DocumentChange {
+    std::optional<std::string> Title;
+    std::optional<std::string> Body;
+    std::optional<bool> IsPublished;
+    std::optional<bool> IsArchived;
+    std::optional<std::uint64_t> DocumentSpaceID;
+
+    static constexpr auto fields = json::fields(json::field("Title", &DocumentChange::Title),
+        json::field("Body", &DocumentChange::Body), json::field("IsPublished", &DocumentChange::IsPublished),
+        json::field("IsArchived", &DocumentChange::IsArchived),
+        json::field("DocumentSpaceID", &DocumentChange::DocumentSpaceID));
+
+    void applyTo(CloudDocument& document) const
+    {
+        document.Title = Title.value_or(document.Title);
+        document.Body = Body.value_or(document.Body);
+        document.IsPublished = IsPublished.value_or(document.IsPublished);
+        document.IsArchived = IsArchived.value_or(document.IsArchived);
+        if (DocumentSpaceID)
+            document.DocumentSpaceID = DocumentSpaceID;
+        document.UpdatedAt = now();
+    }
+};
+
+CloudTool const* findTool(std::vector<CloudTool> const& tools, std::string_view feature, std::string_view name)
+{
+    auto const found = std::ranges::find_if(
+        tools, [&](auto const& tool) { return tool.feature == feature && tool.definition.textAt("name") == name; });
+    return found == tools.end() ? nullptr : &*found;
+}
+
+} // namespace
+
+CloudService::CloudService(Workspace workspace)
+    : workspace_(std::move(workspace))
+{
+}
+
+void CloudService::registerRoutes(http::routeMux& routes, std::string const& base)
+{
+    struct Route {
+        char const* path;
+        Action onGet;
+        Action onPost;
+    };
+    using Service = CloudService;
+    for (auto const& route : {
+             Route { "/document/datatable", &Service::listDocuments, nullptr },
+             Route { "/document-space/datatable", &Service::listSpaces, nullptr },
+             Route { "/document/", &Service::readDocument, &Service::writeDocument },
+             Route { "/ai-skill/cli/manifest", &Service::listSkills, nullptr },
+             Route { "/ai-skill/cli/skill/", &Service::readSkill, nullptr },
+             Route { "/ai-skill/cli/sync-event", nullptr, &Service::takeNote },
+             Route { "/chat-prompt/cli/config", &Service::readSystemPrompt, nullptr },
+             Route { "/permission-ruleset/cli/config", &Service::readPermissionRuleset, nullptr },
+             Route { "/cli-tools/cli/config", &Service::readToolCatalog, nullptr },
+             Route { "/cli-tools/invoke", nullptr, &Service::runTool },
+             Route { "/chat/local-tools/catalog", &Service::listBuilderTools, nullptr },
+             Route { "/chat/local-tools/invoke", nullptr, &Service::runBuilderTool },
+             Route { "/desktop-device/register", nullptr, &Service::takeNote },
+         }) {
+        routes.handle(base + route.path, [this, route](http::Request& request, http::Reply& reply) {
+            auto const action = request.method == "GET" ? route.onGet
+                : request.method == "POST"              ? route.onPost
+                                                        : nullptr;
+            if (!action)
+                return http::writeError(reply, 405, "method not allowed");
+            auto answer = request.body();
+            if (answer) {
+                std::lock_guard lock(mutex_);
+                answer = (this->*action)(request, *answer);
+            }
+            if (answer)
+                return http::writeJSONText(reply, 200, *answer);
+            auto const& error = answer.error(); // of the body, when it names no status
+            http::writeError(reply, error.is(Cause::HttpStatus) ? error.code() : 400, error.text());
+        });
+    }
+    routes.handle(base + "/ai-skill/sse", [this](auto& request, auto& reply) { streamSkillEvents(request, reply); });
+}
+
+void CloudService::change(std::function<void(Workspace&)> const& function)
+{
+    std::lock_guard lock(mutex_);
+    function(workspace_);
+}
+
+// ---- Documents
+
+CloudService::Answer CloudService::listDocuments(http::Request const& request, std::string const&)
+{
+    auto documents = workspace_.documents;
+    std::ranges::stable_sort(documents, std::greater(), &CloudDocument::UpdatedAt);
+    return page(request, documents);
+}
+
+CloudService::Answer CloudService::listSpaces(http::Request const& request, std::string const&)
+{
+    return page(request, workspace_.spaces);
+}
+
+CloudService::Answer CloudService::readDocument(http::Request const& request, std::string const&)
+{
+    return json::encode(*TRY(named(workspace_.documents, request)));
+}
+
+CloudService::Answer CloudService::writeDocument(http::Request const& request, std::string const& body)
+{
+    if (request.path.ends_with('/'))
+        return createDocument(request, body);
+    auto const change = TRY(json::decode<DocumentChange>(body));
+    auto& document = *TRY(named(workspace_.documents, request));
+    change.applyTo(document);
+    ++document.Version;
+    return json::encode(document);
+}
+
+CloudService::Answer CloudService::createDocument(http::Request const& request, std::string const& body)
+{
+    auto const wanted = TRY(json::decode<DocumentChange>(body));
+    if (text::trim(wanted.Title.value_or("")).empty())
+        return refuse(400, "Title is required");
+
+    // A key that was seen before is the same wish, sent once more.
+    auto& documents = workspace_.documents;
+    std::string const key(request.headers.get("Idempotency-Key"));
+    if (auto const known = created_.find(key); known != created_.end())
+        return json::encode(*std::ranges::find(documents, known->second, &CloudDocument::ID));
+
+    CloudDocument document { .ID = 1, .Slug = slugOf(*wanted.Title), .CreatedAt = now(), .CreatedByID = 1 };
+    for (auto const& other : documents)
+        document.ID = std::max(document.ID, other.ID + 1);
+    if (!workspace_.spaces.empty())
+        document.DocumentSpaceID = workspace_.spaces.front().ID;
+    wanted.applyTo(document);
+    if (!key.empty())
+        created_[key] = document.ID;
+    documents.push_back(document);
+    return json::encode(document);
+}
+
+// ---- Skills
+
+CloudService::Answer CloudService::listSkills(http::Request const&, std::string const&)
+{
+    json::Array manifest;
+    for (auto const& skill : workspace_.skills) {
+        manifest.push_back(json::Object {
+            { "ID", skill.ID },
+            { "Key", skill.Key },
+            { "Version", skill.Version },
+            { "ContentHash", crypto::sha256Hex(skill.Body) },
+            { "Visibility", "workspace" },
+            { "Activation", skill.Activation },
+            { "IsRequired", skill.Activation == "always_on" },
+            { "UpdatedAt", "2026-03-02T08:00:00Z" },
+            { "Deleted", skill.Deleted },
+        });
+    }
+    return json::encode(json::Value(std::move(manifest)));
+}
+
+CloudService::Answer CloudService::readSkill(http::Request const& request, std::string const&)
+{
+    auto const& skill = *TRY(named(workspace_.skills, request));
+    return skill.Deleted ? refuse(404, "not found") : Answer(json::encode(skill));
+}
+
+void CloudService::streamSkillEvents(http::Request& request, http::Reply& reply)
+{
+    reply.headers.set("Content-Type", "text/event-stream");
+    if (!reply.begin(200) || !reply.write(": connected\n\n"))
+        return;
+    std::unique_lock lock(mutex_);
+    auto const stream = skillStreams_.emplace(skillStreams_.end(), 1024);
+    streamOpened_.notify_all();
+    lock.unlock();
+    for (auto bytes = stream->pop(request.context); bytes && reply.write(*bytes);)
+        bytes = stream->pop(request.context);
+    lock.lock();
+    skillStreams_.erase(stream);
+}
+
+void CloudService::sendToSkillStreams(std::string const& bytes)
+{
+    std::unique_lock lock(mutex_);
+    streamOpened_.wait_for(lock, std::chrono::seconds(10), [&] { return !skillStreams_.empty(); });
+    for (auto& stream : skillStreams_)
+        stream.tryPush(bytes);
+}
+
+void CloudService::endSkillStreams()
+{
+    std::lock_guard lock(mutex_);
+    for (auto& stream : skillStreams_)
+        stream.close();
+}
+
+// ---- Texts that are edited in the cloud
+
+CloudService::Answer CloudService::readSystemPrompt(http::Request const&, std::string const&)
+{
+    return whole(workspace_.systemPrompt);
+}
+
+CloudService::Answer CloudService::readPermissionRuleset(http::Request const&, std::string const&)
+{
+    return whole(workspace_.permissionRuleset);
+}
+
+CloudService::Answer CloudService::readToolCatalog(http::Request const&, std::string const&)
+{
+    return whole(workspace_.toolCatalog);
+}
+
+// ---- Tools that run in the cloud
+
+CloudService::Answer CloudService::runTool(http::Request const&, std::string const& body)
+{
+    auto const call = TRY(json::decode(body));
+    auto const* const tool = findTool(workspace_.tools, "", call.textAt("name"));
+    return tool ? Answer(json::encode(tool->result)) : refuse(404, "unknown tool");
+}
+
+CloudService::Answer CloudService::listBuilderTools(http::Request const& request, std::string const&)
+{
+    auto const feature = request.queryValue("feature");
+    if (request.queryValue("conversationId").empty()
+        || request.queryValue(feature == "site" ? "siteId" : "designSystemId").empty())
+        return refuse(400, "a conversation and what it builds are required");
+    json::Array definitions;
+    for (auto const& tool : workspace_.builderTools) {
+        if (tool.feature == feature)
+            definitions.push_back(tool.definition);
+    }
+    return json::encode(json::Object { { "Tools", std::move(definitions) } });
+}
+
+CloudService::Answer CloudService::runBuilderTool(http::Request const&, std::string const& body)
+{
+    auto const call = TRY(json::decode(body));
+    auto const* const tool = findTool(workspace_.builderTools, call.textAt("Feature"), call.textAt("Name"));
+    if (!tool)
+        return refuse(422, "this conversation has no such tool");
+    auto result = tool->result;
+    // It speaks of the site or the design system that the call was about.
+    for (auto const& [member, source] :
+        { std::pair("siteId", "SiteID"), std::pair("designSystemId", "DesignSystemID") }) {
+        if (result.find(member) && call.find(source))
+            result[member] = *call.find(source);
+    }
+    return json::encode(json::Object { { "Result", std::move(result) } });
+}
+
+CloudService::Answer CloudService::takeNote(http::Request const&, std::string const& body)
+{
+    TRY(json::decode<json::Object>(body));
+    return json::encode(json::Object { { "ok", true } });
+}
+
+} // namespace zelvik::testing

@@ -1,0 +1,92 @@
+// What a workspace holds in the cloud, in the words that the cloud's interfaces use.
+#pragma once
+
+#include "base/json.h"
+
+namespace zelvik::testing {
+
+struct CloudDocument {
+    std::uint64_t ID = 0;
+    std::string Title;
+    std::string Body; // a TipTap tree in JSON, or plain text
+    std::string Summary;
+    std::string Slug;
+    std::optional<std::uint64_t> DocumentSpaceID;
+    std::optional<std::uint64_t> ParentDocumentID;
+    std::string Visibility = "workspace";
+    bool IsPublished = true;
+    bool IsArchived = false;
+    std::string CreatedAt;
+    std::optional<std::uint64_t> CreatedByID;
+    std::string UpdatedAt;
+    std::int64_t Version = 1; // one more with each change
+
+    static constexpr auto fields = json::fields(json::field("ID", &CloudDocument::ID),
+        json::field("Title", &CloudDocument::Title), json::field("Body", &CloudDocument::Body),
+        json::field("Summary", &CloudDocument::Summary), json::field("Slug", &CloudDocument::Slug),
+        json::field("DocumentSpaceID", &CloudDocument::DocumentSpaceID),
+        json::field("ParentDocumentID", &CloudDocument::ParentDocumentID),
+        json::field("Visibility", &CloudDocument::Visibility), json::field("IsPublished", &CloudDocument::IsPublished),
+        json::field("IsArchived", &CloudDocument::IsArchived), json::field("CreatedAt", &CloudDocument::CreatedAt),
+        json::field("CreatedByID", &CloudDocument::CreatedByID), json::field("UpdatedAt", &CloudDocument::UpdatedAt),
+        json::field("Version", &CloudDocument::Version));
+};
+
+struct CloudSpace {
+    std::uint64_t ID = 0;
+    std::string Name;
+    std::string Slug;
+
+    static constexpr auto fields = json::fields(json::field("ID", &CloudSpace::ID),
+        json::field("Name", &CloudSpace::Name), json::field("Slug", &CloudSpace::Slug));
+};
+
+struct CloudSkill {
+    std::uint64_t ID = 0;
+    std::string Name;
+    std::string Key;
+    std::string Description;
+    std::string Category;
+    std::string Body;
+    std::string Activation; // "always_on", or loaded on demand
+    std::int64_t Version = 1;
+    bool Deleted = false;
+
+    static constexpr auto fields
+        = json::fields(json::field("ID", &CloudSkill::ID), json::field("Name", &CloudSkill::Name),
+            json::field("Key", &CloudSkill::Key), json::field("Description", &CloudSkill::Description),
+            json::field("Category", &CloudSkill::Category), json::field("Body", &CloudSkill::Body),
+            json::field("Activation", &CloudSkill::Activation), json::field("Version", &CloudSkill::Version));
+};
+
+// A text that is edited in the cloud as a whole. Version 0: there is none.
+struct CloudText {
+    std::string Body;
+    std::int64_t Version = 0;
+
+    static constexpr auto fields
+        = json::fields(json::field("Body", &CloudText::Body), json::field("Version", &CloudText::Version));
+};
+
+// A tool that runs in the cloud: always with the same result.
+struct CloudTool {
+    std::string feature;    // of a builder's tool: "site" or "design"
+    json::Value definition; // name, description, inputSchema
+    json::Value result;
+
+    static constexpr auto fields = json::fields(json::optional("feature", &CloudTool::feature),
+        json::field("definition", &CloudTool::definition), json::field("result", &CloudTool::result));
+};
+
+struct Workspace {
+    std::vector<CloudDocument> documents;
+    std::vector<CloudSpace> spaces; // new documents go to the first
+    std::vector<CloudSkill> skills;
+    CloudText systemPrompt;
+    CloudText permissionRuleset;
+    CloudText toolCatalog; // a list of definitions; what they do is in `tools`
+    std::vector<CloudTool> tools;
+    std::vector<CloudTool> builderTools;
+};
+
+} // namespace zelvik::testing
