@@ -1,0 +1,150 @@
+#include "hub/startup.h"
+
+#include "base/text.h"
+#include "builder/process_context.h"
+#include "core/device_key.h"
+#include "core/tools_path.h"
+#include "hub/command_line.h"
+#include "hub/daemon.h"
+#include "lib/bridgeprotocol/capabilities.h"
+#include "platform/program.h"
+
+namespace zelvik {
+
+namespace {
+
+// The steps before any file is made. The envelope comes first of all that reads the environment.
+Result<> checkAndApplyFlags(CommandLine const& flags)
+{
+    if (bridgeprotocol::NormalizeRuntime(flags.runtime) != text::toLower(text::trim(flags.runtime)))
+        return fail("unknown runtime: {} (expected desktop or hosted)", text::quote(flags.runtime));
+    if (flags.version || flags.mcpContext.empty())
+        return {};
+    if (flags.mode != "stdio")
+        return fail("mcp-context is available in stdio mode only");
+    return within("mcp context", applyMCPProcessContext(flags.mcpContext));
+}
+
+Result<std::unique_ptr<ConfigStore>> loadConfig(CommandLine const& flags)
+{
+    auto config = TRY(LoadConfig(flags.config));
+    // Without a data folder, keys and cache would end up wherever the bridge was started.
+    if (config->snapshot().local_data_dir.empty())
+        TRY(DefaultDataDir());
+    return config;
+}
+
+// A key that only some features need: without it the bridge runs on.
+template <class Key>
+std::optional<Key> optionalKey(Log& log, std::string_view warning, Result<Key> key)
+{
+    if (key)
+        return *std::move(key);
+    log("warning: {}: {}", warning, key.error().text());
+    return std::nullopt;
+}
+
+Result<Foundation> prepare(BuildStamps stamps, CommandLine const& flags, ConsoleLog& log)
+{
+    if (auto const tools = configureBundledTools(); !tools)
+        log("warning: {}", tools.error().text());
+
+    auto configStore = TRY(within("config", loadConfig(flags)));
+    auto const config = configStore->snapshot();
+    Path const folder = config.local_data_dir;
+    log("loaded config from {} (api_base={}, tenant_id={})", configStore->path().string(), config.api_base,
+        config.tenant_id);
+
+    std::unique_ptr<DiagnosticLog> diagnostics;
+    if (auto opened = newBridgeDiagnosticLog(folder, flags.mode)) {
+        diagnostics = *std::move(opened);
+        (*diagnostics)("bridge_started version={} mode={}", text::quote(stamps.Version), text::quote(flags.mode));
+        log("durable diagnostic log at {}", diagnostics->path().string());
+    } else {
+        log("warning: durable diagnostic log unavailable: {}", opened.error().text());
+    }
+
+    auto device = TRY(within("device state", LoadDeviceState(folder)));
+    log("device install_id={} (state at {})", device->InstallID(), device->path().string());
+    auto sealKey = optionalKey(
+        log, "device sealing key unavailable (OpenRouter CLI key delivery disabled)", LoadOrCreateSealKeypair(folder));
+    auto identity
+        = optionalKey(log, "remote desktop signing identity unavailable", LoadOrCreateRemoteHostIdentity(folder));
+
+    auto const cachePath = configStore->DBPath();
+    auto cache = TRY(within("open db", OpenDB(cachePath)));
+    log("local db at {}", cachePath.string());
+
+    return Foundation {
+        .stamps = std::move(stamps),
+        .runtime = std::string(bridgeprotocol::NormalizeRuntime(flags.runtime)),
+        .log = log,
+        .config = std::move(configStore),
+        .diagnostics = std::move(diagnostics),
+        .device = std::move(device),
+        .sealKey = std::move(sealKey),
+        .remoteHostIdentity = std::move(identity),
+        .cache = std::move(cache),
+    };
+}
+
+Result<> runStdio(Bridge& bridge)
+{
+    if (!bridge.isDesktop())
+        return fail("stdio mode is unavailable in the hosted runtime");
+    bridge.tasks.start("skill sync", [&](Context const& context) { bridge.skillSync.runSkillSyncLoop(context); });
+    return within("stdio", bridge.mcp.RunStdio(bridge.untilStop(), bridge.foundation.log));
+}
+
+Result<> runMode(Bridge& bridge, CommandLine const& flags)
+{
+    if (flags.mode == "stdio")
+        return runStdio(bridge);
+    if (flags.mode == "daemon")
+        return within("daemon", RunDaemon(bridge, flags.port));
+    return fail("unknown mode: {} (expected stdio or daemon)", text::quote(flags.mode));
+}
+
+} // namespace
+
+int runBridge(BuildStamps stamps, std::vector<std::string> const& arguments)
+{
+    auto const parsed = parseCommandLine(arguments);
+    if (auto const* end = std::get_if<CommandLineEnd>(&parsed)) {
+        (void)writeAll(2, end->message);
+        return end->status;
+    }
+    auto const& flags = std::get<CommandLine>(parsed);
+
+    auto& log = *new ConsoleLog; // like the bridge below, it lives as long as the process
+    auto const fatal = [&](Error const& error) {
+        log.write(error.text());
+        return 1;
+    };
+    if (auto const applied = checkAndApplyFlags(flags); !applied)
+        return fatal(applied.error());
+    if (flags.version) {
+        (void)writeAll(1,
+            fmt::format(
+                "zelvik-bridge {} (commit {}, built {})\n", stamps.Version, stamps.GitCommit, stamps.BuildDate));
+        return 0;
+    }
+
+    auto foundation = prepare(std::move(stamps), flags, log);
+    if (!foundation)
+        return fatal(foundation.error());
+    auto& bridge = *new Bridge(*std::move(foundation));
+
+    TerminationWatch const signals([&] {
+        log("shutdown signal received");
+        bridge.stop();
+    });
+    auto const ended = runMode(bridge, flags);
+    bridge.Shutdown();
+    if (!ended)
+        return fatal(ended.error());
+    bridge.close();
+    return 0;
+}
+
+} // namespace zelvik

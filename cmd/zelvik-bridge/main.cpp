@@ -1,0 +1,11 @@
+#include "hub/startup.h"
+#include "platform/program.h"
+
+extern zelvik::BuildStamps const buildStamps; // written by the build
+
+int main(int count, char** arguments)
+{
+    zelvik::openStandardStreams();
+    zelvik::ignoreBrokenPipes();
+    zelvik::leave(zelvik::runBridge(buildStamps, { arguments + 1, arguments + count }));
+}

@@ -1,0 +1,259 @@
+// The program as its users start it: an assistant on standard streams, the shell as a daemon.
+
+#include "base/queue.h"
+#include "core/config_file.h"
+#include "core/device_state.h"
+#include "net/http_client.h"
+#include "platform/child_process.h"
+#include "testing/temporary_home.h"
+
+#include <csignal>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+class Program : public ::testing::Test {
+protected:
+    Command command(std::vector<std::string> arguments, std::string input = {}) const
+    {
+        return { .program = ZELVIK_BRIDGE,
+            .arguments = std::move(arguments),
+            .environment = { "HOME=" + home.path().string(), "APPDATA=", "LOCALAPPDATA=", "ZELVIK_TOOLS_DIR=" },
+            .input = std::move(input) };
+    }
+
+    Output runToEnd(std::vector<std::string> arguments, std::string input = {}) const
+    {
+        return run(Context::background().withTimeout(30s), command(std::move(arguments), std::move(input))).value();
+    }
+
+    Config config() const { return json::decode<Config>(readFile(configPath).value()).value(); }
+
+    testing::TemporaryHome const home;
+    Path const configPath = home / "AppData/Roaming/Zelvik/config.json";
+    Path const data = home / "AppData/Local/Zelvik/data";
+};
+
+// A daemon that is listening.
+class Daemon {
+public:
+    explicit Daemon(Command const& command)
+        : process_(ChildProcess::start(command,
+            { .onErrorLine =
+                    [this](std::string_view line) {
+                        constexpr std::string_view listening = "daemon listening on ";
+                        if (auto const at = line.find(listening); at != line.npos)
+                            (void)address_.tryPush(std::string(line.substr(at + listening.size())));
+                    },
+                .onExit = [this](Exit) { address_.close(); } })
+                       .value())
+        , url_(address_.pop(Context::background().withTimeout(30s)).value_or(""))
+    {
+    }
+
+    http::Answer ask(
+        std::string method, std::string const& path, std::string body = {}, http::Headers headers = {}) const
+    {
+        return http::send(Context::background().withTimeout(10s),
+            { .method = std::move(method), .url = url_ + path, .headers = std::move(headers), .body = std::move(body) })
+            .value_or(http::Answer());
+    }
+
+    std::string const& url() const { return url_; }
+    ChildProcess& process() { return *process_; }
+    int end()
+    {
+        auto const exit = process_->wait(Context::background().withTimeout(30s));
+        return exit ? exit->status : -1;
+    }
+
+private:
+    Queue<std::string> address_ { 1 };
+    std::unique_ptr<ChildProcess> process_;
+    std::string url_;
+};
+
+TEST_F(Program, TellsItsVersionAndMakesNothing)
+{
+    auto const version = runToEnd({ "--version" });
+    EXPECT_THAT(version.out, StartsWith("zelvik-bridge 1."));
+    EXPECT_TRUE(std::filesystem::is_empty(home.path()));
+
+    struct {
+        std::vector<std::string> arguments;
+        int status;
+        char const* message;
+    } const cases[] = {
+        { { "--runtime", "cloud", "--version" }, 1, "unknown runtime: \"cloud\" (expected desktop or hosted)\n" },
+        { { "--runtime=" }, 1, "unknown runtime: \"\" (expected desktop or hosted)\n" },
+        { { "--mcp-context", "x", "--mode", "STDIO" }, 1, "mcp-context is available in stdio mode only\n" },
+        { { "--mcp-context", "/none" }, 1, "no such file or directory\n" },
+        { { "--nonsense" }, 2, "Print version and exit\n" },
+    };
+    for (auto const& [arguments, status, message] : cases) {
+        auto const ended = runToEnd(arguments);
+        EXPECT_EQ(ended.exit.status, status);
+        EXPECT_THAT(ended.err, EndsWith(message));
+        EXPECT_TRUE(std::filesystem::is_empty(home.path()));
+    }
+}
+
+TEST_F(Program, ServesAnAssistantAndKeepsItsFilesPrivate)
+{
+    auto const served = runToEnd({}, "{\"jsonrpc\":\"2.0\",\"id\":1,\"method\":\"shutdown\"}\n");
+    EXPECT_EQ(served.exit.status, 0);
+    EXPECT_EQ(served.out, "{\"jsonrpc\":\"2.0\",\"id\":1,\"result\":{}}\n") << "nothing but the protocol";
+    EXPECT_THAT(served.err, HasSubstr("stdin closed - exiting"));
+
+    using std::filesystem::perms;
+    for (auto const& file : { configPath, data / "device.json", data / "device.key", data / "remote_host.key",
+             data / "logs/zelvik-bridge-tools.log" })
+        EXPECT_EQ(std::filesystem::status(file).permissions(), perms(0600)) << file;
+    for (auto const& folder : { configPath.parent_path(), data, data / "logs" })
+        EXPECT_EQ(std::filesystem::status(folder).permissions(), perms(0700)) << folder;
+
+    auto const before = readFile(configPath).value();
+    EXPECT_EQ(before,
+        fmt::format(
+            "{{\n  \"api_base\": \"http://localhost:9090/api\",\n  \"shutdown_token\": \"{}\",\n  \"local_data_dir\": "
+            "\"{}\"\n}}",
+            config().shutdown_token, data.string()));
+    auto const time = std::filesystem::last_write_time(configPath);
+    EXPECT_EQ(runToEnd({}).exit.status, 0);
+    EXPECT_EQ(std::filesystem::last_write_time(configPath), time) << "a complete file is not written again";
+}
+
+TEST_F(Program, PreparesEverythingBeforeItLooksAtTheMode)
+{
+    auto const wrong = runToEnd({ "--mode", "Daemon" });
+    EXPECT_EQ(wrong.exit.status, 1);
+    EXPECT_THAT(wrong.err, EndsWith("unknown mode: \"Daemon\" (expected stdio or daemon)\n"));
+    EXPECT_TRUE(std::filesystem::exists(data / "cache.db"));
+    EXPECT_TRUE(std::filesystem::exists(data / "logs/zelvik-bridge.log"));
+
+    auto const hosted = runToEnd({ "--runtime", " HOSTED " });
+    EXPECT_EQ(hosted.exit.status, 1);
+    EXPECT_THAT(hosted.err, EndsWith("stdio mode is unavailable in the hosted runtime\n"));
+}
+
+TEST_F(Program, EndsAnIdleBridgeOnASignal)
+{
+    Queue<int> ready(1);
+    auto const bridge = ChildProcess::start(command({}), { .onErrorLine = [&](std::string_view line) {
+        if (line.find("awaiting initialize") != line.npos)
+            (void)ready.tryPush(1);
+    } }).value();
+    ASSERT_TRUE(ready.pop(Context::background().withTimeout(30s)));
+    bridge->terminate();
+    EXPECT_EQ(bridge->wait(Context::background().withTimeout(30s)).value().status, 0);
+}
+
+TEST_F(Program, RunsAsADaemonUntilTheShellEndsIt)
+{
+    Daemon daemon(command({ "--mode", "daemon" }));
+    ASSERT_NE(daemon.url(), "");
+    auto const stored = config();
+    EXPECT_THAT(daemon.url(), EndsWith(fmt::format(":{}", stored.bridge_port)));
+    EXPECT_EQ(json::decode(daemon.ask("GET", "/info").body)->textAt("name"), "zelvik-bridge");
+    EXPECT_EQ(daemon.ask("GET", "/video-studio/chat").status, 501);
+
+    auto const second = runToEnd({ "--mode", "daemon", "--port", std::to_string(stored.bridge_port) });
+    EXPECT_EQ(second.exit.status, 1);
+    EXPECT_THAT(second.err, HasSubstr("daemon: listen: "));
+    EXPECT_EQ(config().bridge_port, stored.bridge_port) << "the one that failed leaves the address alone";
+
+    auto const stop = [&](std::string method, std::string authorization) {
+        http::Headers headers;
+        headers.set("Authorization", std::move(authorization));
+        return daemon.ask(std::move(method), "/internal/shutdown", {}, headers);
+    };
+    EXPECT_EQ(stop("POST", "bearer " + stored.shutdown_token).status, 403);
+    EXPECT_EQ(stop("POST", "Bearer x").status, 403);
+    EXPECT_EQ(stop("GET", "Bearer " + stored.shutdown_token).status, 405);
+    auto const stopped = stop("POST", "Bearer " + stored.shutdown_token);
+    EXPECT_EQ(stopped.status, 202);
+    EXPECT_EQ(stopped.body, "{\"ok\":true}\n");
+    EXPECT_EQ(daemon.end(), 0);
+}
+
+TEST_F(Program, HostedDaemonsHaveOnlyTheSharedRoutes)
+{
+    Daemon daemon(command({ "--mode", "daemon", "--runtime", "hosted" }));
+    EXPECT_EQ(daemon.ask("GET", "/health").status, 200);
+    for (char const* path : { "/auth", "/capabilities", "/sync", "/internal/shutdown", "/mcp/messages" })
+        EXPECT_EQ(daemon.ask("POST", path).status, 404) << path;
+    daemon.process().terminate();
+    EXPECT_EQ(daemon.end(), 0);
+}
+
+TEST_F(Program, BridgesThatStartTogetherShareOneIdentity)
+{
+    std::mutex mutex;
+    std::vector<std::string> identities;
+    {
+        std::vector<std::jthread> starts;
+        for (int i = 0; i < 6; ++i) {
+            starts.emplace_back([&] {
+                Daemon daemon(command({ "--mode", "daemon" }));
+                auto identity
+                    = daemon.ask("GET", "/device/pubkey").body + daemon.ask("GET", "/remote-host/identity").body;
+                daemon.process().terminate();
+                EXPECT_EQ(daemon.end(), 0);
+                std::lock_guard lock(mutex);
+                identities.push_back(std::move(identity));
+            });
+        }
+    }
+    EXPECT_THAT(identities, ::testing::Each(identities.front()));
+    EXPECT_THAT(identities.front(), HasSubstr("signing_public_key"));
+}
+
+TEST_F(Program, SurvivesBeingKilledWhileItSaves)
+{
+    for (int round = 0; round < 5; ++round) {
+        Daemon daemon(command({ "--mode", "daemon" }));
+        std::jthread const busy([&](std::stop_token const& stop) {
+            for (int i = 0; !stop.stop_requested(); ++i)
+                (void)daemon.ask("POST", "/auth", fmt::format(R"({{"tenant_id":{}}})", i + 1));
+        });
+        std::this_thread::sleep_for(20ms);
+        daemon.process().kill();
+        (void)daemon.end();
+        EXPECT_GT(config().tenant_id, 0u) << "a whole file, with one of the values";
+    }
+}
+
+TEST_F(Program, RefusesFilesItCannotRead)
+{
+    ASSERT_EQ(runToEnd({}).exit.status, 0);
+    struct {
+        Path file;
+        char const* content;
+        char const* message;
+    } const cases[] = {
+        { data / "device.key", "short",
+            "warning: device sealing key unavailable (OpenRouter CLI key delivery disabled): "
+            "sealedbox: private key must be 32 bytes, got 5\n" },
+        { data / "cache.db", "this is no database, however long it is", "open db: " },
+        { data / "device.json", "{", "device state: parse device state: " },
+        { configPath, "{\"tenant_id\":\"x\"}", "config: parse config: " },
+    };
+    for (auto const& [file, content, message] : cases) {
+        std::ofstream(file) << content;
+        auto const ended = runToEnd({});
+        EXPECT_THAT(ended.err, HasSubstr(message));
+        EXPECT_EQ(ended.exit.status, file.extension() == ".key" ? 0 : 1);
+        EXPECT_EQ(readFile(file).value(), content) << "left as it was";
+    }
+}
+
+} // namespace
+} // namespace zelvik
