@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <functional>
 
 namespace zelvik::testing {
 
@@ -110,45 +111,53 @@ CloudService::CloudService(Workspace workspace)
 
 void CloudService::registerRoutes(http::routeMux& routes, std::string const& base)
 {
+    auto const add = [&](std::string const& path, http::Handler handler) {
+        routes.handle(base + path, [handler = std::move(handler)](http::Request& request, http::Reply& reply) {
+            if (request.headers.get("Authorization") != std::string("Bearer ") + token)
+                return http::writeError(reply, 401, "invalid or expired token");
+            handler(request, reply);
+        });
+    };
     struct Route {
         char const* path;
         Action onGet;
         Action onPost;
     };
     using Service = CloudService;
-    for (auto const& route : {
-             Route { "/document/datatable", &Service::listDocuments, nullptr },
-             Route { "/document-space/datatable", &Service::listSpaces, nullptr },
-             Route { "/document/", &Service::readDocument, &Service::writeDocument },
-             Route { "/ai-skill/cli/manifest", &Service::listSkills, nullptr },
-             Route { "/ai-skill/cli/skill/", &Service::readSkill, nullptr },
-             Route { "/ai-skill/cli/sync-event", nullptr, &Service::takeNote },
-             Route { "/chat-prompt/cli/config", &Service::readSystemPrompt, nullptr },
-             Route { "/permission-ruleset/cli/config", &Service::readPermissionRuleset, nullptr },
-             Route { "/cli-tools/cli/config", &Service::readToolCatalog, nullptr },
-             Route { "/cli-tools/invoke", nullptr, &Service::runTool },
-             Route { "/chat/local-tools/catalog", &Service::listBuilderTools, nullptr },
-             Route { "/chat/local-tools/invoke", nullptr, &Service::runBuilderTool },
-             Route { "/desktop-device/register", nullptr, &Service::takeNote },
-         }) {
-        routes.handle(base + route.path, [this, route](http::Request& request, http::Reply& reply) {
-            auto const action = request.method == "GET" ? route.onGet
-                : request.method == "POST"              ? route.onPost
-                                                        : nullptr;
-            if (!action)
-                return http::writeError(reply, 405, "method not allowed");
-            auto answer = request.body();
-            if (answer) {
-                std::lock_guard lock(mutex_);
-                answer = (this->*action)(request, *answer);
-            }
-            if (answer)
-                return http::writeJSONText(reply, 200, *answer);
-            auto const& error = answer.error(); // of the body, when it names no status
-            http::writeError(reply, error.is(Cause::HttpStatus) ? error.code() : 400, error.text());
-        });
+    Route const table[] = {
+        { "/document/datatable", &Service::listDocuments, nullptr },
+        { "/document-space/datatable", &Service::listSpaces, nullptr },
+        { "/document/", &Service::readDocument, &Service::writeDocument },
+        { "/ai-skill/cli/manifest", &Service::listSkills, nullptr },
+        { "/ai-skill/cli/skill/", &Service::readSkill, nullptr },
+        { "/ai-skill/cli/sync-event", nullptr, &Service::takeNote },
+        { "/chat-prompt/cli/config", &Service::readSystemPrompt, nullptr },
+        { "/permission-ruleset/cli/config", &Service::readPermissionRuleset, nullptr },
+        { "/cli-tools/cli/config", &Service::readToolCatalog, nullptr },
+        { "/cli-tools/invoke", nullptr, &Service::runTool },
+        { "/chat/local-tools/catalog", &Service::listBuilderTools, nullptr },
+        { "/chat/local-tools/invoke", nullptr, &Service::runBuilderTool },
+        { "/desktop-device/register", nullptr, &Service::takeNote },
+    };
+    for (auto const& [path, onGet, onPost] : table)
+        add(path, std::bind_front(&Service::serve, this, onGet, onPost));
+    add("/ai-skill/sse", std::bind_front(&Service::streamSkillEvents, this));
+}
+
+void CloudService::serve(Action onGet, Action onPost, http::Request& request, http::Reply& reply)
+{
+    auto const action = request.method == "GET" ? onGet : request.method == "POST" ? onPost : nullptr;
+    if (!action)
+        return http::writeError(reply, 405, "method not allowed");
+    auto answer = request.body();
+    if (answer) {
+        std::lock_guard lock(mutex_);
+        answer = (this->*action)(request, *answer);
     }
-    routes.handle(base + "/ai-skill/sse", [this](auto& request, auto& reply) { streamSkillEvents(request, reply); });
+    if (answer)
+        return http::writeJSONText(reply, 200, *answer);
+    auto const& error = answer.error(); // names no status when the body is to blame
+    http::writeError(reply, error.is(Cause::HttpStatus) ? error.code() : 400, error.text());
 }
 
 void CloudService::change(std::function<void(Workspace&)> const& function)

@@ -11,9 +11,11 @@ namespace zelvik::testing {
 
 class CloudService {
 public:
+    static constexpr char token[] = "willow-lane"; // who sends another one isn't signed in
+
     explicit CloudService(Workspace workspace);
 
-    // Below the given path. Whoever calls is taken for signed in.
+    // Below the given path.
     void registerRoutes(http::routeMux&, std::string const& base);
 
     // Reads or changes the workspace, while requests wait.
@@ -43,6 +45,7 @@ private:
     Answer runBuilderTool(http::Request const&, std::string const& body);
     Answer takeNote(http::Request const&, std::string const& body); // of a device, or of a skill's delivery
 
+    void serve(Action onGet, Action onPost, http::Request&, http::Reply&);
     void streamSkillEvents(http::Request&, http::Reply&);
 
     std::mutex mutex_; // guards what follows

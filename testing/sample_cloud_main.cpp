@@ -1,0 +1,49 @@
+// A cloud service to try Zelvik with, without an account. Everything is kept in memory, and gone when it ends.
+//
+//     zelvik-sample-cloud [port]
+
+#include "base/log.h"
+#include "base/percent.h"
+#include "net/http_server.h"
+#include "platform/program.h"
+#include "testing/cloud_service.h"
+#include "testing/sample_workspace.h"
+
+#include <cstdlib>
+
+using namespace zelvik;
+
+namespace {
+
+Result<> run(int port)
+{
+    testing::CloudService service(
+        TRY(within("sample workspace", testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE))));
+    http::Routes routes;
+    service.registerRoutes(routes, "/api");
+    auto const handler = [&](http::Request& request, http::Reply& reply) { routes.serve(request, reply); };
+    auto const server = TRY(http::Server::listen(port, handler, silentLog()));
+
+    auto const address = fmt::format("http://localhost:{}/api", server->port());
+    fmt::print("The workspace of Willow Lane Workshop is open. Sign in to it with\n\n"
+               "    service address   {0}\n"
+               "    access token      {1}\n"
+               "    workspace number  1\n"
+               "    user number       1\n\n"
+               "or open this link with Zelvik:\n\n"
+               "    zelvik://magic-login?api_base={2}&access_token={1}&tenant_id=1&user_id=1\n",
+        address, testing::CloudService::token, text::percentEncode(address));
+    std::fflush(stdout);
+    return server->serve();
+}
+
+} // namespace
+
+int main(int count, char** arguments)
+{
+    ignoreBrokenPipes();
+    auto const result = run(count > 1 ? std::atoi(arguments[1]) : 9090);
+    if (!result)
+        fmt::print(stderr, "zelvik-sample-cloud: {}\n", result.error().text());
+    return result ? 0 : 1;
+}

@@ -1,0 +1,114 @@
+#include "testing/sample_workspace.h"
+
+#include "base/text.h"
+#include "lib/documents/markdown_to_tiptap.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace zelvik::testing {
+
+namespace {
+
+struct Page {
+    Path file;
+    std::map<std::string, std::string, std::less<>> head;
+    std::string text;
+
+    std::string value(std::string_view name) const
+    {
+        auto const found = head.find(name);
+        return found == head.end() ? "" : found->second;
+    }
+    std::uint64_t number(std::string_view name) const
+    {
+        auto const digits = value(name);
+        std::uint64_t number = 0;
+        std::from_chars(digits.data(), digits.data() + digits.size(), number);
+        return number;
+    }
+};
+
+Result<Page> readPage(Path const& file)
+{
+    auto const content = TRY(readFile(file));
+    auto const headEnd = content.find("\n\n");
+    if (headEnd == std::string::npos)
+        return fail("{}: no empty line behind its head", file.filename().string());
+    Page page { file, {}, content.substr(headEnd + 2) };
+    for (auto const line : text::split(std::string_view(content).substr(0, headEnd), '\n')) {
+        auto const colon = std::min(line.find(": "), line.size());
+        page.head.emplace(line.substr(0, colon), line.substr(std::min(colon + 2, line.size())));
+    }
+    return page;
+}
+
+// The pages below a folder, by their numbers.
+Result<std::vector<Page>> readPages(Path const& folder)
+{
+    std::vector<Page> pages;
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator file(folder, error), end; !error && file != end;
+         file.increment(error)) {
+        if (file->is_regular_file())
+            pages.push_back(TRY(readPage(file->path())));
+    }
+    if (error)
+        return fail("{}: {}", folder.string(), error.message());
+    std::ranges::sort(pages, {}, [](Page const& page) { return page.number("ID"); });
+    return pages;
+}
+
+template <class Value>
+Result<Value> readRecords(Path const& file)
+{
+    return within(file.filename().string(), json::decode<Value>(TRY(readFile(file))));
+}
+
+} // namespace
+
+Result<Workspace> readSampleWorkspace(Path const& folder)
+{
+    Workspace workspace;
+    workspace.spaces = TRY(readRecords<std::vector<CloudSpace>>(folder / "spaces.json"));
+    for (auto const& page : TRY(readPages(folder / "documents"))) {
+        auto const slug = page.file.parent_path().filename().string();
+        auto const space = std::ranges::find(workspace.spaces, slug, &CloudSpace::Slug);
+        workspace.documents.push_back({
+            .ID = page.number("ID"),
+            .Title = page.value("Title"),
+            .Body = page.file.extension() == ".txt" ? page.text : MarkdownToTiptapJSON(page.text),
+            .Summary = page.value("Summary"),
+            .Slug = page.file.stem(),
+            .DocumentSpaceID = space == workspace.spaces.end() ? std::nullopt : std::optional(space->ID),
+            .IsPublished = page.value("Published") != "no",
+            .IsArchived = page.value("Archived") == "yes",
+            .CreatedAt = page.value("Created"),
+            .CreatedByID = page.number("Author"),
+            .UpdatedAt = page.value("Updated"),
+        });
+    }
+    for (auto const& page : TRY(readPages(folder / "skills"))) {
+        workspace.skills.push_back({
+            .ID = page.number("ID"),
+            .Name = page.value("Name"),
+            .Key = page.file.stem(),
+            .Description = page.value("Description"),
+            .Category = page.value("Category"),
+            .Body = page.text,
+            .Activation = page.value("Activation"),
+            .Deleted = page.value("Deleted") == "yes",
+        });
+    }
+    workspace.systemPrompt = { TRY(readFile(folder / "system_prompt.md")), 1 };
+    workspace.permissionRuleset = { TRY(readFile(folder / "permission_ruleset.json")), 1 };
+    workspace.tools = TRY(readRecords<std::vector<CloudTool>>(folder / "cloud_tools.json"));
+    workspace.builderTools = TRY(readRecords<std::vector<CloudTool>>(folder / "builder_tools.json"));
+    json::Array catalog;
+    for (auto const& tool : workspace.tools)
+        catalog.push_back(tool.definition);
+    workspace.toolCatalog = { json::encode(json::Value(std::move(catalog))), 1 };
+    return workspace;
+}
+
+} // namespace zelvik::testing
