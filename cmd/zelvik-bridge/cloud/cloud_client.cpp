@@ -5,17 +5,6 @@
 
 namespace zelvik {
 
-namespace {
-
-Result<std::string> bodyOrError(http::Answer answer)
-{
-    if (answer.status >= 400)
-        return fail(Error(fmt::format("HTTP {}: {}", answer.status, answer.body), Cause::HttpStatus, answer.status));
-    return std::move(answer.body);
-}
-
-} // namespace
-
 CloudAccount::CloudAccount(Config const& config)
     : base(text::trimRight(config.api_base, "/"))
     , token(config.access_token)
@@ -31,6 +20,14 @@ http::Outgoing CloudAccount::request(std::string method, std::string_view path) 
     return outgoing;
 }
 
+Result<std::string> sendToCloud(Context const& context, http::Outgoing const& outgoing)
+{
+    auto answer = TRY(http::send(context, outgoing));
+    if (answer.status >= 400)
+        return fail(Error(fmt::format("HTTP {}: {}", answer.status, answer.body), Cause::HttpStatus, answer.status));
+    return std::move(answer.body);
+}
+
 Result<std::string> cloudPost(
     Context const& context, CloudAccount const& account, std::string_view path, std::string payload)
 {
@@ -42,7 +39,7 @@ Result<std::string> cloudPost(
     outgoing.headers.set("X-Zelvik-Tool", "zelvik-bridge");
     outgoing.body = std::move(payload);
     outgoing.timeout = std::chrono::seconds(30);
-    return bodyOrError(TRY(http::send(context, outgoing)));
+    return sendToCloud(context, outgoing);
 }
 
 Result<std::string> cloudGet(Context const& context, CloudAccount const& account, std::string_view path)
@@ -51,7 +48,7 @@ Result<std::string> cloudGet(Context const& context, CloudAccount const& account
         return fail("no access token");
     auto outgoing = account.request("GET", path);
     outgoing.timeout = std::chrono::seconds(15);
-    return bodyOrError(TRY(http::send(context, outgoing)));
+    return sendToCloud(context, outgoing);
 }
 
 std::string newIdempotencyKey()

@@ -24,11 +24,25 @@ struct CloudAccount {
     http::Outgoing request(std::string method, std::string_view path) const;
 };
 
-// Calls for documents. They give the reply's body; a status of 400 and above is an error that carries it
-// (Cause::HttpStatus).
+// The reply's body. A status of 400 and above is an error that carries it (Cause::HttpStatus).
+Result<std::string> sendToCloud(Context const&, http::Outgoing const&);
+
+// Calls for documents.
 Result<std::string> cloudPost(Context const&, CloudAccount const&, std::string_view path, std::string payload);
 Result<std::string> cloudGet(Context const&, CloudAccount const&, std::string_view path);
 
 std::string newIdempotencyKey(); // a new one for each write
+
+// Calls for what the cloud keeps about itself: settings, skills. The failure begins with "fetch" or "decode" and what
+// was fetched.
+template <class Record>
+Result<Record> fetchRecord(
+    Context const& context, CloudAccount const& account, std::string_view path, std::string const& what)
+{
+    auto outgoing = account.request("GET", path);
+    outgoing.timeout = std::chrono::seconds(20);
+    auto const body = TRY(within("fetch " + what, sendToCloud(context, outgoing)));
+    return within("decode " + what, json::decode<Record>(body));
+}
 
 } // namespace zelvik

@@ -28,20 +28,15 @@ struct skillManifestEntry {
 };
 
 struct SkillRecord {
-    std::uint64_t ID = 0;
     std::string Name;
-    std::string Key;
     std::string Description;
     std::string Category;
     std::string Body;
     std::string Activation;
-    std::int64_t Version = 0;
 
-    static constexpr auto fields
-        = json::fields(json::field("ID", &SkillRecord::ID), json::field("Name", &SkillRecord::Name),
-            json::field("Key", &SkillRecord::Key), json::field("Description", &SkillRecord::Description),
-            json::field("Category", &SkillRecord::Category), json::field("Body", &SkillRecord::Body),
-            json::field("Activation", &SkillRecord::Activation), json::field("Version", &SkillRecord::Version));
+    static constexpr auto fields = json::fields(json::field("Name", &SkillRecord::Name),
+        json::field("Description", &SkillRecord::Description), json::field("Category", &SkillRecord::Category),
+        json::field("Body", &SkillRecord::Body), json::field("Activation", &SkillRecord::Activation));
 };
 
 struct DeliveryReport {
@@ -55,24 +50,12 @@ struct DeliveryReport {
         json::field("Action", &DeliveryReport::Action));
 };
 
-// One GET whose answer is a record. `noun` names the record in the failure's text.
-template <class T>
-Result<T> fetch(Context const& context, CloudAccount const& account, std::string const& noun, std::string_view path)
+Result<Skill> fetchSkillBody(Context const& context, CloudAccount const& account, skillManifestEntry const& entry)
 {
-    auto outgoing = account.request("GET", path);
-    outgoing.timeout = 20s;
-    auto const answer = TRY(within("fetch " + noun, http::send(context, outgoing)));
-    if (answer.status >= 400)
-        return fail("fetch {}: HTTP {}: {}", noun, answer.status, answer.body);
-    return within("decode " + noun, json::decode<T>(answer.body));
-}
-
-Result<Skill> fetchSkill(Context const& context, CloudAccount const& account, skillManifestEntry const& entry)
-{
-    auto record = TRY(fetch<SkillRecord>(
-        context, account, fmt::format("skill {}", entry.ID), fmt::format("/ai-skill/cli/skill/{}", entry.ID)));
-    return std::make_shared<cachedSkill const>(cachedSkill { .ID = record.ID,
-        .Key = std::move(record.Key),
+    auto record = TRY(fetchRecord<SkillRecord>(
+        context, account, fmt::format("/ai-skill/cli/skill/{}", entry.ID), fmt::format("skill {}", entry.ID)));
+    return std::make_shared<cachedSkill const>(cachedSkill { .ID = entry.ID,
+        .Key = entry.Key,
         .Name = std::move(record.Name),
         .Description = std::move(record.Description),
         .Category = std::move(record.Category),
@@ -90,7 +73,7 @@ Result<> SkillSync::RefreshSkills(Context const& context)
     if (account.token.empty())
         return fail("no access token - sign in via the web app");
     auto const manifest
-        = TRY(fetch<std::vector<skillManifestEntry>>(context, account, "manifest", "/ai-skill/cli/manifest"));
+        = TRY(fetchRecord<std::vector<skillManifestEntry>>(context, account, "/ai-skill/cli/manifest", "manifest"));
 
     skillCache::ByKey skills;
     for (auto const& entry : manifest) {
@@ -102,7 +85,7 @@ Result<> SkillSync::RefreshSkills(Context const& context)
                 .Deleted = true });
             continue;
         }
-        auto skill = fetchSkill(context, account, entry);
+        auto skill = fetchSkillBody(context, account, entry);
         TRY(context.check()); // a refresh that was told to stop must not empty the cache
         if (skill)
             skills[entry.Key] = *std::move(skill);
@@ -125,8 +108,7 @@ void SkillSync::runSkillSyncLoop(Context const& context)
         }
         if (std::unique_lock lock(mutex_); !firstRefreshDone_) {
             lock.unlock();
-            if (auto const refreshed = RefreshSkills(context); !refreshed)
-                log_("initial skill refresh: {}", refreshed.error().text());
+            refresh(context, "initial skill refresh");
             lock.lock();
             firstRefreshDone_ = true;
             refreshed_.notify_all();
@@ -135,11 +117,16 @@ void SkillSync::runSkillSyncLoop(Context const& context)
             log_("skill SSE dropped ({}) - falling back to poll", ended.error().text());
         if (context.ended())
             return;
-        if (auto const refreshed = RefreshSkills(context); !refreshed)
-            log_("poll refresh: {}", refreshed.error().text());
+        refresh(context, "poll refresh");
         if (!clock_.sleep(context, pause))
             return;
     }
+}
+
+void SkillSync::refresh(Context const& context, std::string_view occasion)
+{
+    if (auto const refreshed = RefreshSkills(context); !refreshed && !context.ended())
+        log_("{}: {}", occasion, refreshed.error().text());
 }
 
 void SkillSync::awaitFirstRefresh(Context const& context, Duration limit)
@@ -165,10 +152,8 @@ Result<> SkillSync::streamSkillEvents(Context const& context)
         for (auto end = pending.find("\n\n"); end != std::string::npos; end = pending.find("\n\n")) {
             auto const event = pending.substr(0, end);
             pending.erase(0, end + 2);
-            if (event.find("data:") == std::string::npos)
-                continue;
-            if (auto const refreshed = RefreshSkills(context); !refreshed)
-                log_("sse-triggered refresh: {}", refreshed.error().text());
+            if (event.find("data:") != std::string::npos)
+                refresh(context, "sse-triggered refresh");
         }
         if (pending.size() > longestEvent)
             return fail("an event larger than {} bytes", longestEvent);

@@ -36,6 +36,7 @@ public:
     void reportSkillDelivery(Context const&, cachedSkill const&, std::string_view action);
 
 private:
+    void refresh(Context const&, std::string_view occasion); // a failure is only logged
     Result<> streamSkillEvents(Context const&);
 
     ConfigStore const& config_;

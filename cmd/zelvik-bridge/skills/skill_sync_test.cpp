@@ -1,0 +1,150 @@
+#include "skills/test_organisation.h"
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::StartsWith;
+
+std::vector<std::string> keys(std::vector<Skill> const& skills)
+{
+    std::vector<std::string> all;
+    for (auto const& skill : skills)
+        all.push_back(skill->Key);
+    return all;
+}
+
+class SkillSyncTest : public Organisation {
+protected:
+    std::size_t refreshes() const { return cloud_.requests("/ai-skill/cli/manifest").size(); }
+};
+
+TEST_F(SkillSyncTest, ARefreshBringsWhatTheManifestNames)
+{
+    ASSERT_TRUE(sync_.RefreshSkills(context_));
+    EXPECT_THAT(keys(cache_.snapshot().alwaysOn), ElementsAre("safety", "tone"));
+    EXPECT_THAT(keys(cache_.snapshot().triggered), ElementsAre("glue", "solder"));
+    EXPECT_EQ(cache_.get("safety")->Version, 3);
+    EXPECT_EQ(cache_.get("safety")->ContentHash.size(), 64u);
+    ASSERT_TRUE(cache_.get("tape")) << "known to be gone";
+    EXPECT_TRUE(cache_.get("tape")->Deleted);
+    EXPECT_FALSE(cache_.get("paint"));
+    EXPECT_THAT(log_.take(), ElementsAre("skills refreshed: 5 entries"));
+}
+
+TEST_F(SkillSyncTest, TheManifestKnowsBetterThanTheRecord)
+{
+    cloud_.script("/ai-skill/cli/skill/1", { .body = R"({"ID": 1, "Key": "SAFETY", "Version": 1, "Body": "b"})" });
+    cloud_.script("/ai-skill/cli/skill/2", { .body = R"({"ID": 2, "Key": "tone", "Activation": "on_demand"})" });
+    ASSERT_TRUE(sync_.RefreshSkills(context_));
+    EXPECT_THAT(keys(cache_.snapshot().alwaysOn), ElementsAre("safety")) << "the record names no activation";
+    EXPECT_EQ(cache_.get("safety")->Version, 3);
+    EXPECT_THAT(keys(cache_.snapshot().triggered), Contains("tone")) << "the record's own activation counts";
+}
+
+TEST_F(SkillSyncTest, ASkillThatCannotBeFetchedIsMissingUntilTheNextRefresh)
+{
+    ASSERT_TRUE(sync_.RefreshSkills(context_));
+    log_.take();
+    cloud_.script("/ai-skill/cli/skill/3", { .status = 500, .body = "dusty", .times = 1 });
+    ASSERT_TRUE(sync_.RefreshSkills(context_));
+    EXPECT_FALSE(cache_.get("glue"));
+    EXPECT_THAT(
+        log_.take(), ElementsAre("skill refresh: fetch skill 3: HTTP 500: dusty", "skills refreshed: 4 entries"));
+    ASSERT_TRUE(sync_.RefreshSkills(context_));
+    EXPECT_TRUE(cache_.get("glue"));
+}
+
+TEST_F(SkillSyncTest, WithoutAManifestTheCacheStaysAsItWas)
+{
+    ASSERT_TRUE(sync_.RefreshSkills(context_));
+    struct {
+        testing::Cloud::Script script;
+        char const* message;
+    } const cases[] = {
+        { { .status = 503, .body = "closed\n" }, "fetch manifest: HTTP 503: closed\n" },
+        { { .body = R"([{"ID": "one"}])" }, "decode manifest: " },
+        { { .body = "[                    ", .sent = testing::Cloud::Script::Half }, "fetch manifest: " },
+    };
+    for (auto const& [script, message] : cases) {
+        cloud_.script("/ai-skill/cli/manifest", script);
+        EXPECT_THAT(sync_.RefreshSkills(context_).error().text(), StartsWith(message));
+    }
+    signIn("");
+    EXPECT_EQ(sync_.RefreshSkills(context_).error().text(), "no access token - sign in via the web app");
+    EXPECT_EQ(cache_.snapshot().triggered.size(), 2u);
+}
+
+TEST_F(SkillSyncTest, RefreshesOnceWhenSomebodyFirstSignsIn)
+{
+    signIn("");
+    startLoop();
+    EXPECT_EQ(clock_.waitForSleeper(), 60s);
+    EXPECT_THAT(cloud_.requests(), IsEmpty());
+
+    signIn(cloud_.token);
+    clock_.advance(60s);
+    cloud_.waitForRequests("/ai-skill/sse", 1);
+    EXPECT_EQ(cache_.snapshot().triggered.size(), 2u);
+}
+
+TEST_F(SkillSyncTest, FollowsTheCloudsEvents)
+{
+    startLoop();
+    cloud_.service.sendToSkillStreams("event: skill\nda");
+    cloud_.service.sendToSkillStreams("ta: {}\n");
+    cloud_.service.sendToSkillStreams("\n: still here\n\nevent: nothing\n\n");
+    cloud_.waitForRequests("/ai-skill/cli/manifest", 2);
+    cloud_.service.change([](testing::Workspace& workspace) { workspace.skills.pop_back(); });
+    cloud_.service.sendToSkillStreams("data: 1\n\ndata: 2\n\ndata: unfinished");
+    cloud_.waitForRequests("/ai-skill/cli/manifest", 4);
+
+    cloud_.service.endSkillStreams();
+    EXPECT_EQ(clock_.waitForSleeper(), 60s);
+    EXPECT_EQ(refreshes(), 5u) << "at first, three events, and after the stream";
+    EXPECT_FALSE(cache_.get("tape"));
+    EXPECT_THAT(log_.take(), Contains("skill SSE dropped (EOF) - falling back to poll"));
+
+    clock_.advance(60s);
+    EXPECT_EQ(cloud_.waitForRequests("/ai-skill/sse", 2).size(), 2u);
+    EXPECT_EQ(refreshes(), 5u);
+}
+
+TEST_F(SkillSyncTest, ARefusedStreamIsTriedAgainAMinuteLater)
+{
+    cloud_.script("/ai-skill/sse", { .status = 401, .body = "who?", .times = 1 });
+    startLoop();
+    EXPECT_EQ(clock_.waitForSleeper(), 60s);
+    EXPECT_THAT(log_.take(),
+        ElementsAre("skills refreshed: 5 entries", "skill SSE dropped (sse HTTP 401: who?) - falling back to poll",
+            "skills refreshed: 5 entries"));
+    clock_.advance(60s);
+    EXPECT_EQ(cloud_.waitForRequests("/ai-skill/sse", 2).size(), 2u);
+}
+
+TEST_F(SkillSyncTest, AnEventWithoutAnEndIsCutOff)
+{
+    startLoop();
+    std::string const much(300 << 10, 'x');
+    for (int i = 0; i < 4; ++i)
+        cloud_.service.sendToSkillStreams(much);
+    EXPECT_EQ(clock_.waitForSleeper(), 60s);
+    EXPECT_THAT(log_.take(), Contains(StartsWith("skill SSE dropped (an event larger than")));
+}
+
+TEST_F(SkillSyncTest, TheFirstRefreshIsWaitedForButNotForLong)
+{
+    cloud_.script("/ai-skill/cli/manifest", { .sent = testing::Cloud::Script::Nothing });
+    startLoop();
+    auto const start = SteadyClock::now();
+    sync_.awaitFirstRefresh(context_, 20ms);
+    EXPECT_GE(SteadyClock::now() - start, 20ms);
+    signIn("");
+    sync_.awaitFirstRefresh(context_, 1h);
+}
+
+} // namespace
+} // namespace zelvik
