@@ -96,4 +96,7 @@ std::vector<ProcessInfo> ownProcesses();
 // A variable as it was when the process started; empty when it wasn't set or can't be read.
 std::string environmentOf(int processId, std::string_view name);
 
+// What a process was started with, the program's name first; nothing when that can't be read.
+std::vector<std::string> argumentsOf(int processId);
+
 } // namespace zelvik

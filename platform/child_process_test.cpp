@@ -321,7 +321,9 @@ TEST(KillProcessTree, KnowsWhatIsNoProcess)
 
 TEST(OwnProcesses, ListsProgramsAndParents)
 {
-    auto const child = ChildProcess::start({ .program = "cat", .environment = { "MARK=a=b" } }, {}).value();
+    auto const child
+        = ChildProcess::start({ .program = "cat", .arguments = { "-", "" }, .environment = { "MARK=a=b" } }, {})
+              .value();
     auto const processes = ownProcesses();
     auto const found = std::ranges::find(processes, child->id(), &ProcessInfo::id);
     ASSERT_NE(found, processes.end());
@@ -329,6 +331,8 @@ TEST(OwnProcesses, ListsProgramsAndParents)
     EXPECT_EQ(found->program, std::filesystem::canonical(*findProgram("cat")));
     EXPECT_EQ(environmentOf(child->id(), "MARK"), "a=b");
     EXPECT_EQ(environmentOf(child->id(), "MAR"), "");
+    EXPECT_EQ(argumentsOf(child->id()), (std::vector<std::string> { "cat", "-", "" }));
+    EXPECT_EQ(argumentsOf(1 << 30), std::vector<std::string>());
     EXPECT_EQ(std::ranges::count(processes, getpid(), &ProcessInfo::id), 1);
 }
 

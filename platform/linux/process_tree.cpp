@@ -113,4 +113,13 @@ std::string environmentOf(int processId, std::string_view name)
     return {};
 }
 
+std::vector<std::string> argumentsOf(int processId)
+{
+    auto const texts = readFile("/proc/" + std::to_string(processId) + "/cmdline");
+    if (!texts || texts->empty())
+        return {};
+    auto const arguments = text::split(std::string_view(*texts).substr(0, texts->size() - 1), '\0');
+    return { arguments.begin(), arguments.end() };
+}
+
 } // namespace zelvik
