@@ -22,6 +22,8 @@ struct BridgePlaces {
     Result<Path> config;
 
     static BridgePlaces of_this_program();
+
+    Result<Path> bridge_program() const;
 };
 
 Result<json::Value> read_bridge_config(Result<Path> const& path = bridge_config_path());

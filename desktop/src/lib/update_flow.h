@@ -1,20 +1,15 @@
-// Updates the shell itself: asks the service for a newer release, asks the person, stops the bridge, downloads and
-// verifies the package, and hands over to it.
+// Updates the shell itself: asks the person, stops the bridge, and hands over to the new release's installer.
 #pragma once
 
 #include "lib/bridge_supervisor.h"
-#include "net/http_client.h"
-#include "web_bundle/service_addresses.h"
+#include "lib/updater.h"
 
 namespace zelvik {
 
 class UpdateFlow {
 public:
-    using Fetch = std::function<Result<http::Answer>(Context const&, http::Outgoing const&)>;
-
     // The log is the shell's standard output. The tasks must be joined before this object goes.
-    UpdateFlow(ShellWindow&, BridgeSupervisor&, Tasks&, Log& output, Clock& = systemClock(), Fetch = http::send,
-        std::string_view public_key = UPDATE_PUBLIC_KEY);
+    UpdateFlow(ShellWindow&, BridgeSupervisor&, Tasks&, Log& output, Clock& = systemClock(), Updater = Updater());
 
     // Both run in the background; neither is for an installation that the system updates. Only the manual one says so
     // when there is nothing new.
@@ -26,14 +21,14 @@ public:
 
 private:
     Result<> run_update_flow(Context const&, bool manual);
+    Result<> hand_over(Context const&, Release const&);
 
     ShellWindow& window_;
     BridgeSupervisor& supervisor_;
     Tasks& tasks_;
     Log& output_;
     Clock& clock_;
-    Fetch const fetch_;
-    std::string_view const public_key_;
+    Updater const updater_;
 };
 
 } // namespace zelvik

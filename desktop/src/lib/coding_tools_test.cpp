@@ -1,0 +1,164 @@
+#include "lib/coding_tools.h"
+
+#include "base/text.h"
+#include "testing/environment_variable.h"
+#include "testing/temporary_home.h"
+#include "testing/test_clock.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::StartsWith;
+
+// A computer with just the programs that a test installs. Each notes how it is called.
+class CodingToolsTest : public ::testing::Test {
+protected:
+    // The script is what the program does after that.
+    void install(Path const& program, std::string const& script = "") const
+    {
+        ASSERT_TRUE(makeFolder((home_ / program).parent_path(), Access::Private));
+        ASSERT_TRUE(replaceFile(home_ / program,
+            "#!/bin/sh\n{ printf '%s' \"${0##*/}\"; printf ' [%s]' \"$@\"; echo; } >> \"$CALLS\"\n" + script,
+            Access::Private));
+        std::filesystem::permissions(home_ / program, std::filesystem::perms::owner_all);
+    }
+
+    std::vector<std::string> calls() const
+    {
+        auto const noted = readFile(home_ / "calls").value_or("");
+        EXPECT_TRUE(removeAll(home_ / "calls"));
+        auto lines = text::split(noted, '\n');
+        lines.pop_back();
+        return { lines.begin(), lines.end() };
+    }
+
+    std::string claude(bool force_refresh = false)
+    {
+        return json::encode(tools_.claude_detect(context_, force_refresh));
+    }
+    std::string codex() { return json::encode(tools_.codex_detect(context_, true)); }
+
+    Context const context_ = Context::background();
+    testing::TemporaryHome home_;
+    testing::EnvironmentVariable const path_ { "PATH", home_ / "bin" };
+    testing::EnvironmentVariable const calls_ { "CALLS", home_ / "calls" };
+    testing::EnvironmentVariable const app_data_ { "APPDATA", home_ / "roaming" };
+    testing::EnvironmentVariable const local_app_data_ { "LOCALAPPDATA", home_ / "local" };
+    testing::TestClock clock_;
+    CodingTools tools_ { clock_ };
+};
+
+constexpr auto nowhere = R"({"claude_on_path":false,"wsl_available":false,"wsl_claude_on_path":false})";
+
+TEST_F(CodingToolsTest, KeepWhatTheyFoundForHalfAMinute)
+{
+    EXPECT_EQ(claude(), nowhere);
+    install("bin/claude");
+    clock_.advance(29999ms);
+    EXPECT_EQ(claude(), nowhere);
+    EXPECT_THAT(calls(), IsEmpty());
+    clock_.advance(1ms);
+    EXPECT_EQ(claude(), R"({"claude_on_path":true,"wsl_available":false,"wsl_claude_on_path":false})");
+    EXPECT_THAT(calls(), ElementsAre("claude [--version]"));
+
+    ASSERT_TRUE(removeAll(home_ / "bin/claude"));
+    EXPECT_NE(claude(), nowhere);
+    EXPECT_EQ(claude(true), nowhere);
+    EXPECT_EQ(codex(), R"({"codex_on_path":false,"wsl_available":false,"wsl_codex_on_path":false})");
+}
+
+TEST_F(CodingToolsTest, LookInsideOfWsl)
+{
+    install("bin/wsl.exe", "[ \"$1\" = --list ] || [ \"$2\" = codex ]");
+    EXPECT_EQ(claude(), R"({"claude_on_path":false,"wsl_available":true,"wsl_claude_on_path":false})");
+    EXPECT_EQ(codex(), R"({"codex_on_path":false,"wsl_available":true,"wsl_codex_on_path":true})");
+    EXPECT_THAT(calls(),
+        ElementsAre("wsl.exe [--list] [--quiet]", "wsl.exe [--] [claude] [--version]", "wsl.exe [--list] [--quiet]",
+            "wsl.exe [--] [codex] [--version]"));
+
+    install("bin/wsl.exe", "exit 1");
+    EXPECT_EQ(claude(true), nowhere);
+    EXPECT_THAT(calls(), ElementsAre("wsl.exe [--list] [--quiet]"));
+}
+
+TEST_F(CodingToolsTest, RunScriptsThroughTheCommandInterpreter)
+{
+    install("bin/claude", "exit 1"); // broken
+    install("bin/cmd.exe", "[ \"$3\" = --version ] || echo added");
+    install("roaming/npm/claude.cmd");
+    auto const script = (home_ / "roaming/npm/claude.cmd").native();
+    EXPECT_EQ(tools_.claude_wire_up(context_, "host", "C:\\Program Files\\zelvik-bridge.exe"), "added");
+    EXPECT_THAT(calls(),
+        ElementsAre("claude [--version]", "cmd.exe [/c] [" + script + "] [--version]",
+            "cmd.exe [/c] [" + script + "] [mcp] [remove] [zelvik]",
+            "cmd.exe [/c] [" + script
+                + "] [mcp] [add] [zelvik] [--] [C:\\Program Files\\zelvik-bridge.exe] [--mode] [stdio]"));
+
+    // What stands in the path must not become a command of its own.
+    EXPECT_THAT(tools_.claude_wire_up(context_, "host", "C:\\a&calc").error().text(),
+        StartsWith("Zelvik could not start Claude: "));
+}
+
+TEST_F(CodingToolsTest, PreferTheNewestCodex)
+{
+    Path const bin = "local/Programs/OpenAI/Codex/bin";
+    auto const now = std::filesystem::file_time_type::clock::now();
+    for (auto const& [folder, age] : { std::pair("1.0", 3h), std::pair("1.2", 1h), std::pair("1.1", 2h) }) {
+        install(bin / folder / "codex.exe", folder == std::string_view("1.2") ? "exit 1" : "echo $0");
+        std::filesystem::last_write_time(home_ / bin / folder / "codex.exe", now - age);
+    }
+    install("elsewhere/codex.exe");
+    std::filesystem::create_directory_symlink(home_ / "elsewhere", home_ / bin / "link");
+    EXPECT_EQ(tools_.codex_wire_up(context_, "host", "/opt/zelvik-bridge"), home_ / bin / "1.1/codex.exe");
+}
+
+TEST_F(CodingToolsTest, RegisterTheBridge)
+{
+    install("bin/codex", "case $2 in remove) exit 1;; add) echo ' added'; echo ' to config ' >&2;; esac");
+    EXPECT_EQ(tools_.codex_wire_up(context_, "host", "/opt/my zelvik/zelvik-bridge"), "added\n to config");
+    EXPECT_THAT(calls(),
+        ElementsAre("codex [--version]", "codex [mcp] [remove] [zelvik]",
+            "codex [mcp] [add] [zelvik] [--] [/opt/my zelvik/zelvik-bridge] [--mode] [stdio]"));
+
+    install("bin/wsl.exe");
+    EXPECT_EQ(tools_.codex_wire_up(context_, "wsl", "D:\\Apps\\zelvik-bridge.exe"), "");
+    EXPECT_THAT(calls(),
+        ElementsAre("wsl.exe [--] [codex] [mcp] [remove] [zelvik]",
+            "wsl.exe [--] [codex] [mcp] [add] [zelvik] [--] [/mnt/d/Apps/zelvik-bridge.exe] [--mode] [stdio]"));
+}
+
+TEST_F(CodingToolsTest, SayWhyTheBridgeIsNotRegistered)
+{
+    struct Case {
+        std::string target;
+        std::string path;
+        std::string error;
+    };
+    std::string const not_wsl = "path must start with a drive letter and backslash (e.g. C:\\): ";
+    for (auto const& [target, path, error] : std::initializer_list<Case> {
+             { "foo", " \t", "bridge_path is empty" },
+             { "Host", "/a", "unknown target: Host" },
+             { "wsl", "C:/x", not_wsl + "C:/x" },
+             { "wsl", "\\\\server\\x", not_wsl + "\\\\server\\x" },
+             { "wsl", "C:\\x", "failed to spawn wsl.exe: start wsl.exe: no such program in PATH" },
+             { "host", "/a",
+                 "Zelvik could not find the Claude command. Install or update Claude Code, then choose Check again." },
+         })
+        EXPECT_EQ(tools_.claude_wire_up(context_, target, path).error().text(), error);
+    EXPECT_THAT(calls(), IsEmpty());
+
+    for (auto const& [script, error] :
+        std::initializer_list<std::pair<std::string, std::string>> { { "echo out; echo err >&2; exit 1", "err" },
+            { "echo out; exit 1", "out" }, { "exit 3", "claude mcp add failed (exit code Some(3))" } }) {
+        install("bin/claude", "[ \"$2\" = add ] || exit 0\n" + script);
+        EXPECT_EQ(tools_.claude_wire_up(context_, "host", "/a").error().text(), error);
+    }
+}
+
+} // namespace
+} // namespace zelvik

@@ -1,0 +1,58 @@
+#include "lib/stray_processes.h"
+
+#include "platform/child_process.h"
+#include "platform/system.h"
+
+#include <algorithm>
+
+namespace zelvik {
+
+namespace {
+
+// Shells of other homes have bridges of their own, also from the same installation.
+bool has_our_settings(int process)
+{
+    return std::ranges::all_of(std::array { "HOME", "APPDATA", "LOCALAPPDATA" },
+        [&](char const* name) { return environmentOf(process, name) == environment(name); });
+}
+
+bool lies_in(Path const& program, std::string const& folder)
+{
+    return !folder.empty() && program.native().starts_with(folder + "/");
+}
+
+// What a bridge starts inherits the folders that the shell gave it, wherever the program itself comes from.
+bool is_our_model_server(ProcessInfo const& process, BridgeFolders const& folders)
+{
+    auto const name = process.program.filename();
+    if (name != "llama-server" && name != "whisper-server")
+        return false;
+    return lies_in(process.program, folders.llama_dir) || lies_in(process.program, folders.whisper_dir)
+        || (!folders.llama_dir.empty() && environmentOf(process.id, "LLAMA_DIR") == folders.llama_dir);
+}
+
+} // namespace
+
+void end_stray_bridges(Path const& bridge)
+{
+    for (auto const& process : ownProcesses()) {
+        if (process.program == bridge && std::ranges::count(argumentsOf(process.id), "daemon") > 0
+            && has_our_settings(process.id))
+            killProcessTree(process.id);
+    }
+}
+
+void end_stray_model_servers(Path const& bridge, BridgeFolders const& folders)
+{
+    auto const processes = ownProcesses();
+    auto const has_bridge = [&](ProcessInfo const& server) {
+        auto const parent = std::ranges::find(processes, server.parent, &ProcessInfo::id);
+        return parent != processes.end() && parent->program == bridge;
+    };
+    for (auto const& process : processes) {
+        if (is_our_model_server(process, folders) && !has_bridge(process) && has_our_settings(process.id))
+            killProcessTree(process.id);
+    }
+}
+
+} // namespace zelvik
