@@ -1,6 +1,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <cwctype>
 #include <fmt/core.h>
 
 namespace zelvik::text {
@@ -100,6 +101,19 @@ std::string toLower(std::string_view text)
 {
     std::string result(text);
     std::ranges::transform(result, result.begin(), lower);
+    return result;
+}
+
+std::string toLowerEverywhere(std::string_view text)
+{
+    // The C library's table, whatever the language of the system is.
+    static locale_t const table = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    std::string result;
+    while (!text.empty()) {
+        char32_t const character = takeCharacter(text);
+        appendCharacter(
+            result, table ? static_cast<char32_t>(towlower_l(static_cast<wint_t>(character), table)) : character);
+    }
     return result;
 }
 

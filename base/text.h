@@ -17,6 +17,9 @@ std::string_view trimRight(std::string_view text, std::string_view characters); 
 std::string toLower(std::string_view);
 bool equalsIgnoringCase(std::string_view, std::string_view);
 
+// Letters of every alphabet, as a reader would compare names.
+std::string toLowerEverywhere(std::string_view);
+
 std::vector<std::string_view> split(std::string_view text, char separator); // "" gives one empty piece
 std::string join(std::vector<std::string> const& pieces, std::string_view separator);
 std::string replaceAll(std::string text, std::string_view what, std::string_view with);

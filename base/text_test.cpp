@@ -37,6 +37,12 @@ TEST(Text, QuotesForLogs)
     EXPECT_EQ(text::quote("a\"b\\c\n\x01é\xff\u00a0"), R"("a\"b\\c\n\x01é\xff\u00a0")");
 }
 
+TEST(Text, LowersTheLettersOfEveryAlphabet)
+{
+    EXPECT_EQ(text::toLowerEverywhere("ÉCOLE Ωмега ЖУК"), "école ωмега жук");
+    EXPECT_EQ(text::toLower("ÉCOLE"), "École");
+}
+
 TEST(Text, SplitsJoinsAndReplaces)
 {
     EXPECT_EQ(text::split("a,,b", ',').size(), 3u);

@@ -220,11 +220,17 @@ TEST_F(Program, SurvivesBeingKilledWhileItSaves)
 {
     for (int round = 0; round < 5; ++round) {
         Daemon daemon(command({ "--mode", "daemon" }));
+        std::atomic<int> saved = 0;
         std::jthread const busy([&](std::stop_token const& stop) {
-            for (int i = 0; !stop.stop_requested(); ++i)
-                (void)daemon.ask("POST", "/auth", fmt::format(R"({{"tenant_id":{}}})", i + 1));
+            while (!stop.stop_requested()) {
+                if (daemon.ask("POST", "/auth", fmt::format(R"({{"tenant_id":{}}})", saved + 1)).status == 200) {
+                    ++saved;
+                    saved.notify_one();
+                }
+            }
         });
-        std::this_thread::sleep_for(20ms);
+        for (int seen = 0; seen < 5; seen = saved)
+            saved.wait(seen);
         daemon.process().kill();
         (void)daemon.end();
         EXPECT_GT(config().tenant_id, 0u) << "a whole file, with one of the values";

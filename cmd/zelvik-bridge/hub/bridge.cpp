@@ -11,8 +11,13 @@ Bridge::Bridge(Foundation prepared)
     , AIRuntimeRegistry(foundation.log)
     , skillSync(*foundation.config, skills, foundation.log)
     , skillDelivery(*foundation.config, skills, skillSync, tasks)
-    , tools({ .skills = &skillDelivery })
-    , mcp(foundation.stamps.Version, tools, skillDelivery, {})
+    , builderTools(*foundation.config, diagnostics)
+    , builderEvents(toolNonces, nullptr, diagnostics)
+    , artifactTools(*foundation.config)
+    , artifactRoutes(nullptr)
+    , tools({ .office = &artifactTools, .builder = &builderTools, .skills = &skillDelivery })
+    , mcp(foundation.stamps.Version, tools, skillDelivery,
+          { std::bind_front(&ArtifactTools::maybeSurfaceGeneratedArtifact, &artifactTools) })
     , statusRoutes(foundation.stamps, foundation.runtime, *foundation.config, foundation.device.get(),
           &AIRuntimeRegistry, foundation.log)
     , settingsRoutes(*foundation.config, foundation.device.get(), foundation.log,

@@ -2,7 +2,10 @@
 // Only start-up, the daemon and the route table know it; a feature is given what it needs by name.
 #pragma once
 
+#include "artifacts/artifact_routes.h"
+#include "artifacts/artifact_tools.h"
 #include "base/tasks.h"
+#include "builder/builder_tools.h"
 #include "core/cache_schema.h"
 #include "core/console_log.h"
 #include "core/device_key.h"
@@ -71,6 +74,12 @@ public: // in the order in which they need each other
     skillCache skills;
     SkillSync skillSync;
     SkillDelivery skillDelivery;
+
+    ToolNonces toolNonces;
+    BuilderTools builderTools;
+    BuilderEvents builderEvents;
+    ArtifactTools artifactTools;
+    ArtifactRoutes artifactRoutes;
 
     ToolCatalogue tools;
     MCPServer mcp;

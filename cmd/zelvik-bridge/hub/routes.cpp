@@ -48,6 +48,8 @@ void registerDaemonRoutes(Bridge& bridge, http::routeMux& routes)
 {
     bridge.statusRoutes.registerDaemonRoutes(routes);
     bridge.deviceRoutes.registerDaemonRoutes(routes);
+    bridge.artifactRoutes.registerRoutes(routes);
+    bridge.builderEvents.registerRoutes(routes);
     if (bridge.isDesktop())
         registerDesktopRoutes(bridge, routes);
 }

@@ -1,0 +1,150 @@
+#include "artifacts/artifact_tools.h"
+
+#include "artifacts/artifact_rules.h"
+#include "base/crypto.h"
+#include "base/text.h"
+#include "core/internal_secret.h"
+#include "net/http_client.h"
+#include "platform/system.h"
+
+#include <algorithm>
+
+namespace zelvik {
+
+namespace {
+
+// What the list in each specification holds, for the assistant to read; artifact_rules has the binding rules.
+constexpr char sections[] = R"({"type":"array","minItems":1,"maxItems":100,"items":{"type":"object",
+    "additionalProperties":false,"properties":{
+        "heading":{"type":"string","maxLength":300},
+        "paragraphs":{"type":"array","maxItems":500,"items":{"type":"string","maxLength":10000}},
+        "bullets":{"type":"array","maxItems":500,"items":{"type":"string","maxLength":10000}}}}})";
+
+constexpr char sheets[] = R"({"type":"array","minItems":1,"maxItems":20,"items":{"type":"object",
+    "additionalProperties":false,"required":["name","rows"],"properties":{
+        "name":{"type":"string","minLength":1,"maxLength":31},
+        "rows":{"type":"array","maxItems":5000,"items":{"type":"array","maxItems":100,"items":{"anyOf":[
+            {"type":"string","maxLength":10000},{"type":"number"},{"type":"boolean"},{"type":"null"}]}}}}}})";
+
+constexpr char slides[] = R"({"type":"array","minItems":1,"maxItems":100,"items":{"type":"object",
+    "additionalProperties":false,"properties":{
+        "title":{"type":"string","maxLength":300},
+        "body":{"type":"array","maxItems":8,"items":{"type":"string","maxLength":240},
+            "description":"At most 700 total characters per slide."},
+        "speakerNotes":{"type":"string","maxLength":10000}}}})";
+
+toolDefinition officeArtifactToolDefinition(std::string description, char const* items, officeArtifactKind const& kind)
+{
+    json::Object spec { { std::string(kind.SpecKey), *json::decode(items) } };
+    if (kind.Kind != "spreadsheet")
+        spec.emplace("title", json::Object { { "type", "string" }, { "maxLength", 300 } });
+    json::Object const properties {
+        { "name",
+            json::Object { { "type", "string" }, { "minLength", 1 }, { "maxLength", 128 },
+                { "description", fmt::format("Safe output filename ending in {}.", kind.Extension) } } },
+        { "spec",
+            json::Object { { "type", "object" }, { "additionalProperties", false },
+                { "required", json::Array { kind.SpecKey } }, { "properties", std::move(spec) } } },
+    };
+    return json::Object {
+        { "name", kind.ToolName },
+        { "description", std::move(description) },
+        { "inputSchema",
+            json::Object { { "type", "object" }, { "additionalProperties", false },
+                { "required", json::Array { "name", "spec" } }, { "properties", properties } } },
+    };
+}
+
+officeArtifactKind const* kindOf(std::string_view tool)
+{
+    auto const kinds = officeArtifactKinds();
+    auto const kind = std::ranges::find(kinds, tool, &officeArtifactKind::ToolName);
+    return kind == kinds.end() ? nullptr : &*kind;
+}
+
+Result<mcpResult> toolCreateOfficeArtifact(officeArtifactKind const& kind, json::Object const& arguments)
+{
+    auto name = textArg(arguments, "name");
+    TRY(validateOfficeArtifactFilename(name, kind.Extension));
+    auto const argument = arguments.find("spec");
+    auto const* spec = argument == arguments.end() ? nullptr : argument->second.object();
+    if (!spec)
+        return fail("spec must be an object");
+    if (json::encode(argument->second).size() > maxOfficeArtifactSpecBytes)
+        return fail("spec exceeds the {} byte limit", maxOfficeArtifactSpecBytes);
+    TRY(validateOfficeArtifactSpec(*spec, kind));
+
+    constexpr char const* acknowledgement
+        = "Artifact prepared. Zelvik will generate, validate, and attach the downloadable "
+          "file to this conversation.";
+    json::Object artifact {
+        { "ClientArtifactID", TRY(crypto::newUuid()) },
+        { "Kind", kind.Kind },
+        { "Name", std::move(name) },
+        { "Status", "pending" },
+        { "Spec", argument->second },
+        { "ContentType", kind.MIMEType },
+    };
+    return structuredResult(acknowledgement,
+        json::Object {
+            { "generatedArtifact", true }, { "artifact", std::move(artifact) }, { "ack", acknowledgement } });
+}
+
+} // namespace
+
+std::vector<toolDefinition> ArtifactTools::definitions(Context const&)
+{
+    static std::vector<toolDefinition> const officeArtifactToolDefinitions = [] {
+        auto const kinds = officeArtifactKinds();
+        return std::vector {
+            officeArtifactToolDefinition(
+                "Prepare a downloadable Word document from a bounded document specification. The "
+                "application generates and validates the DOCX; this tool does not write files.",
+                sections, kinds[0]),
+            officeArtifactToolDefinition(
+                "Prepare a downloadable spreadsheet from a bounded workbook specification. The "
+                "application generates and validates the XLSX; this tool does not write files.",
+                sheets, kinds[1]),
+            officeArtifactToolDefinition(
+                "Prepare a downloadable PowerPoint presentation from a bounded slide specification. "
+                "The application generates and validates the PPTX; this tool does not write files.",
+                slides, kinds[2]),
+        };
+    }();
+    return officeArtifactToolDefinitions;
+}
+
+std::optional<Result<mcpResult>> ArtifactTools::call(
+    Context const&, std::string const& name, json::Object const& arguments)
+{
+    auto const* kind = kindOf(name);
+    if (!kind)
+        return std::nullopt;
+    return toolCreateOfficeArtifact(*kind, arguments);
+}
+
+void ArtifactTools::maybeSurfaceGeneratedArtifact(std::string const& tool, mcpResult const& result) const
+{
+    auto const conversation = environment("ZELVIK_CONVERSATION_ID");
+    auto const conversationId = text::trim(conversation);
+    auto const* meta = result.find("_meta");
+    auto const* generated = meta ? meta->find("generatedArtifact") : nullptr;
+    if (kindOf(tool) && !conversationId.empty() && generated && generated->boolean() == true)
+        postInternalGeneratedArtifact(std::string(conversationId), *meta);
+}
+
+void ArtifactTools::postInternalGeneratedArtifact(std::string const& conversationId, json::Value const& artifact) const
+{
+    auto const port = config_.snapshot().bridge_port;
+    if (port == 0)
+        return;
+    http::Outgoing outgoing { .method = "POST",
+        .url = fmt::format("http://127.0.0.1:{}/internal/generated-artifact", port),
+        .body = json::encode(json::Object { { "Artifact", artifact }, { "ConversationID", conversationId } }),
+        .timeout = std::chrono::seconds(3) };
+    outgoing.headers.set("Content-Type", "application/json");
+    outgoing.headers.set("X-Zelvik-Internal-Secret", internalLoopbackSecret());
+    (void)http::send(Context::background(), outgoing);
+}
+
+} // namespace zelvik

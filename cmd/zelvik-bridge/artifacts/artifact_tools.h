@@ -1,0 +1,31 @@
+// The tools with which an assistant asks for a Word document, a spreadsheet or a presentation. They write no file: they
+// check the specification and answer with a record, which the conversation's viewers turn into one.
+#pragma once
+
+#include "core/config_file.h"
+#include "mcp/tool.h"
+
+namespace zelvik {
+
+class ArtifactTools final : public ToolGroup {
+public:
+    explicit ArtifactTools(ConfigStore const& config)
+        : config_(config)
+    {
+    }
+
+    std::vector<toolDefinition> definitions(Context const&) override;
+    std::optional<Result<mcpResult>> call(
+        Context const&, std::string const& name, json::Object const& arguments) override;
+
+    // Hands the record of a finished call to the daemon, when this process serves a conversation. Takes three seconds
+    // at most and never fails the call.
+    void maybeSurfaceGeneratedArtifact(std::string const& tool, mcpResult const& result) const;
+
+private:
+    void postInternalGeneratedArtifact(std::string const& conversationId, json::Value const& artifact) const;
+
+    ConfigStore const& config_;
+};
+
+} // namespace zelvik

@@ -1,0 +1,212 @@
+#include "builder/builder_tools.h"
+#include "builder/cloud_request.h"
+#include "net/http_server.h"
+#include "testing/cloud.h"
+#include "testing/environment_variable.h"
+#include "testing/recorded_log.h"
+#include "testing/temporary_home.h"
+
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace zelvik {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+Context const forever = Context::background();
+
+TEST(BuilderEvents, OneResultRaisesOneEvent)
+{
+    struct {
+        char const* result;
+        char const* event;
+        char const* data;
+    } const cases[] = {
+        { R"({"siteChangeProposal":true,"x":1})", "site_change_proposal", R"({"siteChangeProposal":true,"x":1})" },
+        { R"({"siteUpdated":true,"generatedImages":true,"siteId":4,"other":1})", "site_updated",
+            R"({"draftChanges":null,"pageId":null,"siteId":4})" },
+        { R"({"designSystemUpdated":true,"designSystemId":5})", "design_system_updated", R"({"designSystemId":5})" },
+        { R"({"siteUpdated":"true","generatedImages":true,"images":[1]})", "generated_images", R"({"images":[1]})" },
+        { R"({"siteUpdated":false})", "", "" },
+        { "null", "", "" },
+    };
+    for (auto const& [result, event, data] : cases) {
+        auto const raised = builderEvent(*json::decode(result)).value_or(runtimeBuilderEvent());
+        EXPECT_EQ(raised.Event, event);
+        EXPECT_EQ(raised.Data.text, data);
+    }
+
+    auto const told = runtimeBuilderToolEvent({ "generated_images", { "[]" } }, Time()).value();
+    EXPECT_EQ(told.Data.Tool->Name, "zelvik.generated_images");
+    EXPECT_EQ(told.Data.Tool->Result, R"({"generatedImages":true})") << "data that is no object counts as an empty one";
+}
+
+TEST(ToolNonces, BelongToOneConversationAndOneRun)
+{
+    ToolNonces nonces;
+    nonces.issue(" 7 ", { "old" });
+    nonces.issue("7", { "new" });
+    EXPECT_TRUE(nonces.validLocalToolNonce("7 ", "new"));
+    EXPECT_FALSE(nonces.validLocalToolNonce("7", "old"));
+    EXPECT_FALSE(nonces.validLocalToolNonce("8", "new"));
+    nonces.releaseLocalToolNonce("7", { "old" });
+    EXPECT_TRUE(nonces.validLocalToolNonce("7", "new")) << "an earlier run takes nothing away";
+    auto const managed = nonces.managedBuilderToolNonce("7");
+    EXPECT_EQ(nonces.managedBuilderToolNonce("7 ").text, managed.text);
+    nonces.releaseLocalToolNonce("7", { "new" });
+    EXPECT_FALSE(nonces.validLocalToolNonce("7", "new"));
+    EXPECT_TRUE(nonces.validLocalToolNonce("7", managed.text));
+    EXPECT_FALSE(nonces.validLocalToolNonce("7", ""));
+}
+
+struct Watched : LiveConversations {
+    bool record(std::string const& conversation, std::string const& frame) override
+    {
+        frames.push_back(frame);
+        return conversation == "live";
+    }
+    std::vector<std::string> frames;
+};
+
+class EventRoute : public ::testing::Test {
+protected:
+    EventRoute()
+    {
+        for (char const* conversation : { "live", "turn", "nobody" })
+            nonces.issue(conversation, { "n" });
+        events.registerRoutes(routes);
+    }
+
+    int post(std::string body, std::string method = "POST")
+    {
+        http::Request request;
+        request.method = std::move(method);
+        request.path = "/internal/builder-event";
+        request.readBody
+            = [body = std::move(body)]() mutable -> Result<std::string> { return std::exchange(body, {}); };
+        http::RecordedReply reply;
+        routes.serve(request, reply);
+        return reply.status();
+    }
+    int event(std::string const& conversation, std::string const& name = "site_updated")
+    {
+        return post(fmt::format(
+            R"({{"ConversationID":" {} ","Nonce":"n","Event":"{}","Data":{{ "a":1}}}})", conversation, name));
+    }
+
+    ToolNonces nonces;
+    Watched live;
+    testing::RecordedLog diagnostics;
+    BuilderEvents events { nonces, &live, diagnostics };
+    http::Routes routes;
+};
+
+TEST_F(EventRoute, DeliversToWhoeverListens)
+{
+    EXPECT_EQ(event("live"), 200);
+    EXPECT_THAT(live.frames, ElementsAre("event: site_updated\ndata: {\"a\":1}\n\n"));
+    EXPECT_EQ(event("nobody"), 204);
+
+    auto first = events.registerRuntimeBuilderEventSink("turn");
+    auto const second = events.registerRuntimeBuilderEventSink(" turn ");
+    first.reset();
+    for (int i = 0; i < 16; ++i)
+        EXPECT_EQ(event("turn"), 200);
+    diagnostics.take();
+    EXPECT_EQ(event("turn"), 204) << "a full queue drops, and never waits";
+    EXPECT_THAT(diagnostics.take(),
+        ElementsAre(
+            R"(builder_event_receive event="site_updated" conversation="turn" legacy_delivered=false runtime_delivered=false)"));
+    EXPECT_EQ(second->drain().size(), 16u);
+    EXPECT_FALSE(events.registerRuntimeBuilderEventSink(" "));
+}
+
+TEST_F(EventRoute, RefusesTheRest)
+{
+    EXPECT_EQ(post("", "GET"), 405);
+    EXPECT_EQ(post("{"), 400);
+    EXPECT_EQ(event("stranger"), 403);
+    EXPECT_EQ(event("live", "site_deleted"), 400);
+    EXPECT_TRUE(live.frames.empty());
+}
+
+// Each test of this program runs in a process of its own, so the environment may change.
+class Builder : public ::testing::Test {
+protected:
+    Builder()
+    {
+        auto const tool = [](char const* name) {
+            return testing::CloudTool { .feature = "site",
+                .definition = json::Object { { "name", name } },
+                .result = json::Object { { "siteUpdated", true }, { "siteId", 5 } } };
+        };
+        cloud = std::make_unique<testing::Cloud>(testing::Workspace { .builderTools = { tool("update_page") } });
+        EXPECT_TRUE(config.change([&](Config& changed) {
+            changed.api_base = cloud->base() + "/";
+            changed.access_token = cloud->token;
+        }));
+    }
+
+    testing::TemporaryHome home;
+    ConfigStore config { home / "config.json", {} };
+    std::unique_ptr<testing::Cloud> cloud;
+    testing::RecordedLog diagnostics;
+    BuilderTools tools { config, diagnostics };
+};
+
+TEST_F(Builder, StaysOutOfOtherConversations)
+{
+    testing::EnvironmentVariable const feature("ZELVIK_TOOL_FEATURE", "site");
+    testing::EnvironmentVariable const site("ZELVIK_TOOL_SITE_ID", "0");
+    EXPECT_TRUE(tools.definitions(forever).empty());
+    EXPECT_FALSE(tools.call(forever, "update_page", {}));
+    EXPECT_TRUE(cloud->requests().empty());
+}
+
+TEST_F(Builder, PassesToolsOnAndTellsTheDaemonWhatChanged)
+{
+    testing::EnvironmentVariable const environment[]
+        = { { "ZELVIK_TOOL_FEATURE", " site " }, { "ZELVIK_TOOL_SITE_ID", "5" }, { "ZELVIK_CONVERSATION_ID", "c 1" },
+              { "ZELVIK_TOOL_NONCE", "n" }, { "ZELVIK_TOOL_VISUAL_REFERENCE_FILE_IDS", "9" } };
+    EXPECT_EQ(tools.definitions(forever).size(), 1u);
+    EXPECT_EQ(cloud->requests().back().query, "conversationId=c%201&feature=site&siteId=5");
+    EXPECT_FALSE(tools.call(forever, "zelvik_search", {})) << "one of the bridge's own";
+
+    std::vector<std::string> posts;
+    auto const daemon = http::Server::listen(
+        0, [&](auto& request, auto& reply) { posts.push_back(*request.body()), reply.send(204, ""); }, silentLog())
+                            .value();
+    std::jthread const serving([&] { EXPECT_TRUE(daemon->serve()); });
+    ASSERT_TRUE(config.change([&](Config& changed) { changed.bridge_port = daemon->port(); }));
+    diagnostics.take();
+    auto const result = *tools.call(forever, "update_page", { { "title", "Tea" } });
+    ASSERT_TRUE(result) << result.error().text();
+    EXPECT_EQ(*result, textResult("{\n  \"siteId\": 5,\n  \"siteUpdated\": true\n}"));
+    EXPECT_EQ(cloud->requests("/chat/local-tools/invoke").back().body,
+        R"({"Feature":"site","ConversationID":0,"SiteID":5,"DesignSystemID":0,"Name":"update_page","Arguments":{"title":"Tea"},"VisualReferenceFileIDs":[9]})");
+    EXPECT_THAT(posts,
+        ElementsAre(
+            R"({"ConversationID":"c 1","Data":{"draftChanges":null,"pageId":null,"siteId":5},"Event":"site_updated","Nonce":"n"})"));
+    EXPECT_THAT(diagnostics.take(),
+        ElementsAre(HasSubstr("builder_tool_start conversation=\"c 1\" feature=\"site\" site_id=5 design_system_id=0 "
+                              "tool=\"update_page\""),
+            HasSubstr("result=\"success\" elapsed_ms="),
+            "builder_event_post event=\"site_updated\" conversation=\"c 1\" result=\"complete\" status=204"));
+
+    cloud->script("/chat/local-tools/invoke",
+        { .status = 422, .body = R"({"detail":" ","error":"no /home/me page"})", .times = 1 });
+    EXPECT_EQ((*tools.call(forever, "update_page", {})).error().text(),
+        "local tool invocation failed (HTTP 422): no local path page");
+    cloud->script("/chat/local-tools/invoke", { .status = 502, .body = R"({"error":"inner"})", .times = 1 });
+    EXPECT_EQ((*tools.call(forever, "update_page", {})).error().text(), "local tool invocation failed (HTTP 502)");
+    cloud->script("/chat/local-tools/catalog", { .status = 503 });
+    EXPECT_EQ((*tools.call(forever, "zelvik_search", {})).error().text(), "local tool catalog failed (HTTP 503)")
+        << "without the catalogue nobody knows whose tool it is";
+    EXPECT_TRUE(tools.definitions(forever).empty());
+    daemon->shutdown({});
+}
+
+} // namespace
+} // namespace zelvik

@@ -1,0 +1,37 @@
+// The tools that the cloud's site and design builders offer for one conversation, passed on to the assistant that works
+// for it.
+#pragma once
+
+#include "builder/builder_events.h"
+#include "core/config_file.h"
+#include "mcp/tool.h"
+
+namespace zelvik {
+
+class BuilderTools final : public ToolGroup {
+public:
+    BuilderTools(ConfigStore const& config, Log& diagnostics)
+        : config_(config)
+        , diagnostics_(diagnostics)
+    {
+    }
+
+    // Asks the cloud anew each time. None when this process serves no builder, or the cloud doesn't answer.
+    std::vector<toolDefinition> definitions(Context const&) override;
+
+    // Within a builder's conversation every call asks for the catalogue first, to know whose tool it is: without one
+    // the call fails.
+    std::optional<Result<mcpResult>> call(
+        Context const&, std::string const& name, json::Object const& arguments) override;
+
+private:
+    Result<json::Array> fetchLocalBuilderTools(Context const&, localBuilderContext const&) const;
+    Result<json::Value> invoke(
+        Context const&, localBuilderContext const&, std::string const& name, json::Object const& arguments) const;
+    void maybeSurfaceBuilderResult(localBuilderContext const&, json::Value const& result) const;
+
+    ConfigStore const& config_;
+    Log& diagnostics_;
+};
+
+} // namespace zelvik
