@@ -1,5 +1,7 @@
 #include "net/curl_library.h"
 
+#include "platform/program.h"
+
 #include <dlfcn.h>
 
 namespace zelvik::http {
@@ -18,6 +20,7 @@ Result<Curl> load()
         return fail("load libcurl: {}", dlerror());
     ZELVIK_CURL_FUNCTIONS(ZELVIK_CURL_LOOK_UP)
 #undef ZELVIK_CURL_LOOK_UP
+    ignoreBrokenPipes(); // TLS writes to a closed connection would raise the signal
     if (auto const code = curl.global_init(CURL_GLOBAL_DEFAULT); code != CURLE_OK)
         return fail("start libcurl: {}", curl.easy_strerror(code));
     return curl;
