@@ -28,14 +28,14 @@ public:
 
     // What a path answers in place of the cloud.
     struct Script {
+        enum Sent {
+            Whole,
+            Half,    // then the connection breaks
+            Nothing, // until the client leaves
+        };
         int status = 200;
         std::string body;
-        enum {
-            Whole,
-            Half,
-            Nothing
-        } sent
-            = Whole; // Half: then the connection breaks. Nothing: until the client leaves
+        Sent sent = Whole;
         Duration delay = {};
         int times = 0; // then the cloud answers again; 0: never
     };
