@@ -15,6 +15,8 @@ namespace zelvik {
 struct WikiScope {
     std::uint64_t tenant = 0;
     std::int64_t space = 0;
+
+    bool operator==(WikiScope const&) const = default;
 };
 
 struct docRow {

@@ -1,0 +1,16 @@
+// propose_edit: an assistant's change to the document that the user is looking at. The user decides about it; nothing
+// is stored or applied here.
+#pragma once
+
+#include "mcp/tool.h"
+
+namespace zelvik {
+
+class EditTools final : public ToolGroup {
+public:
+    std::vector<toolDefinition> definitions(Context const&) override;
+    std::optional<Result<mcpResult>> call(
+        Context const&, std::string const& name, json::Object const& arguments) override;
+};
+
+} // namespace zelvik

@@ -1,0 +1,110 @@
+#include "wiki/hybrid_search.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+#include <limits>
+#include <tuple>
+#include <unordered_map>
+
+namespace zelvik {
+
+namespace {
+
+// Runs a full-text search. People paste titles like "release-notes: v/2", which the query language reads as operators:
+// what fails is tried once more as plain words. Tells in `query` what was searched for in the end.
+template <class Search>
+auto searchWithRetry(std::string& query, Search const& search)
+{
+    auto found = search(query);
+    if (found)
+        return found;
+    auto words = sanitizeFTSQuery(query);
+    if (words.empty() || words == query)
+        return found;
+    query = std::move(words);
+    return search(query);
+}
+
+} // namespace
+
+Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
+    Context const& context, WikiScope scope, std::string_view text, std::int64_t limit)
+{
+    if (limit <= 0)
+        limit = 10;
+    std::string query(text);
+
+    auto const provider = models_.provider();
+    auto const vectors = provider ? vectors_.read(context, scope, (*provider)->ModelID()) : nullptr;
+    if (!vectors || !*vectors || (*vectors)->empty()) {
+        return searchWithRetry(
+            query, [&](std::string const& words) { return wiki_.searchFTS(context, scope, words, limit); });
+    }
+
+    // Both rankings are longer than the answer. Only what is left in the end gets its title and snippet read.
+    auto const candidates = std::min(limit, std::numeric_limits<std::int64_t>::max() / 4) * 4;
+    auto const matches = TRY(searchWithRetry(
+        query, [&](std::string const& words) { return wiki_.rankFTS(context, scope, words, candidates); }));
+    auto const similar = searchByMeaning(context, **provider, **vectors, text);
+
+    std::vector<docRow> rows;
+    for (auto const& best : fuseLocalRanks(matches, similar, limit)) {
+        auto row = TRY(best.matches ? wiki_.readMatch(context, scope.tenant, query, best.doc)
+                                    : readSimilar(context, scope.tenant, (*provider)->ModelID(), best.doc));
+        if (row)
+            rows.push_back(*std::move(row));
+    }
+    return rows;
+}
+
+std::vector<localSemanticRow> HybridSearch::searchByMeaning(
+    Context const& context, localEmbeddingProvider& provider, DocumentVectors const& vectors, std::string_view query)
+{
+    auto const embedded = provider.Embed(context, { std::string(text::trim(query)) });
+    if (!embedded || embedded->size() != 1)
+        return {};
+    return vectors.localSemanticRows(embedded->front());
+}
+
+Result<std::optional<docRow>> HybridSearch::readSimilar(
+    Context const& context, std::uint64_t tenant, std::string const& model, std::int64_t id)
+{
+    auto rows = TRY(scanDocs(cache_.read(context,
+        "SELECT d.id, d.title, COALESCE(e.text_snippet, ''), d.doc_space_id, d.updated_at "
+        "FROM embeddings e JOIN docs d ON d.id = e.doc_id AND d.tenant_id = e.tenant_id "
+        "WHERE e.tenant_id = ? AND e.doc_id = ? AND e.model = ? AND e.chunk_index = 0",
+        tenant, id, model)));
+    if (rows.empty())
+        return std::nullopt;
+    return std::move(rows.front());
+}
+
+// Reciprocal ranks: what stands high in both lists comes first, and their scores needn't be comparable.
+std::vector<ranked> fuseLocalRanks(
+    std::vector<std::int64_t> const& fullText, std::vector<localSemanticRow> const& semantic, std::int64_t limit)
+{
+    constexpr double firstRank = 61;
+    constexpr double fullTextWeight = 1.25;
+
+    std::unordered_map<std::int64_t, ranked> merged;
+    for (double rank = firstRank; auto const doc : fullText)
+        merged[doc] = { doc, fullTextWeight / rank++, true };
+    for (double rank = firstRank; auto const& row : semantic) {
+        if (auto const known = merged.find(row.doc); known != merged.end())
+            known->second.score += 1 / rank;
+        else if (rank < firstRank + static_cast<double>(limit)) // further back, this list alone can't bring it in
+            merged[row.doc] = { row.doc, 1 / rank, false };
+        ++rank;
+    }
+
+    std::vector<ranked> best;
+    for (auto const& [doc, entry] : merged)
+        best.push_back(entry);
+    std::ranges::sort(best, {}, [](ranked const& entry) { return std::tuple(-entry.score, entry.doc); });
+    if (std::cmp_greater(best.size(), limit))
+        best.resize(static_cast<std::size_t>(limit));
+    return best;
+}
+
+} // namespace zelvik

@@ -1,0 +1,191 @@
+#include "wiki/hybrid_search.h"
+
+#include "wiki/embedding_vector.h"
+#include "wiki/test_wiki.h"
+
+#include <gmock/gmock.h>
+#include <limits>
+
+namespace zelvik {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+struct OneVector : localEmbeddingProvider {
+    Result<std::vector<EmbeddingVector>> Embed(Context const&, std::vector<std::string> const& texts) override
+    {
+        asked.insert(asked.end(), texts.begin(), texts.end());
+        return answer;
+    }
+    std::string const& ModelID() const override { return model; }
+
+    std::string model = "m";
+    std::vector<std::string> asked;
+    Result<std::vector<EmbeddingVector>> answer = std::vector<EmbeddingVector> { { 1, 0, 0 } };
+};
+
+class HybridSearchTest : public testing::TestWiki {
+protected:
+    void embed(
+        std::int64_t doc, EmbeddingVector const& vector, std::string_view model = "m", std::int64_t dimensions = 3)
+    {
+        run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, text_snippet, "
+            "created_at) VALUES ((SELECT tenant_id FROM docs WHERE id = ?), ?, ?, ?, ?, '', 'by meaning', '')",
+            doc, doc, model, dimensions, sqlite::Blob { encodeLocalVector(vector).value() });
+    }
+
+    Result<std::vector<docRow>> find(std::string_view query, std::int64_t limit = 10, std::int64_t space = 0)
+    {
+        return search.searchLocalHybrid(context, { 1, space }, query, limit);
+    }
+
+    std::shared_ptr<OneVector> provider = std::make_shared<OneVector>();
+    EmbeddingModels models { config, nullptr, provider };
+    HybridSearch search { *cache, wiki, models };
+};
+
+TEST_F(HybridSearchTest, JoinsWhatMatchesWithWhatIsMeant)
+{
+    add({
+        { 1, "compost", "" },
+        { 2, "compost heap", "" },
+        { 3, "worms", "", { .space = 5 } },
+        { 4, "archived", "", { .archived = true } },
+        { 5, "of others", "", { .tenant = 2 } },
+        { 6, "far away", "" },
+        { 7, "another model", "" },
+        { 8, "damaged", "" },
+    });
+    embed(2, { 2, 0, 0 });
+    embed(3, { 3, 1, 0 });
+    embed(4, { 1, 0, 0 });
+    embed(5, { 1, 0, 0 });
+    embed(6, { 0.19F, 1, 0 });
+    embed(7, { 1, 0, 0 }, "another");
+    embed(8, { 1, 0 });
+
+    auto const rows = find(" compost ").value();
+    EXPECT_THAT(ids(find(" compost ")), ElementsAre(2, 1, 3));
+    EXPECT_EQ(rows[0].snippet, "");
+    EXPECT_EQ(rows[2].snippet, "by meaning");
+    EXPECT_EQ(rows[2].space_id, 5);
+    EXPECT_EQ(provider->asked.front(), "compost");
+    EXPECT_THAT(ids(find("compost", 1)), ElementsAre(2));
+    EXPECT_THAT(ids(find("compost", 10, 5)), ElementsAre(3));
+    EXPECT_THAT(ids(find("compost", std::numeric_limits<std::int64_t>::max())), ElementsAre(2, 1, 3));
+
+    run("UPDATE docs SET is_archived = 1 WHERE id = 3");
+    EXPECT_THAT(ids(find("compost")), ElementsAre(2, 1)) << "changes count at once";
+}
+
+TEST_F(HybridSearchTest, IsAFullTextSearchWhenMeaningIsOutOfReach)
+{
+    add({ { 1, "compost", "" }, { 2, "compost heap", "" }, { 3, "worms", "" } });
+    EXPECT_THAT(ids(find("compost")), ElementsAre(1, 2));
+    EXPECT_THAT(provider->asked, IsEmpty()) << "there is nothing to compare with";
+
+    embed(3, { 1, 0, 0 });
+    for (auto const& answer : std::vector<Result<std::vector<EmbeddingVector>>> {
+             fail("no server"),
+             std::vector<EmbeddingVector>(),
+             std::vector<EmbeddingVector> { {} },
+             std::vector<EmbeddingVector> { { 1, 0, 0 }, { 1, 0, 0 } },
+             std::vector<EmbeddingVector> { { 1, 0 } },
+             std::vector<EmbeddingVector> { { 0, 0, 0 } },
+         }) {
+        provider->answer = answer;
+        EXPECT_THAT(ids(find("compost")), ElementsAre(1, 2));
+        EXPECT_THAT(ids(find("compost", 1)), ElementsAre(1));
+    }
+}
+
+TEST_F(HybridSearchTest, TriesInvalidQueriesOnceMoreAsPlainWords)
+{
+    add({ { 1, "compost", "" }, { 2, "heap", "" }, { 3, "worms", "" } });
+    for (bool const byMeaning : { false, true }) {
+        if (byMeaning)
+            embed(3, { 1, 0, 0 });
+        provider->asked.clear();
+        EXPECT_EQ(ids(find("\"compost heap")).size(), byMeaning ? 3u : 2u);
+        auto const found = find("compost-heap: v/2").value();
+        EXPECT_EQ(found.at(0).title, "compost");
+        auto const asked = provider->asked.size();
+        EXPECT_TRUE(find("\"").error().is(Cause::Database));
+        EXPECT_EQ(provider->asked.size(), asked) << "a failed search asks no model";
+    }
+}
+
+TEST_F(HybridSearchTest, TakesTenRowsWithoutALimit)
+{
+    for (std::int64_t id = 1; id <= 50; ++id)
+        add({ { id, "compost", "" } });
+    EXPECT_EQ(ids(find("compost", 0)).size(), 10u);
+    for (std::int64_t const id : { 41, 40 })
+        embed(id, { 1, 0, 0 });
+    EXPECT_THAT(ids(find("compost", 2)), ElementsAre(1, 2)) << "only the first 8 matches are candidates";
+    EXPECT_THAT(ids(find("compost", -1)), ElementsAre(40, 1, 2, 3, 4, 5, 6, 7, 8, 9));
+}
+
+TEST(RankFusion, WeighsBothRankings)
+{
+    struct {
+        std::vector<std::int64_t> fullText;
+        std::vector<std::int64_t> semantic;
+        std::int64_t limit;
+        std::vector<std::pair<std::int64_t, double>> expected;
+    } const cases[] = {
+        { { 1 }, { 1 }, 10, { { 1, 1.25 / 61 + 1.0 / 61 } } },
+        { { 1 }, { 2 }, 10, { { 1, 1.25 / 61 }, { 2, 1.0 / 61 } } },
+        { { 1, 2 }, { 3, 2 }, 2, { { 2, 1.25 / 62 + 1.0 / 62 }, { 1, 1.25 / 61 } } },
+        { {}, { 9, 8, 7 }, 2, { { 9, 1.0 / 61 }, { 8, 1.0 / 62 } } },
+        { { 3 }, { 9, 8, 7, 3 }, 1, { { 3, 1.25 / 61 + 1.0 / 64 } } },
+        { {}, {}, 10, {} },
+    };
+    for (auto const& [fullText, semantic, limit, expected] : cases) {
+        std::vector<localSemanticRow> similar;
+        for (auto const doc : semantic)
+            similar.push_back({ doc, 1 });
+        auto const best = fuseLocalRanks(fullText, similar, limit);
+        ASSERT_EQ(best.size(), expected.size());
+        for (std::size_t i = 0; i < best.size(); ++i) {
+            EXPECT_EQ(best[i].doc, expected[i].first);
+            EXPECT_DOUBLE_EQ(best[i].score, expected[i].second);
+        }
+    }
+}
+
+TEST(EmbeddingVectors, AreStoredAndCompared)
+{
+    EmbeddingVector const vector { 1.5F, -2, 0 };
+    auto const bytes = encodeLocalVector(vector).value();
+    EXPECT_EQ(bytes, std::string_view("\0\0\xc0\x3f\0\0\0\xc0\0\0\0\0", 12));
+    EmbeddingVector numbers { 7 };
+    ASSERT_TRUE(decodeLocalVector(bytes, 3, numbers));
+    EXPECT_THAT(numbers, ElementsAre(7, 1.5F, -2, 0));
+    EXPECT_EQ(decodeLocalVector(bytes, 4, numbers).error().text(), "vector byte length 12 does not match 4 dimensions");
+    EXPECT_FALSE(decodeLocalVector("", 0, numbers));
+    EXPECT_FALSE(decodeLocalVector("12345", 1, numbers));
+    EXPECT_EQ(encodeLocalVector({}).error().text(), "empty embedding vector");
+    for (float const bad : { std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN() })
+        EXPECT_EQ(encodeLocalVector({ { 1, bad } }).error().text(), "embedding vector contains a non-finite value");
+
+    struct {
+        EmbeddingVector a;
+        EmbeddingVector b;
+        double similarity;
+    } const cases[] = {
+        { { 1, 2, 3, 4, 5, 6 }, { 2, 4, 6, 8, 10, 12 }, 1 },
+        { { 1, 0, 0, 0, 1 }, { 0, 0, 0, 0, 2 }, std::sqrt(0.5) },
+        { { 1, 0 }, { -3, 0 }, -1 },
+        { { 1, 0 }, { 0, 1 }, 0 },
+        { { 1, 0 }, { 0, 0 }, -1 },
+        { { 1, 0 }, { 1 }, -1 },
+        { {}, {}, -1 },
+    };
+    for (auto const& [a, b, similarity] : cases)
+        EXPECT_NEAR(cosineSimilarity(a, b), similarity, 1e-12);
+}
+
+} // namespace
+} // namespace zelvik

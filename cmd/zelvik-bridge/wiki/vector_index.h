@@ -1,0 +1,60 @@
+// The vectors of a tenant's documents, ready to be compared. Reading them from the file takes several times as long as
+// comparing them, so they stay in memory until the cache changes.
+#pragma once
+
+#include "wiki/embedding_provider.h"
+#include "wiki/wiki_queries.h"
+
+#include <mutex>
+#include <span>
+#include <vector>
+
+namespace zelvik {
+
+struct localSemanticRow {
+    std::int64_t doc = 0;
+    double score = 0;
+};
+
+class DocumentVectors {
+public:
+    bool empty() const { return entries_.empty(); }
+
+    // The documents that are somewhat like the query, best first.
+    std::vector<localSemanticRow> localSemanticRows(std::span<float const> query) const;
+
+private:
+    friend class VectorIndex;
+    struct Entry {
+        std::int64_t doc = 0;
+        std::size_t start = 0; // among the numbers
+        std::size_t dimensions = 0;
+    };
+    std::vector<Entry> entries_;
+    EmbeddingVector numbers_; // of all vectors, one after another
+};
+
+class VectorIndex {
+public:
+    explicit VectorIndex(DB& cache)
+        : cache_(cache)
+    {
+    }
+
+    // Of the documents that aren't archived, as the cache stands now.
+    Result<std::shared_ptr<DocumentVectors const>> read(Context const&, WikiScope, std::string const& model);
+
+private:
+    struct Kept {
+        std::int64_t version = 0;
+        WikiScope scope;
+        std::string model;
+        std::shared_ptr<DocumentVectors const> vectors;
+    };
+
+    DB& cache_;
+    std::mutex mutex_; // guards kept_
+    Kept kept_;
+};
+
+} // namespace zelvik

@@ -1,0 +1,85 @@
+#include "wiki/wiki_results.h"
+
+namespace zelvik {
+
+namespace {
+
+std::string orNil(std::optional<std::int64_t> id)
+{
+    return id ? fmt::format("{}", *id) : "<nil>";
+}
+
+std::string renderDocRows(std::string_view label, std::vector<docRow> const& rows)
+{
+    auto text = fmt::format("{}:\n", label);
+    if (rows.empty())
+        text += "  (no results)";
+    for (auto const& row : rows) {
+        text += fmt::format("- [{}] {}\n  updated_at: {}; space_id: {}\n  {}\n", row.id, row.title, row.updated_at,
+            orNil(row.space_id), row.snippet);
+    }
+    return text;
+}
+
+std::string renderDocumentMetadataRows(
+    std::string_view label, std::vector<documentMetadataRow> const& rows, std::int64_t total)
+{
+    auto text = fmt::format("{} (total: {}):\n", label, total);
+    if (rows.empty())
+        text += "  (no results)";
+    for (auto const& row : rows) {
+        text += fmt::format("- [{}] {}\n  created_at: {}; created_by_id: {}; updated_at: {}; space_id: {}\n", row.id,
+            row.title, row.created_at, orNil(row.created_by_id), row.updated_at, orNil(row.space_id));
+        if (!row.summary.empty())
+            text += fmt::format("  {}\n", row.summary);
+    }
+    return text;
+}
+
+std::string renderMapRows(std::string_view label, std::vector<spaceRow> const& rows)
+{
+    auto text = fmt::format("{}:\n", label);
+    if (rows.empty())
+        text += "  (none)";
+    for (auto const& row : rows)
+        text += fmt::format("- [{}] {}\n", row.id, row.name);
+    return text;
+}
+
+template <class Row>
+json::Raw rowsAsJSON(std::vector<Row> const& rows)
+{
+    return { json::encode(rows) };
+}
+
+} // namespace
+
+mcpResult mcpResultRows(std::string_view label, std::vector<docRow> const& rows, std::string_view note)
+{
+    return structuredResult(renderDocRows(label, rows).append(note), json::Object { { "rows", rowsAsJSON(rows) } });
+}
+
+mcpResult mcpResultRows(std::string_view label, std::vector<spaceRow> const& rows)
+{
+    // Clients know "no spaces" as null.
+    return structuredResult(renderMapRows(label, rows),
+        json::Object { { "rows", rows.empty() ? json::Value() : json::Value(rowsAsJSON(rows)) } });
+}
+
+mcpResult mcpResultDocuments(std::string_view label, DocumentList const& list, DocumentFilters const& filters)
+{
+    return structuredResult(renderDocumentMetadataRows(label, list.rows, list.total),
+        json::Object { { "total", list.total }, { "limit", filters.limit }, { "offset", filters.offset },
+            { "rows", rowsAsJSON(list.rows) } });
+}
+
+mcpResult mcpResultDoc(fullDoc const& document)
+{
+    return structuredResult(
+        fmt::format("# {}\n\n{}", document.title, document.body.empty() ? document.body_text : document.body),
+        json::Object { { "id", document.id }, { "title", document.title }, { "summary", document.summary },
+            { "space_id", document.space_id ? json::Value(*document.space_id) : json::Value() },
+            { "updated_at", document.updated_at } });
+}
+
+} // namespace zelvik

@@ -1,0 +1,121 @@
+#include "wiki/wiki_tools.h"
+
+#include "wiki/wiki_results.h"
+
+namespace zelvik {
+
+namespace {
+
+constexpr auto scopedNote
+    = "\n\nNote: this was scoped to one space and the local cache holds a recent snapshot, not necessarily every "
+      "document. Retry the same query without space_id before telling the user there are none, and say \"none found in "
+      "this space\" rather than \"none exist\".";
+
+// A space without results doesn't mean that there are none elsewhere, which models like to conclude.
+mcpResult scopedRows(std::string_view label, std::vector<docRow> const& rows, WikiScope scope)
+{
+    return mcpResultRows(label, rows, rows.empty() && scope.space > 0 ? scopedNote : "");
+}
+
+} // namespace
+
+std::vector<toolDefinition> WikiTools::definitions(Context const&)
+{
+    static std::vector<toolDefinition> const all {
+        defineTool("zelvik_search",
+            "Search the user's wiki using local semantic and keyword ranking, with keyword-only fallback when "
+            "embeddings are unavailable.",
+            {
+                { "query", "string", "Search terms. Supports double-quoted phrases.", true },
+                { "limit", "integer", "Max results (default 10).", false, 10 },
+                { "space_id", "integer", "Optional space ID to scope the search to a single space." },
+            }),
+        defineTool("zelvik_read_doc",
+            "Read a single document by ID. Returns title, body markdown, summary, parent, and space.",
+            { { "id", "integer", "Document ID.", true } }),
+        defineTool("zelvik_list_recent", "List recently-updated documents.",
+            {
+                { "limit", "integer", "Max results (default 20).", false, 20 },
+                { "space_id", "integer", "Optional space ID to scope to a single space." },
+            }),
+        defineTool("zelvik_list_documents",
+            "List and count documents using metadata filters. Use this for questions about how many documents were "
+            "created in a date range, documents created by the current user, or documents in a space. Returns the "
+            "exact total within the synced local cache plus a paginated row list. Dates accept RFC3339 timestamps or "
+            "YYYY-MM-DD; created_before is exclusive.",
+            {
+                { "space_id", "integer", "Optional space ID. Resolve named spaces with zelvik_list_spaces first." },
+                { "created_after", "string",
+                    "Include documents created at or after this RFC3339 timestamp or YYYY-MM-DD date." },
+                { "created_before", "string",
+                    "Include documents created before this exclusive RFC3339 timestamp or YYYY-MM-DD date." },
+                { "created_by_me", "boolean", "When true, include only documents created by the current user." },
+                { "limit", "integer", "Rows to return (default 50, max 200). The total count is not limited.", false,
+                    50 },
+                { "offset", "integer", "Rows to skip for pagination.", false, 0 },
+            }),
+        defineTool("zelvik_list_spaces", "List the wiki spaces the user has access to.", {}),
+    };
+    return all;
+}
+
+std::optional<Result<mcpResult>> WikiTools::call(
+    Context const& context, std::string const& name, json::Object const& arguments)
+{
+    static constexpr struct {
+        std::string_view name;
+        Result<mcpResult> (WikiTools::*run)(Context const&, json::Object const&);
+    } tools[] = {
+        { "zelvik_search", &WikiTools::toolSearch },
+        { "zelvik_read_doc", &WikiTools::toolReadDoc },
+        { "zelvik_list_recent", &WikiTools::toolListRecent },
+        { "zelvik_list_documents", &WikiTools::toolListDocuments },
+        { "zelvik_list_spaces", &WikiTools::toolListSpaces },
+    };
+    for (auto const& tool : tools) {
+        if (tool.name == name)
+            return (this->*tool.run)(context, arguments);
+    }
+    return std::nullopt;
+}
+
+Result<mcpResult> WikiTools::toolSearch(Context const& context, json::Object const& arguments)
+{
+    auto const query = textArg(arguments, "query");
+    if (query.empty())
+        return fail("query is required");
+    WikiScope const scope { config_.snapshot().tenant_id, intArg(arguments, "space_id", 0) };
+    auto const limit = intArg(arguments, "limit", 10);
+    auto const rows = TRY(within("search", search_.searchLocalHybrid(context, scope, query, limit)));
+    return scopedRows("Search results", rows, scope);
+}
+
+Result<mcpResult> WikiTools::toolReadDoc(Context const& context, json::Object const& arguments)
+{
+    auto const id = intArg(arguments, "id", 0);
+    if (id == 0)
+        return fail("id is required");
+    return mcpResultDoc(TRY(wiki_.readDoc(context, config_.snapshot().tenant_id, id)));
+}
+
+Result<mcpResult> WikiTools::toolListRecent(Context const& context, json::Object const& arguments)
+{
+    WikiScope const scope { config_.snapshot().tenant_id, intArg(arguments, "space_id", 0) };
+    auto const rows = TRY(within("list recent", wiki_.listRecent(context, scope, intArg(arguments, "limit", 20))));
+    return scopedRows("Recent documents", rows, scope);
+}
+
+Result<mcpResult> WikiTools::toolListDocuments(Context const& context, json::Object const& arguments)
+{
+    auto const config = config_.snapshot();
+    auto const filters = TRY(documentListFilters(arguments, config.user_id));
+    auto const list = TRY(within("list documents", wiki_.listDocuments(context, config.tenant_id, filters)));
+    return mcpResultDocuments("Documents in the synced local cache", list, filters);
+}
+
+Result<mcpResult> WikiTools::toolListSpaces(Context const& context, json::Object const&)
+{
+    return mcpResultRows("Spaces", TRY(within("list spaces", wiki_.listSpaces(context, config_.snapshot().tenant_id))));
+}
+
+} // namespace zelvik

@@ -1,0 +1,165 @@
+#include "wiki/wiki_tools.h"
+
+#include "mcp/catalogue.h"
+#include "wiki/edit_tools.h"
+#include "wiki/test_wiki.h"
+#include "wiki/web_tools.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::StartsWith;
+
+class WikiToolsTest : public testing::TestWiki {
+protected:
+    // The text of the result, or of the error.
+    std::string text(std::string const& name, json::Object const& arguments = {})
+    {
+        auto const result = catalogue.invokeTool(context, name, arguments);
+        if (!result)
+            return "error: " + result.error().text();
+        return std::string(result->find("content")->array()->at(0).textAt("text"));
+    }
+
+    std::string data(std::string const& name, json::Object const& arguments = {})
+    {
+        auto const result = catalogue.invokeTool(context, name, arguments).value();
+        EXPECT_EQ(json::encode(*result.find("structuredContent")), json::encode(*result.find("_meta")));
+        return json::encode(*result.find("_meta"));
+    }
+
+    static std::vector<std::string> names(json::Array const& tools)
+    {
+        std::vector<std::string> all;
+        for (auto const& tool : tools)
+            all.emplace_back(tool.find("function")->textAt("name"));
+        return all;
+    }
+
+    EmbeddingModels noModels { config, nullptr };
+    HybridSearch search { *cache, wiki, noModels };
+    WikiTools wikiTools { config, wiki, search };
+    EditTools editTools;
+    WebTools webTools { config, [](Context const&, std::string const& query, std::size_t limit) {
+                           return Result<std::vector<SearchResult>>({ { query, "https://a.example", "" },
+                               { fmt::format("{}", limit), "https://b.example" } });
+                       } };
+    ToolCatalogue catalogue { { .wiki = &wikiTools, .web = &webTools, .edit = &editTools } };
+};
+
+TEST_F(WikiToolsTest, SearchesAndListsRecentDocuments)
+{
+    add({
+        { 42, "Compost <1>", "worms and compost", { .space = 3 } },
+        { 43, "Tea", "green", { .updated = "2026-03-13T09:00:00Z", .summary = "A drink" } },
+    });
+    EXPECT_EQ(text("zelvik_search", { { "query", "compost" } }),
+        "Search results:\n- [42] Compost <1>\n  updated_at: 2026-03-14T09:00:00Z; space_id: 3\n  worms and "
+        "[compost]\n");
+    EXPECT_EQ(data("zelvik_search", { { "query", "compost" } }),
+        R"({"rows":[{"id":42,"title":"Compost \u003c1\u003e","snippet":"worms and [compost]","space_id":3,)"
+        R"("updated_at":"2026-03-14T09:00:00Z"}]})");
+    EXPECT_EQ(text("zelvik_list_recent", { { "limit", 1.5 } }),
+        "Recent documents:\n- [42] Compost <1>\n  updated_at: 2026-03-14T09:00:00Z; space_id: 3\n  \n");
+    EXPECT_THAT(text("zelvik_list_recent"), ::testing::EndsWith("; space_id: <nil>\n  A drink\n"));
+
+    auto const nothing = "Search results:\n  (no results)";
+    auto const note
+        = "\n\nNote: this was scoped to one space and the local cache holds a recent snapshot, not necessarily every "
+          "document. Retry the same query without space_id before telling the user there are none, and say \"none "
+          "found "
+          "in this space\" rather than \"none exist\".";
+    EXPECT_EQ(text("zelvik_search", { { "query", "coffee" } }), nothing);
+    EXPECT_EQ(text("zelvik_search", { { "query", "coffee" }, { "space_id", -5 } }), nothing);
+    EXPECT_EQ(text("zelvik_search", { { "query", "coffee" }, { "space_id", 5 } }), nothing + std::string(note));
+    EXPECT_EQ(
+        text("zelvik_list_recent", { { "space_id", 5 } }), "Recent documents:\n  (no results)" + std::string(note));
+    EXPECT_EQ(data("zelvik_search", { { "query", "coffee" } }), R"({"rows":[]})");
+    EXPECT_EQ(text("zelvik_search", { { "query", 5 } }), "error: query is required");
+    EXPECT_THAT(text("zelvik_search", { { "query", "\"" } }), StartsWith("error: search: "));
+}
+
+TEST_F(WikiToolsTest, ReadsDocumentsOfTheSignedInTenant)
+{
+    add({ { 42, "Compost", R"({"type":"doc"})", { .space = 3, .summary = "Short" } },
+        { 43, "Other", "", { .tenant = 2 } } });
+    run("UPDATE docs SET body = NULL, body_text = 'plain' WHERE id = 43");
+    EXPECT_EQ(text("zelvik_read_doc", { { "id", " 42 " } }), "# Compost\n\n{\"type\":\"doc\"}");
+    EXPECT_EQ(data("zelvik_read_doc", { { "id", 42 } }),
+        R"({"id":42,"space_id":3,"summary":"Short","title":"Compost","updated_at":"2026-03-14T09:00:00Z"})");
+    EXPECT_EQ(text("zelvik_read_doc"), "error: id is required");
+    EXPECT_EQ(
+        text("zelvik_read_doc", { { "id", -1 } }), "error: document -1 not found in local cache - sync may be pending");
+    EXPECT_EQ(
+        text("zelvik_read_doc", { { "id", 43 } }), "error: document 43 not found in local cache - sync may be pending");
+
+    ASSERT_TRUE(config.change([](Config& changed) { changed.tenant_id = 2; }));
+    EXPECT_EQ(text("zelvik_read_doc", { { "id", 43 } }), "# Other\n\nplain");
+}
+
+TEST_F(WikiToolsTest, ListsDocumentsAndSpaces)
+{
+    EXPECT_EQ(text("zelvik_list_documents"), "Documents in the synced local cache (total: 0):\n  (no results)");
+    EXPECT_EQ(text("zelvik_list_spaces"), "Spaces:\n  (none)");
+    EXPECT_EQ(data("zelvik_list_spaces"), R"({"rows":null})");
+
+    add({ { 1, "a", "", { .created = "2024-05-01T00:00:00Z", .author = 7, .summary = "First" } }, { 2, "b", "" } });
+    run("INSERT INTO spaces VALUES (5, 1, 'Kitchen', NULL, ''), (4, 1, 'Shed', 'shed', ''), (6, 2, 'Attic', '', '')");
+    EXPECT_EQ(text("zelvik_list_documents", { { "limit", 1000 } }),
+        "Documents in the synced local cache (total: 2):\n"
+        "- [1] a\n  created_at: 2024-05-01T00:00:00Z; created_by_id: 7; updated_at: 2026-03-14T09:00:00Z; space_id: "
+        "<nil>\n  First\n"
+        "- [2] b\n  created_at: ; created_by_id: <nil>; updated_at: 2026-03-14T09:00:00Z; space_id: <nil>\n");
+    EXPECT_EQ(data("zelvik_list_documents", { { "created_by_me", true }, { "limit", 1000 } }),
+        R"({"limit":200,"offset":0,"rows":[{"id":1,"title":"a","summary":"First","space_id":null,)"
+        R"("created_at":"2024-05-01T00:00:00Z","created_by_id":7,"updated_at":"2026-03-14T09:00:00Z"}],"total":1})");
+    EXPECT_EQ(text("zelvik_list_spaces"), "Spaces:\n- [5] Kitchen\n- [4] Shed\n");
+    EXPECT_EQ(data("zelvik_list_spaces"),
+        R"({"rows":[{"id":5,"name":"Kitchen","slug":""},{"id":4,"name":"Shed","slug":"shed"}]})");
+
+    cache->close();
+    EXPECT_EQ(text("zelvik_list_documents"), "error: list documents: database is closed");
+    EXPECT_EQ(text("zelvik_list_spaces"), "error: list spaces: database is closed");
+    EXPECT_EQ(text("zelvik_list_recent"), "error: list recent: database is closed");
+}
+
+TEST_F(WikiToolsTest, ReachesTheWebOnlyWhileItIsAllowed)
+{
+    auto const closed = "error: web access disabled - the user must grant external access to use web tools";
+    EXPECT_EQ(text("web_search", { { "query", "worms" } }), closed);
+    EXPECT_EQ(text("web_fetch"), closed);
+    EXPECT_THAT(names(catalogue.openAIToolSchemas(context)),
+        ElementsAre("zelvik_search", "zelvik_read_doc", "zelvik_list_recent", "zelvik_list_documents",
+            "zelvik_list_spaces", "propose_edit"));
+
+    ASSERT_TRUE(config.change([](Config& changed) { changed.allow_web_access = true; }));
+    EXPECT_EQ(text("web_search", { { "query", "worms" }, { "limit", 11 } }),
+        "Search results:\n- [worms](https://a.example)\n- [5](https://b.example)\n");
+    EXPECT_EQ(text("web_search"), "error: query is required");
+    EXPECT_EQ(text("web_fetch"), "error: url is required");
+    EXPECT_EQ(text("web_fetch", { { "url", "file:///etc/passwd" } }), "error: only http and https URLs are allowed");
+    EXPECT_EQ(names(catalogue.openAIToolSchemas(context)).size(), 8u);
+    EXPECT_EQ(catalogue.definitions(context).size(), 5u) << "only the local chat is shown more than the wiki";
+}
+
+TEST_F(WikiToolsTest, ProposesEditsWithoutApplyingThem)
+{
+    auto const ops = "error: invalid op: must be one of replace_selection, spellcheck, insert, replace_document";
+    EXPECT_EQ(text("propose_edit", { { "op", "delete" }, { "content", "x" } }), ops);
+    EXPECT_EQ(text("propose_edit", { { "op", 1 } }), ops);
+    EXPECT_EQ(text("propose_edit", { { "op", "insert" }, { "content", "" } }), "error: content is required");
+
+    auto const result
+        = catalogue.invokeTool(context, "propose_edit", { { "op", "insert" }, { "content", "# Hi " } }).value();
+    EXPECT_EQ(result.find("structuredContent"), nullptr);
+    EXPECT_EQ(json::encode(*result.find("_meta")),
+        R"({"contentJson":"{\"type\":\"doc\",\"content\":[{\"type\":\"heading\",\"attrs\":{\"level\":1},)"
+        R"(\"content\":[{\"type\":\"text\",\"text\":\"Hi\"}]}]}","contentMarkdown":"# Hi ","editProposal":true,)"
+        R"("explanation":"","op":"insert"})");
+}
+
+} // namespace
+} // namespace zelvik
