@@ -1,6 +1,7 @@
 #include "lib/bridge_commands.h"
 
 #include "lib/test_bridge.h"
+#include "testing/temporary_home.h"
 
 #include <gmock/gmock.h>
 
@@ -15,7 +16,7 @@ class BridgeCommandsTest : public ::testing::Test {
 protected:
     Context const context_ = Context::background();
     testing::TemporaryHome home_;
-    testing::ServedBridge bridge_ { home_.path() };
+    testing::TestBridge bridge_ { home_.path() };
     BridgeCommands commands_ { { home_ / "program", fail("no data folder"), bridge_.config_path } };
 };
 
@@ -31,11 +32,10 @@ TEST_F(BridgeCommandsTest, AcceptAPortOnlyFromTheBridge)
 
     auto const stranger
         = fmt::format("bridge_port {} is not the active Zelvik bridge - daemon may still be starting", bridge_.port());
-    using Answer = testing::ServedBridge::Answer;
-    for (auto const& answer : { Answer { 200, R"({"name":"Zelvik-Bridge"})" }, Answer { 200, R"({"name":7})" },
-             Answer { 200, "zelvik-bridge" }, Answer { 500, R"({"name":"zelvik-bridge"})" } }) {
-        bridge_.answers["/info"] = answer;
-        EXPECT_EQ(error_of(commands_.bridge_get_port(context_)), stranger) << answer.body;
+    for (auto const& [status, info] : { std::pair(200, R"({"name":"Zelvik-Bridge"})"), std::pair(200, R"({"name":7})"),
+             std::pair(200, "zelvik-bridge"), std::pair(500, R"({"name":"zelvik-bridge"})") }) {
+        bridge_.answer("/info", status, info);
+        EXPECT_EQ(error_of(commands_.bridge_get_port(context_)), stranger) << info;
         EXPECT_EQ(error_of(commands_.bridge_push_auth(context_, "secret", 1, 2, {})), stranger);
         EXPECT_EQ(error_of(commands_.bridge_set_remote_access(context_, true)), stranger);
     }
@@ -50,7 +50,7 @@ TEST_F(BridgeCommandsTest, AcceptAPortOnlyFromTheBridge)
 
 TEST_F(BridgeCommandsTest, HandTheSignInOver)
 {
-    bridge_.answers["/auth"] = { 200, R"({"ok":true,"tenant_id":7})" };
+    bridge_.answer("/auth", 200, R"({"ok":true,"tenant_id":7})");
     auto const reply = commands_.bridge_push_auth(context_, "a<b", 7, 4294967295, "").value();
     EXPECT_EQ(json::encode(reply), R"({"ok":true,"tenant_id":7})");
     EXPECT_TRUE(commands_.bridge_push_auth(context_, "", 7, 8, {}));
@@ -59,13 +59,13 @@ TEST_F(BridgeCommandsTest, HandTheSignInOver)
             R"(POST /auth {"access_token":"a\u003cb","api_base":"","tenant_id":7,"user_id":4294967295} )",
             "GET /info  ", R"(POST /auth {"access_token":"","tenant_id":7,"user_id":8} )"));
 
-    bridge_.answers["/auth"] = { 400, "bad JSON: unexpected end" };
+    bridge_.answer("/auth", 400, "bad JSON: unexpected end");
     EXPECT_THAT(error_of(commands_.bridge_push_auth(context_, "", 7, 8, {})), StartsWith("parse response: "));
 }
 
 TEST_F(BridgeCommandsTest, TakeAFailedSyncForAnAnswer)
 {
-    bridge_.answers["/sync"] = { 206, R"({"documents":{"count":0,"error":"offline"}})" };
+    bridge_.answer("/sync", 206, R"({"documents":{"count":0,"error":"offline"}})");
     EXPECT_EQ(
         json::encode(commands_.bridge_sync_now(context_).value()), R"({"documents":{"count":0,"error":"offline"}})");
     EXPECT_THAT(bridge_.requests.take(), ElementsAre("GET /info  ", "POST /sync {} "));
@@ -73,8 +73,8 @@ TEST_F(BridgeCommandsTest, TakeAFailedSyncForAnAnswer)
 
 TEST_F(BridgeCommandsTest, ProveTheSignInForRemoteAccess)
 {
-    bridge_.answers["/remote-host/access"] = { 200, R"({"enabled":true})" };
-    bridge_.answers["/remote-host/approve"] = { 409, R"({"error":"remote access is disabled on this desktop"})" };
+    bridge_.answer("/remote-host/access", 200, R"({"enabled":true})");
+    bridge_.answer("/remote-host/approve", 409, R"({"error":"remote access is disabled on this desktop"})");
     EXPECT_EQ(json::encode(commands_.bridge_set_remote_access(context_, true).value()), R"({"enabled":true})");
     EXPECT_EQ(error_of(commands_.bridge_approve_remote_host(context_, 5)), "bridge HTTP 409 Conflict");
     EXPECT_THAT(bridge_.requests.take(),

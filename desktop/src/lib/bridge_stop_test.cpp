@@ -1,6 +1,7 @@
 #include "lib/bridge_stop.h"
 
 #include "lib/test_bridge.h"
+#include "testing/temporary_home.h"
 #include "testing/test_clock.h"
 
 #include <future>
@@ -19,13 +20,13 @@ protected:
     bool stop() { return stop_bridge_gracefully(bridge_.config_path, clock_); }
 
     testing::TemporaryHome home_;
-    testing::ServedBridge bridge_ { home_.path() };
+    testing::TestBridge bridge_ { home_.path() };
     testing::TestClock clock_;
 };
 
 TEST_F(StopBridgeGracefully, WaitsUntilThePortIsClosed)
 {
-    bridge_.answers["/internal/shutdown"] = { 202, R"({"ok":true})" };
+    bridge_.answer("/internal/shutdown", 202, R"({"ok":true})");
     auto stopped = std::async(std::launch::async, [&] { return stop(); });
     EXPECT_EQ(clock_.waitForSleeper(), 100ms);
     clock_.advance(100ms);
@@ -38,7 +39,7 @@ TEST_F(StopBridgeGracefully, WaitsUntilThePortIsClosed)
 
 TEST_F(StopBridgeGracefully, GivesUpWhenThePortStaysOpen)
 {
-    bridge_.answers["/internal/shutdown"] = { 202, R"({"ok":true})" };
+    bridge_.answer("/internal/shutdown", 202, R"({"ok":true})");
     auto stopped = std::async(std::launch::async, [&] { return stop(); });
     EXPECT_EQ(clock_.waitForSleeper(), 100ms);
     clock_.advance(5s);
@@ -47,13 +48,13 @@ TEST_F(StopBridgeGracefully, GivesUpWhenThePortStaysOpen)
 
 TEST_F(StopBridgeGracefully, FailsAtOnceWhenTheBridgeRefuses)
 {
-    bridge_.answers["/internal/shutdown"] = { 403, R"({"error":"forbidden"})" };
+    bridge_.answer("/internal/shutdown", 403, R"({"error":"forbidden"})");
     EXPECT_FALSE(stop());
 }
 
 TEST_F(StopBridgeGracefully, TellsTheTokenToNobodyElse)
 {
-    bridge_.answers["/info"] = { 200, R"({"name":"something else"})" };
+    bridge_.answer("/info", 200, R"({"name":"something else"})");
     EXPECT_FALSE(stop());
     EXPECT_THAT(bridge_.requests.take(), ElementsAre("GET /info  "));
 

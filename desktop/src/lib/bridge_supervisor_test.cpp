@@ -2,6 +2,7 @@
 
 #include "lib/test_bridge.h"
 #include "lib/test_window.h"
+#include "testing/temporary_home.h"
 #include "testing/test_clock.h"
 
 #include <fstream>
@@ -145,11 +146,12 @@ TEST_F(BridgeSupervisorTest, EmptiesThePipesOfABridgeThatTalksALot)
 TEST_F(BridgeSupervisorTest, AsksTheBridgeToEnd)
 {
     install(stays);
-    testing::ServedBridge bridge(home_.path());
-    bridge.answers["/internal/shutdown"] = { 202, R"({"ok":true})", [&] {
-                                                bridge.stop_soon();
-                                                end_bridge();
-                                            } };
+    testing::TestBridge bridge(home_.path());
+    bridge.answer("/internal/shutdown", [&](http::Request&, http::Reply& reply) {
+        reply.send(202, R"({"ok":true})");
+        bridge.stop_soon();
+        end_bridge();
+    });
     supervisor_.start_bridge_sidecar();
     ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
     log_.take();
@@ -186,8 +188,11 @@ TEST_F(BridgeSupervisorTest, EndsABridgeThatDoesNotAnswerWithAllItHasStarted)
 TEST_F(BridgeSupervisorTest, IsNotContentWithTheEndOfAnother)
 {
     install(stays);
-    testing::ServedBridge other(home_.path());
-    other.answers["/internal/shutdown"] = { 202, R"({"ok":true})", [&] { other.stop_soon(); } };
+    testing::TestBridge other(home_.path());
+    other.answer("/internal/shutdown", [&](http::Request&, http::Reply& reply) {
+        reply.send(202, R"({"ok":true})");
+        other.stop_soon();
+    });
     supervisor_.start_bridge_sidecar();
     ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
     auto const time = let_time_pass(1s);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <fmt/format.h>
 #include <mutex>
 
 namespace zelvik::testing {
@@ -30,7 +31,13 @@ public:
     void bring_forward(std::string label) override { note("bring forward " + label); }
     void reload(std::string label) override { note("reload " + label); }
     void run_script(std::string label, std::string script) override { note("run in " + label + ": " + script); }
-    void open_outside(std::string address) override { note("open " + address); }
+    void notify(std::string title, std::string text) override { note("notify " + title + ": " + text); }
+    Result<> open_outside(std::string address) override
+    {
+        note("open " + address);
+        return opening;
+    }
+    Result<> opening;
     void exit(int status) override { note("exit " + std::to_string(status)); }
     void restart() override { note("restart"); }
 
@@ -42,19 +49,28 @@ public:
     }
     void tell(std::string title, std::string text) override { note("tell " + title + ": " + text); }
 
-    std::vector<Path> picks;
-    std::vector<Path> pick_paths(std::string title, bool, bool, std::optional<FileFilter>) override
+    // "pick files Select media (*.gguf)", "save Save PDF: notes.pdf (*.pdf)"
+    Result<std::vector<Path>> picks;
+    Result<std::vector<Path>> pick_paths(
+        std::string title, bool folder, bool several, std::optional<FileFilter> filter) override
     {
-        note("pick " + title);
+        note(fmt::format("pick {} {}{}", folder ? "folder" : several ? "files" : "file", title, described(filter)));
         return picks;
     }
-    std::optional<Path> pick_save_path(std::string title, std::string name, std::optional<FileFilter>) override
+    Result<std::optional<Path>> pick_save_path(
+        std::string title, std::string name, std::optional<FileFilter> filter) override
     {
-        note("save " + title + ": " + name);
-        return picks.empty() ? std::nullopt : std::optional(picks.front());
+        note("save " + title + ": " + name + described(filter));
+        auto const paths = TRY(picks);
+        return paths.empty() ? std::nullopt : std::optional(paths.front());
     }
 
 private:
+    static std::string described(std::optional<FileFilter> const& filter)
+    {
+        return filter ? fmt::format(" ({}: {})", filter->name, fmt::join(filter->extensions, " ")) : "";
+    }
+
     void note(std::string text)
     {
         std::lock_guard const lock(mutex_);

@@ -2,8 +2,9 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
-#include "lib/test_bridge.h"
+#include "lib/test_service.h"
 #include "lib/test_window.h"
+#include "testing/temporary_home.h"
 #include "testing/test_clock.h"
 
 #include <gmock/gmock.h>
@@ -59,8 +60,6 @@ protected:
     {
         supervisor_.shut_down();
         EXPECT_THAT(tasks_.join(10s), IsEmpty());
-        service_->shutdown(0s);
-        serving_.join();
     }
 
     void expect_new_bridge()
@@ -72,9 +71,13 @@ protected:
 
     void publish(std::string const& version, std::string const& package)
     {
-        package_ = package;
-        release_ = { { "version", version }, { "notes", "It is *faster*." },
-            { "url", "https://" + host_ + "/zelvik-" + version }, { "signature", publisher_.sign(package) } };
+        offer({ { "version", version }, { "notes", "It is *faster*." }, { "url", package_url_ },
+            { "signature", publisher_.sign(package) } });
+        service_.answer("/package", 200, package);
+    }
+    void offer(json::Object const& release)
+    {
+        service_.answer("/desktop/latest/updater.json", 200, json::encode(json::Value(release)));
     }
 
     // The flow's text when it fails. A moment takes a millisecond.
@@ -93,27 +96,14 @@ protected:
         TRY(outgoing.allowUrl(outgoing.url));
         outgoing.allowUrl = nullptr;
         outgoing.url
-            = text::replaceAll(outgoing.url, "https://" + host_, fmt::format("http://127.0.0.1:{}", service_->port()));
+            = text::replaceAll(outgoing.url, "https://" + host_, fmt::format("http://127.0.0.1:{}", service_.port()));
         return http::send(context, outgoing);
     }
 
     std::string const host_ { text::split(UPDATE_ENDPOINT, '/')[2] };
     Publisher const publisher_;
-    json::Object release_;
-    std::string package_;
-    std::function<void(http::Request&, http::Reply&)> send_package_
-        = [this](http::Request&, http::Reply& reply) { reply.send(200, package_); };
-    std::unique_ptr<http::Server> service_ = http::Server::listen(
-        0,
-        [this](http::Request& request, http::Reply& reply) {
-            if (request.path == "/desktop/latest/updater.json")
-                http::writeJSON(reply, 200, json::Value(release_));
-            else
-                send_package_(request, reply);
-        },
-        silentLog())
-                                                 .value();
-    std::thread serving_ { [this] { (void)service_->serve(); } };
+    std::string const package_url_ = "https://" + host_ + "/package";
+    testing::TestService service_;
 
     testing::TemporaryHome home_;
     BridgePlaces const places_ { home_ / "program", home_ / "data", home_ / "config.json" };
@@ -179,30 +169,31 @@ TEST_F(UpdateFlowTest, BringsTheBridgeBackAfterAFailure)
     publish("1.1.0", "no program");
     run("start /"); // its signature is good
 
-    release_["signature"] = publisher_.sign("another package");
+    auto const signature = publisher_.sign("the package");
+    offer({ { "version", "1.1.0" }, { "url", package_url_ }, { "signature", signature } });
     EXPECT_EQ(update(), "signature: it does not match");
     EXPECT_THAT(output_.take(), Contains("[updater] download complete, installing"));
     expect_new_bridge();
 
-    release_["url"] = "http://" + host_ + "/zelvik";
+    offer({ { "version", "1.1.0" }, { "url", "http://" + host_ }, { "signature", signature } });
     run("download the update: refusing the unprotected address http://");
 
     publish("1.1.0", "package");
-    send_package_ = [](http::Request&, http::Reply& reply) { reply.send(404, ""); };
+    service_.answer("/package", 404, "");
     run("download the update: HTTP 404 Not Found");
 
-    send_package_ = [](http::Request&, http::Reply& reply) {
+    service_.answer("/package", [](http::Request&, http::Reply& reply) {
         auto const connection = reply.takeOver().value();
         (void)connection->write("HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\nabc");
         connection->close();
-    };
+    });
     run("download the update: ");
 
-    send_package_ = [](http::Request& request, http::Reply& reply) { // and then the cable is pulled
+    service_.answer("/package", [](http::Request& request, http::Reply& reply) { // and then the cable is pulled
         (void)reply.begin(200);
         (void)reply.write("abc");
         (void)request.context.sleep(1h);
-    };
+    });
     run("download the update: nothing more comes", 1s);
 }
 
