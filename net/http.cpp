@@ -4,6 +4,7 @@
 #include "net/http_client.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace zelvik::http {
 
@@ -87,14 +88,22 @@ std::string Request::queryValue(std::string_view key) const
 
 Result<std::string> Request::body(std::size_t limit)
 {
+    Error const tooLarge(fmt::format("the body is larger than {} bytes", limit), Cause::HttpStatus, 413);
+    std::size_t announced = 0;
+    auto const length = headers.get("Content-Length");
+    std::from_chars(length.data(), length.data() + length.size(), announced);
+    if (announced > limit) // it needn't even be sent
+        return fail(tooLarge);
+
     std::string whole;
+    whole.reserve(announced);
     while (readBody) {
-        auto piece = TRY(readBody());
+        auto const piece = TRY(readBody());
         if (piece.empty())
             break;
         if (piece.size() > limit - whole.size())
-            return fail(Error(fmt::format("the body is larger than {} bytes", limit), Cause::HttpStatus, 413));
-        whole.empty() ? whole = std::move(piece) : whole += piece;
+            return fail(tooLarge);
+        whole += piece;
     }
     return whole;
 }

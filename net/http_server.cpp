@@ -66,8 +66,7 @@ void Server::State::serve(std::uint64_t number)
             connection->serve();
         else
             log("a connection was dropped: {}", watched.error().text());
-    } catch (std::exception const& error) {
-        log("a connection was dropped: {}", error.what());
+    } catch (std::bad_alloc const&) { // lost; the others needn't be
     }
     std::lock_guard lock(mutex);
     connections.erase(number);

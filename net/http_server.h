@@ -20,10 +20,10 @@ public:
     // Serves until shutdown() and returns as soon as that begins.
     Result<> serve();
 
-    // Accepts nothing more, closes idle connections, ends the contexts of streamed replies and taken-over connections
-    // at once, and gives the other requests the time to finish; what is left then has its context ended and its
-    // connection closed. Returns when every handler has returned, or a second after that: a handler that still runs
-    // then goes on using what it was given.
+    // From another thread than serve()'s. Accepts nothing more, closes idle connections, ends the contexts of streamed
+    // replies and taken-over connections at once, and gives the other requests the time to finish; what is left then
+    // has its context ended and its connection closed. Returns when every handler has returned, or a second after that:
+    // a handler that still runs then goes on using what it was given.
     void shutdown(Duration grace);
 
 private:

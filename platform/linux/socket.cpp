@@ -5,8 +5,10 @@
 
 #include <arpa/inet.h>
 #include <array>
+#include <atomic>
 #include <fcntl.h>
 #include <netinet/tcp.h>
+#include <sched.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 
@@ -74,10 +76,29 @@ Result<Socket> Socket::connect(Context const& context, std::string const& addres
     return connection;
 }
 
+// Reads what comes within the next moment, or nothing. A thread that sleeps between the requests of a busy client is
+// woken for each of them, which takes longer than the request itself. Meanwhile the processor is offered to others, and
+// one such thread at a time is enough: where many wait, somebody always has work.
+static std::optional<std::size_t> readSoon(int descriptor, char* buffer, std::size_t size)
+{
+    static std::atomic_flag taken;
+    if (taken.test_and_set(std::memory_order_acquire))
+        return {};
+    auto const end = SteadyClock::now() + std::chrono::microseconds(50);
+    ssize_t count = 0;
+    do {
+        count = recv(descriptor, buffer, size, MSG_DONTWAIT);
+    } while (count < 0 && errno == EAGAIN && sched_yield() == 0 && SteadyClock::now() < end);
+    taken.clear(std::memory_order_release);
+    return count < 0 ? std::nullopt : std::optional(std::size_t(count));
+}
+
 Result<std::size_t> Socket::read(char* buffer, std::size_t size, Context const& context)
 {
-    // A context that can't end needs no more than one system call.
     bool const endless = !context.deadline() && !context.stopToken().stop_possible();
+    if (auto const count = endless ? readSoon(descriptor_, buffer, size) : std::nullopt)
+        return *count;
+
     std::optional<ContextPoll> poll;
     for (;;) {
         if (auto const count = recv(descriptor_, buffer, size, endless ? 0 : MSG_DONTWAIT); count >= 0)
