@@ -10,13 +10,16 @@
 
 namespace zelvik {
 
-// The first two things in main.
+// The first things in main.
 //
 // A program may be started with its standard streams closed. The next files it opens would take their numbers, and its
 // log lines would end up in them.
 void openStandardStreams();
 // A write to a closed connection gives an error, not a signal.
 void ignoreBrokenPipes();
+
+// Gives the memory of large requests back to the system as soon as they are done with.
+void returnLargeMemory();
 
 // Calls the function on a thread of its own when the program is first asked to end: SIGINT, SIGTERM, or SIGHUP when its
 // terminal is closed. Later signals are dropped. Once a watch was made, they no longer end the program, also when the

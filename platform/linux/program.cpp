@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
+#include <malloc.h>
 #include <semaphore.h>
 
 namespace zelvik {
@@ -17,6 +18,12 @@ void openStandardStreams()
         descriptor = open("/dev/null", O_RDWR);
     while (descriptor >= 0 && descriptor <= STDERR_FILENO);
     Descriptor const beyond(descriptor);
+}
+
+void returnLargeMemory()
+{
+    // Left to itself, the allocator raises this limit to the largest block it has seen and then keeps such blocks.
+    mallopt(M_MMAP_THRESHOLD, 256 << 10);
 }
 
 void ignoreBrokenPipes()
