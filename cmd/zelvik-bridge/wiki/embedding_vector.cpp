@@ -1,11 +1,9 @@
 #include "wiki/embedding_vector.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <numeric>
 
 namespace zelvik {
 
@@ -29,35 +27,6 @@ Result<> decodeLocalVector(std::string_view bytes, std::int64_t dimensions, Embe
     numbers.resize(start + count);
     std::memcpy(numbers.data() + start, bytes.data(), bytes.size());
     return {};
-}
-
-double cosineSimilarity(std::span<float const> a, std::span<float const> b)
-{
-    if (a.empty() || a.size() != b.size())
-        return -1;
-
-    // Several sums of each kind, so that the processor can add to all of them at once.
-    constexpr std::size_t lanes = 4;
-    using Sums = std::array<double, lanes>;
-    Sums dot {}, normA {}, normB {};
-    auto const add = [&](std::size_t i, std::size_t lane) {
-        double const x = a[i];
-        double const y = b[i];
-        dot[lane] += x * y;
-        normA[lane] += x * x;
-        normB[lane] += y * y;
-    };
-    std::size_t i = 0;
-    for (; i + lanes <= a.size(); i += lanes) {
-        for (std::size_t lane = 0; lane < lanes; ++lane)
-            add(i + lane, lane);
-    }
-    for (; i < a.size(); ++i)
-        add(i, 0);
-
-    auto const total = [](Sums const& sums) { return std::accumulate(sums.begin(), sums.end(), 0.0); };
-    double const lengths = std::sqrt(total(normA)) * std::sqrt(total(normB));
-    return lengths == 0 ? -1 : total(dot) / lengths;
 }
 
 } // namespace zelvik

@@ -155,7 +155,7 @@ TEST(RankFusion, WeighsBothRankings)
     }
 }
 
-TEST(EmbeddingVectors, AreStoredAndCompared)
+TEST(EmbeddingVectors, AreStoredAsTheirBytes)
 {
     EmbeddingVector const vector { 1.5F, -2, 0 };
     auto const bytes = encodeLocalVector(vector).value();
@@ -169,22 +169,40 @@ TEST(EmbeddingVectors, AreStoredAndCompared)
     EXPECT_EQ(encodeLocalVector({}).error().text(), "empty embedding vector");
     for (float const bad : { std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN() })
         EXPECT_EQ(encodeLocalVector({ { 1, bad } }).error().text(), "embedding vector contains a non-finite value");
+}
 
+TEST(EmbeddingVectors, AreComparedByTheirDirection)
+{
+    constexpr double none = 0;
     struct {
-        EmbeddingVector a;
-        EmbeddingVector b;
-        double similarity;
+        EmbeddingVector query;
+        EmbeddingVector stored;
+        double score;
     } const cases[] = {
         { { 1, 2, 3, 4, 5, 6 }, { 2, 4, 6, 8, 10, 12 }, 1 },
         { { 1, 0, 0, 0, 1 }, { 0, 0, 0, 0, 2 }, std::sqrt(0.5) },
-        { { 1, 0 }, { -3, 0 }, -1 },
-        { { 1, 0 }, { 0, 1 }, 0 },
-        { { 1, 0 }, { 0, 0 }, -1 },
-        { { 1, 0 }, { 1 }, -1 },
-        { {}, {}, -1 },
+        { { 5, 0, 0, 0 }, { 1, 4, 2, 2 }, 0.2 },
+        { { 5, 0, 0, 0 }, { 0.99F, 4, 2, 2 }, none },
+        { { 1, 0 }, { -3, 0 }, none },
+        { { 1, 0 }, { 0, 0 }, none },
+        { { 0, 0 }, { 1, 0 }, none },
+        { { 1, 0 }, { 1 }, none },
+        { {}, { 1 }, none },
     };
-    for (auto const& [a, b, similarity] : cases)
-        EXPECT_NEAR(cosineSimilarity(a, b), similarity, 1e-12);
+    for (auto const& [query, stored, score] : cases) {
+        DocumentVectors vectors;
+        vectors.add(3, encodeLocalVector(stored).value(), static_cast<std::int64_t>(stored.size()));
+        auto const rows = vectors.localSemanticRows(query);
+        EXPECT_NEAR(rows.empty() ? none : rows.front().score, score, 1e-12) << ::testing::PrintToString(stored);
+    }
+
+    DocumentVectors equal;
+    for (std::int64_t const doc : { 9, 3, 7 })
+        equal.add(doc, encodeLocalVector({ { 1, 1 } }).value(), 2);
+    std::vector<std::int64_t> order;
+    for (auto const& row : equal.localSemanticRows({ { 1, 0 } }))
+        order.push_back(row.doc);
+    EXPECT_THAT(order, ElementsAre(3, 7, 9));
 }
 
 } // namespace

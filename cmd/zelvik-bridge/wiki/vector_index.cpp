@@ -3,6 +3,8 @@
 #include "wiki/embedding_vector.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <tuple>
 
 namespace zelvik {
@@ -11,14 +13,46 @@ namespace {
 
 constexpr double leastScore = 0.2;
 
+// Summed up in 64 bits, and in several sums that the processor can add to at once.
+template <class Numbers>
+double dotProduct(Numbers const& a, std::span<float const> b)
+{
+    std::array<double, 4> sums {};
+    std::size_t i = 0;
+    for (; i + sums.size() <= b.size(); i += sums.size()) {
+        for (std::size_t lane = 0; lane < sums.size(); ++lane)
+            sums[lane] += double(a[i + lane]) * double(b[i + lane]);
+    }
+    for (; i < b.size(); ++i)
+        sums[0] += double(a[i]) * double(b[i]);
+    return (sums[0] + sums[1]) + (sums[2] + sums[3]);
+}
+
 } // namespace
+
+void DocumentVectors::add(std::int64_t doc, std::string_view bytes, std::int64_t dimensions)
+{
+    auto const start = numbers_.size();
+    if (!decodeLocalVector(bytes, dimensions, numbers_))
+        return;
+    auto const vector = std::span(numbers_).subspan(start);
+    entries_.push_back({ doc, start, vector.size(), std::sqrt(dotProduct(vector, vector)) });
+}
 
 std::vector<localSemanticRow> DocumentVectors::localSemanticRows(std::span<float const> query) const
 {
+    std::vector<double> const numbers(query.begin(), query.end());
+    double const length = std::sqrt(dotProduct(numbers, query));
+    auto const cosineSimilarity = [&](Entry const& entry) {
+        auto const vector = std::span(numbers_).subspan(entry.start, entry.dimensions);
+        return dotProduct(numbers, vector) / (length * entry.length); // not a number when a length is 0
+    };
+
     std::vector<localSemanticRow> rows;
     for (auto const& entry : entries_) {
-        auto const score = cosineSimilarity(query, std::span(numbers_).subspan(entry.start, entry.dimensions));
-        if (score >= leastScore)
+        if (entry.dimensions != query.size())
+            continue;
+        if (auto const score = cosineSimilarity(entry); score >= leastScore)
             rows.push_back({ entry.doc, score });
     }
     std::ranges::sort(rows, {}, [](localSemanticRow const& row) { return std::tuple(-row.score, row.doc); });
@@ -45,13 +79,8 @@ Result<std::shared_ptr<DocumentVectors const>> VectorIndex::read(
     }
     auto rows = TRY(cache_.readWith(context, sql, arguments));
     auto const read = std::make_shared<DocumentVectors>();
-    while (TRY(rows.next())) {
-        DocumentVectors::Entry entry { .doc = rows.integer(0), .start = read->numbers_.size() };
-        if (!decodeLocalVector(rows.blob(2), rows.integer(1), read->numbers_))
-            continue;
-        entry.dimensions = read->numbers_.size() - entry.start;
-        read->entries_.push_back(entry);
-    }
+    while (TRY(rows.next()))
+        read->add(rows.integer(0), rows.blob(2), rows.integer(1));
     std::lock_guard lock(mutex_);
     kept_ = { version, scope, model, read };
     return read;

@@ -18,17 +18,20 @@ struct localSemanticRow {
 
 class DocumentVectors {
 public:
+    // As they are stored. A vector that is damaged is left out.
+    void add(std::int64_t doc, std::string_view bytes, std::int64_t dimensions);
+
     bool empty() const { return entries_.empty(); }
 
     // The documents that are somewhat like the query, best first.
     std::vector<localSemanticRow> localSemanticRows(std::span<float const> query) const;
 
 private:
-    friend class VectorIndex;
     struct Entry {
         std::int64_t doc = 0;
         std::size_t start = 0; // among the numbers
         std::size_t dimensions = 0;
+        double length = 0; // as a vector's, not a list's
     };
     std::vector<Entry> entries_;
     EmbeddingVector numbers_; // of all vectors, one after another
