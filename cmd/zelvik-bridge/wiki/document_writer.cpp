@@ -1,0 +1,74 @@
+#include "wiki/document_writer.h"
+
+#include "lib/documents/body_text.h"
+
+namespace zelvik {
+
+namespace {
+
+std::optional<std::uint64_t> optionalId(sqlite::Rows const& rows, int column)
+{
+    return rows.isNull(column) ? std::nullopt : std::optional<std::uint64_t>(rows.integer(column));
+}
+
+} // namespace
+
+Result<> upsertDoc(
+    sqlite::Connection& cache, std::uint64_t tenant, remoteDoc const& document, std::string_view cachedAt)
+{
+    auto const stored = cache.run(
+        "INSERT INTO docs (id, tenant_id, title, body, body_text, summary, slug, doc_space_id, parent_id, visibility, "
+        "is_published, is_archived, created_at, created_by_id, updated_at, cached_at) "
+        "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
+        "ON CONFLICT (id) DO UPDATE SET tenant_id = iif(tenant_id = 0, excluded.tenant_id, tenant_id), "
+        "title = excluded.title, body = excluded.body, body_text = excluded.body_text, summary = excluded.summary, "
+        "slug = excluded.slug, doc_space_id = excluded.doc_space_id, parent_id = excluded.parent_id, "
+        "visibility = excluded.visibility, is_published = excluded.is_published, is_archived = excluded.is_archived, "
+        "created_at = ifnull(excluded.created_at, created_at), "
+        "created_by_id = iif(excluded.created_at IS NULL, created_by_id, excluded.created_by_id), "
+        "updated_at = excluded.updated_at, cached_at = excluded.cached_at",
+        document.ID, tenant, document.Title, document.Body, flattenBodyText(document.Body), document.Summary,
+        document.Slug, document.DocumentSpaceID, document.ParentDocumentID, document.Visibility, document.IsPublished,
+        document.IsArchived, document.CreatedAt, document.CreatedByID, document.UpdatedAt, cachedAt);
+    if (!stored)
+        return fail(stored.error().within(fmt::format("upsert doc {}", document.ID)));
+    return {};
+}
+
+Result<> upsertSpace(
+    sqlite::Connection& cache, std::uint64_t tenant, remoteSpace const& space, std::string_view cachedAt)
+{
+    auto const stored
+        = cache.run("INSERT INTO spaces (id, tenant_id, name, slug, cached_at) VALUES (?, ?, ?, ?, ?) "
+                    "ON CONFLICT (id) DO UPDATE SET tenant_id = iif(tenant_id = 0, excluded.tenant_id, tenant_id), "
+                    "name = excluded.name, slug = excluded.slug, cached_at = excluded.cached_at",
+            space.ID, tenant, space.Name, space.Slug, cachedAt);
+    if (!stored)
+        return fail(stored.error().within(fmt::format("upsert space {}", space.ID)));
+    return {};
+}
+
+Result<remoteDoc> readStoredDoc(Context const& context, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id)
+{
+    auto row = TRY(cache.read(context,
+        "SELECT id, title, body, summary, slug, doc_space_id, parent_id, visibility, is_published, is_archived, "
+        "updated_at FROM docs WHERE tenant_id = ? AND id = ?",
+        tenant, id));
+    if (!TRY(row.next()))
+        return fail(Error(fmt::format("document {} is not in the local cache", id), Cause::NotFound));
+    return remoteDoc {
+        .ID = static_cast<std::uint64_t>(row.integer(0)),
+        .Title = std::string(row.text(1)),
+        .Body = std::string(row.text(2)),
+        .Summary = std::string(row.text(3)),
+        .Slug = std::string(row.text(4)),
+        .DocumentSpaceID = optionalId(row, 5),
+        .ParentDocumentID = optionalId(row, 6),
+        .Visibility = std::string(row.text(7)),
+        .IsPublished = row.integer(8) != 0,
+        .IsArchived = row.integer(9) != 0,
+        .UpdatedAt = std::string(row.text(10)),
+    };
+}
+
+} // namespace zelvik

@@ -1,0 +1,57 @@
+// Documents and spaces as the cloud gives them, and how they become rows of the cache.
+#pragma once
+
+#include "base/json.h"
+#include "base/sqlite.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace zelvik {
+
+struct remoteDoc {
+    std::uint64_t ID = 0;
+    std::string Title;
+    std::string Body; // a TipTap tree in JSON, or plain text
+    std::string Summary;
+    std::string Slug;
+    std::optional<std::uint64_t> DocumentSpaceID;
+    std::optional<std::uint64_t> ParentDocumentID;
+    std::string Visibility;
+    bool IsPublished = false;
+    bool IsArchived = false;
+    std::optional<std::string> CreatedAt;
+    std::optional<std::uint64_t> CreatedByID;
+    std::string UpdatedAt;
+
+    static constexpr auto fields
+        = json::fields(json::field("ID", &remoteDoc::ID), json::field("Title", &remoteDoc::Title),
+            json::field("Body", &remoteDoc::Body), json::field("Summary", &remoteDoc::Summary),
+            json::field("Slug", &remoteDoc::Slug), json::field("DocumentSpaceID", &remoteDoc::DocumentSpaceID),
+            json::field("ParentDocumentID", &remoteDoc::ParentDocumentID),
+            json::field("Visibility", &remoteDoc::Visibility), json::field("IsPublished", &remoteDoc::IsPublished),
+            json::field("IsArchived", &remoteDoc::IsArchived), json::field("CreatedAt", &remoteDoc::CreatedAt),
+            json::field("CreatedByID", &remoteDoc::CreatedByID), json::field("UpdatedAt", &remoteDoc::UpdatedAt));
+};
+
+struct remoteSpace {
+    std::uint64_t ID = 0;
+    std::string Name;
+    std::string Slug;
+
+    static constexpr auto fields = json::fields(json::field("ID", &remoteSpace::ID),
+        json::field("Name", &remoteSpace::Name), json::field("Slug", &remoteSpace::Slug));
+};
+
+// Both add the row or bring it up to date. A row keeps its tenant, unless it was stored before anybody signed in
+// (tenant 0): then it moves to the given one. The time is that of the whole step, as text.
+
+// Without CreatedAt, a row that exists keeps when and by whom it was created.
+Result<> upsertDoc(sqlite::Connection&, std::uint64_t tenant, remoteDoc const&, std::string_view cachedAt);
+Result<> upsertSpace(sqlite::Connection&, std::uint64_t tenant, remoteSpace const&, std::string_view cachedAt);
+
+// The other way round: a document as it was stored last. Fails with Cause::NotFound when the tenant has none here.
+Result<remoteDoc> readStoredDoc(Context const&, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id);
+
+} // namespace zelvik

@@ -1,0 +1,65 @@
+#include "wiki/synced_tools.h"
+
+#include "base/text.h"
+#include "cloud/cloud_client.h"
+
+#include <algorithm>
+
+namespace zelvik {
+
+std::optional<Result<mcpResult>> SyncedTools::call(
+    Context const& context, std::string const& name, json::Object const& arguments)
+{
+    if (!isSyncedCLITool(context, name))
+        return std::nullopt;
+    return proxyCloudTool(context, name, arguments);
+}
+
+// A catalogue that can't be read offers no tools.
+std::vector<toolDefinition> SyncedTools::syncedCLITools(Context const& context) const
+{
+    auto rows = cache_.read(context, "SELECT body FROM synced_tools_cache WHERE id = 1");
+    if (!rows || !rows->next().value_or(false))
+        return {};
+    return parseToolCatalog(rows->text(0)).value_or(std::vector<toolDefinition>());
+}
+
+bool SyncedTools::isSyncedCLITool(Context const& context, std::string_view name) const
+{
+    return std::ranges::any_of(syncedCLITools(context), [&](toolDefinition const& definition) {
+        auto const* const own = definition.find("name");
+        return own && *own == json::Value(name);
+    });
+}
+
+Result<mcpResult> SyncedTools::proxyCloudTool(
+    Context const& context, std::string const& name, json::Object const& arguments) const
+{
+    CloudAccount const account(config_.snapshot());
+    if (text::trim(account.base).empty() || text::trim(account.token).empty())
+        return fail("cloud tools need an authenticated session");
+    auto outgoing = account.request("POST", "/cli-tools/invoke");
+    outgoing.headers.set("Content-Type", "application/json");
+    outgoing.body = json::encode(json::Object { { "name", name }, { "arguments", arguments } });
+    outgoing.timeout = std::chrono::seconds(60);
+
+    auto const tool = "cloud tool " + text::quote(name);
+    auto const answer = TRY(within(tool, http::send(context, outgoing)));
+    if (answer.status >= 400)
+        return fail("{} failed: HTTP {}", tool, answer.status);
+    auto result = json::decode(answer.body);
+    if (!result || !result->object())
+        return fail("{}: bad response", tool);
+    return result;
+}
+
+Result<std::vector<toolDefinition>> parseToolCatalog(std::string_view text)
+{
+    auto catalog = TRY(json::decode(text));
+    auto* const definitions = catalog.array();
+    if (!definitions || !std::ranges::all_of(*definitions, [](auto& one) { return one.object() != nullptr; }))
+        return fail("expected a list of objects");
+    return std::move(*definitions);
+}
+
+} // namespace zelvik

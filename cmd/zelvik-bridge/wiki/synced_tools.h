@@ -1,0 +1,34 @@
+// Tools that the cloud defines and runs. The sync stores their definitions; the bridge knows nothing of what they do.
+#pragma once
+
+#include "core/cache_schema.h"
+#include "core/config_file.h"
+#include "mcp/tool.h"
+
+namespace zelvik {
+
+class SyncedTools final : public ToolGroup {
+public:
+    SyncedTools(ConfigStore const& config, DB& cache)
+        : config_(config)
+        , cache_(cache)
+    {
+    }
+
+    std::vector<toolDefinition> definitions(Context const& context) override { return syncedCLITools(context); }
+    std::optional<Result<mcpResult>> call(
+        Context const&, std::string const& name, json::Object const& arguments) override;
+
+private:
+    std::vector<toolDefinition> syncedCLITools(Context const&) const;
+    bool isSyncedCLITool(Context const&, std::string_view name) const;
+    Result<mcpResult> proxyCloudTool(Context const&, std::string const& name, json::Object const& arguments) const;
+
+    ConfigStore const& config_;
+    DB& cache_;
+};
+
+// The definitions in a catalogue's text: a list of objects.
+Result<std::vector<toolDefinition>> parseToolCatalog(std::string_view text);
+
+} // namespace zelvik

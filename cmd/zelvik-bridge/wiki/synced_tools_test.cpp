@@ -1,0 +1,74 @@
+#include "wiki/synced_tools.h"
+
+#include "wiki/test_signed_in.h"
+
+namespace zelvik {
+namespace {
+
+using ::testing::IsEmpty;
+using ::testing::StartsWith;
+
+class SyncedToolsTest : public testing::SignedInWiki {
+protected:
+    void offer(std::string_view catalog)
+    {
+        run("INSERT INTO synced_tools_cache (id, version, body, cached_at) VALUES (1, 1, ?, '') "
+            "ON CONFLICT (id) DO UPDATE SET body = excluded.body",
+            catalog);
+    }
+
+    // The result, the failure's text, or nothing when no synced tool has that name.
+    std::string call(std::string const& name, json::Object const& arguments = {})
+    {
+        auto const result = tools.call(context, name, arguments);
+        if (!result)
+            return "";
+        return *result ? json::encode(**result) : result->error().text();
+    }
+
+    SyncedTools tools { config, *cache };
+};
+
+TEST_F(SyncedToolsTest, AreListedAsTheyWereStored)
+{
+    EXPECT_THAT(tools.definitions(context), IsEmpty());
+    EXPECT_EQ(call("weather"), "");
+    offer(R"( [{"name": "weather", "annotations": {"size": 1.5}}, {"name": 5}, {}] )");
+    EXPECT_EQ(
+        json::encode(tools.definitions(context)), R"([{"annotations":{"size":1.5},"name":"weather"},{"name":5},{}])");
+    EXPECT_EQ(call(""), "") << "what has no name can't be called";
+    for (auto const* unreadable : { "", " ", "{}", "null", "[1]", "[{}" }) {
+        offer(unreadable);
+        EXPECT_THAT(tools.definitions(context), IsEmpty()) << unreadable;
+    }
+}
+
+TEST_F(SyncedToolsTest, RunInTheCloud)
+{
+    offer(R"([{"name": "weather"}])");
+    std::string const path = "/cli-tools/invoke";
+    cloud.script(path, { .body = R"({"content": [], "isError": true, "more": 18446744073709551615})" });
+    EXPECT_EQ(
+        call("weather", { { "place", "Ghent" } }), R"({"content":[],"isError":true,"more":18446744073709551615})");
+    auto const seen = cloud.requests(path).at(0);
+    EXPECT_EQ(seen.method, "POST");
+    EXPECT_EQ(seen.headers.get("Content-Type"), "application/json");
+    EXPECT_EQ(seen.headers.get("Authorization"), "Bearer " + cloud.token);
+    EXPECT_EQ(seen.body, R"({"arguments":{"place":"Ghent"},"name":"weather"})");
+
+    cloud.script(path, { .status = 403, .body = R"({"error": "not yours"})" });
+    EXPECT_EQ(call("weather"), R"(cloud tool "weather" failed: HTTP 403)");
+    for (auto const* answer : { "[]", "null", "", "{" }) {
+        cloud.script(path, { .body = answer });
+        EXPECT_EQ(call("weather"), R"(cloud tool "weather": bad response)") << answer;
+    }
+    cloud.script(path, { .body = "{     }", .sent = testing::Cloud::Script::Half });
+    EXPECT_THAT(call("weather"), StartsWith(R"(cloud tool "weather": )"));
+
+    configure([](Config& settings) { settings.access_token = " "; });
+    EXPECT_EQ(call("weather"), "cloud tools need an authenticated session");
+    EXPECT_EQ(tools.definitions(context).size(), 1u);
+}
+
+} // namespace
+} // namespace zelvik

@@ -1,0 +1,159 @@
+#include "wiki/write_tools.h"
+
+#include "base/text.h"
+#include "base/time_text.h"
+#include "lib/documents/body_text.h"
+
+#include <algorithm>
+
+namespace zelvik {
+
+namespace {
+
+struct WrittenDocument {
+    std::string Title;
+    std::string Body;
+    bool IsPublished = false;
+    bool IsArchived = false;
+    std::uint64_t DocumentSpaceID = 0; // left out when 0: the cloud knows where
+
+    static constexpr auto fields = json::fields(json::field("Title", &WrittenDocument::Title),
+        json::field("Body", &WrittenDocument::Body), json::field("IsPublished", &WrittenDocument::IsPublished),
+        json::field("IsArchived", &WrittenDocument::IsArchived),
+        json::optional("DocumentSpaceID", &WrittenDocument::DocumentSpaceID));
+};
+
+std::string pathOf(std::int64_t id)
+{
+    return fmt::format("/document/{}", id);
+}
+
+Result<remoteDoc> fetchDoc(Context const& context, CloudAccount const& account, std::int64_t id)
+{
+    auto const fetching = fmt::format("fetch doc {}", id);
+    auto const reply = TRY(within(fetching, cloudGet(context, account, pathOf(id))));
+    auto document = TRY(within(fmt::format("parse doc {}", id), json::decode<remoteDoc>(reply)));
+    if (document.ID != static_cast<std::uint64_t>(id))
+        return fail("{}: the cloud sent another document", fetching);
+    return document;
+}
+
+// The document as the cloud's answer to a change shows it. What the answer doesn't tell is as it was before.
+remoteDoc afterAnswer(remoteDoc const& document, std::string_view answer)
+{
+    auto told = document;
+    json::Reader reader(answer);
+    json::read(reader, told);
+    return reader.finish() && told.ID == document.ID ? told : document;
+}
+
+mcpResult resultWithMeta(std::string text, json::Object meta)
+{
+    auto result = textResult(std::move(text));
+    result["_meta"] = std::move(meta);
+    return result;
+}
+
+} // namespace
+
+std::vector<toolDefinition> WriteTools::definitions(Context const&)
+{
+    static std::vector<toolDefinition> const all {
+        defineTool("zelvik_create_doc",
+            "Create a new document. Returns the new document's ID. Requires write_enabled in the bridge config.",
+            {
+                { "title", "string", "Document title (required).", true },
+                { "body", "string", "Document body. Plain text or Markdown; the server stores it as-is." },
+                { "space_id", "integer", "Optional space ID. Defaults to user's primary space." },
+            }),
+        defineTool("zelvik_append_to_doc",
+            "Append content to the end of an existing document's body. The cloud preserves the existing content and "
+            "merges via the Yjs CRDT pipeline so concurrent edits don't conflict. Requires write_enabled.",
+            {
+                { "id", "integer", "Document ID.", true },
+                { "content", "string", "Content to append. Plain text or Markdown.", true },
+            }),
+    };
+    return config_.snapshot().write_enabled ? all : std::vector<toolDefinition>();
+}
+
+std::optional<Result<mcpResult>> WriteTools::call(
+    Context const& context, std::string const& name, json::Object const& arguments)
+{
+    static constexpr struct {
+        std::string_view name;
+        Result<mcpResult> (WriteTools::*run)(Context const&, CloudAccount const&, json::Object const&);
+    } tools[] = {
+        { "zelvik_create_doc", &WriteTools::toolCreateDoc },
+        { "zelvik_append_to_doc", &WriteTools::toolAppendToDoc },
+    };
+    auto const tool = std::ranges::find(tools, name, [](auto const& one) { return one.name; });
+    if (tool == std::end(tools))
+        return std::nullopt;
+    auto const config = config_.snapshot();
+    if (!config.write_enabled)
+        return fail("write tools disabled - flip write_enabled in the bridge config to allow");
+    return (this->*tool->run)(context, CloudAccount(config), arguments);
+}
+
+Result<mcpResult> WriteTools::toolCreateDoc(
+    Context const& context, CloudAccount const& account, json::Object const& arguments)
+{
+    auto const space = intArg(arguments, "space_id", 0);
+    WrittenDocument const wanted { .Title = textArg(arguments, "title"),
+        .Body = textArg(arguments, "body"),
+        .DocumentSpaceID = space > 0 ? static_cast<std::uint64_t>(space) : 0 };
+    if (text::trim(wanted.Title).empty())
+        return fail("title is required");
+
+    auto const answer = TRY(within("create doc", cloudPost(context, account, "/document/", json::encode(wanted))));
+    auto const created = TRY(within("parse create response", json::decode<remoteDoc>(answer)));
+    if (created.ID == 0)
+        return fail("parse create response: no document in it");
+    keepCopy(context, account, created);
+    return resultWithMeta(fmt::format("Created document {}: {}", created.ID, text::quote(created.Title)),
+        { { "id", created.ID }, { "title", created.Title } });
+}
+
+Result<mcpResult> WriteTools::toolAppendToDoc(
+    Context const& context, CloudAccount const& account, json::Object const& arguments)
+{
+    auto const id = intArg(arguments, "id", 0);
+    if (id == 0)
+        return fail("id is required");
+    auto const content = textArg(arguments, "content");
+    if (text::trim(content).empty())
+        return fail("content is required");
+
+    auto document = TRY(readLatest(context, account, id));
+    document.Body = appendMarkdown(document.Body, content);
+    WrittenDocument const change { document.Title, document.Body, document.IsPublished, document.IsArchived };
+    auto const answer = TRY(
+        within(fmt::format("append to doc {}", id), cloudPost(context, account, pathOf(id), json::encode(change))));
+    keepCopy(context, account, afterAnswer(document, answer));
+    return resultWithMeta(fmt::format("Appended {} chars to document {}", content.size(), id),
+        { { "id", id }, { "appended_chars", content.size() } });
+}
+
+// The whole body is sent back, so an old one would undo what others have written since. The copy in the cache is for
+// when the cloud doesn't give the document.
+Result<remoteDoc> WriteTools::readLatest(Context const& context, CloudAccount const& account, std::int64_t id)
+{
+    auto fetched = fetchDoc(context, account, id);
+    if (fetched)
+        return fetched;
+    auto stored = readStoredDoc(context, cache_, account.tenant, id);
+    return stored ? stored : fetched;
+}
+
+// The cloud has the document already, so a failure here only means that the next sync brings it.
+void WriteTools::keepCopy(Context const& context, CloudAccount const& account, remoteDoc document)
+{
+    document.CreatedAt.reset(); // when and by whom it was created is for the sync to tell
+    document.CreatedByID.reset();
+    auto const now = formatRfc3339(std::chrono::floor<std::chrono::seconds>(clock_.now()));
+    (void)cache_.write(
+        context, [&](sqlite::Connection& cache) { return upsertDoc(cache, account.tenant, document, now); });
+}
+
+} // namespace zelvik

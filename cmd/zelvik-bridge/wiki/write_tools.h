@@ -1,0 +1,38 @@
+// The tools that write to the cloud wiki: a new document, and text at the end of one.
+#pragma once
+
+#include "base/clock.h"
+#include "cloud/cloud_client.h"
+#include "core/cache_schema.h"
+#include "mcp/tool.h"
+#include "wiki/document_writer.h"
+
+namespace zelvik {
+
+// They are listed and run only while `write_enabled` is set. What the cloud has taken is copied into the cache, so that
+// the next search finds it.
+class WriteTools final : public ToolGroup {
+public:
+    WriteTools(ConfigStore const& config, DB& cache, Clock const& clock = systemClock())
+        : config_(config)
+        , cache_(cache)
+        , clock_(clock)
+    {
+    }
+
+    std::vector<toolDefinition> definitions(Context const&) override;
+    std::optional<Result<mcpResult>> call(
+        Context const&, std::string const& name, json::Object const& arguments) override;
+
+private:
+    Result<mcpResult> toolCreateDoc(Context const&, CloudAccount const&, json::Object const& arguments);
+    Result<mcpResult> toolAppendToDoc(Context const&, CloudAccount const&, json::Object const& arguments);
+    Result<remoteDoc> readLatest(Context const&, CloudAccount const&, std::int64_t id);
+    void keepCopy(Context const&, CloudAccount const&, remoteDoc);
+
+    ConfigStore const& config_;
+    DB& cache_;
+    Clock const& clock_;
+};
+
+} // namespace zelvik
