@@ -43,9 +43,9 @@ std::string SkillDelivery::alwaysOnInstructions(Context const& context)
     }
     if (included.empty())
         return {};
-    tasks_.start("skill delivery reports", [this, included = std::move(included)](Context const& own) {
+    tasks_.start("skill delivery reports", [&sync = sync_, included = std::move(included)](Context const& own) {
         for (auto const& skill : included)
-            sync_.reportSkillDelivery(own, *skill, "mcp-instructions");
+            sync.reportSkillDelivery(own, *skill, "mcp-instructions");
     });
     return text;
 }

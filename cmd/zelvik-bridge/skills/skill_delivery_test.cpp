@@ -14,7 +14,7 @@ using ::testing::IsEmpty;
 using ::testing::Not;
 using ::testing::SizeIs;
 
-class SkillDeliveryTest : public Organisation {
+class SkillDeliveryTest : public testing::Organisation {
 protected:
     void refresh() { ASSERT_TRUE(sync_.RefreshSkills(context_)); }
 

@@ -17,7 +17,7 @@ std::vector<std::string> keys(std::vector<Skill> const& skills)
     return all;
 }
 
-class SkillSyncTest : public Organisation {
+class SkillSyncTest : public testing::Organisation {
 protected:
     std::size_t refreshes() const { return cloud_.requests("/ai-skill/cli/manifest").size(); }
 };

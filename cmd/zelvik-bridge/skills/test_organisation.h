@@ -11,7 +11,7 @@
 
 #include <gmock/gmock.h>
 
-namespace zelvik {
+namespace zelvik::testing {
 
 class Organisation : public ::testing::Test {
 protected:
@@ -27,30 +27,30 @@ protected:
         ASSERT_TRUE(config_.change([&](Config& config) { config.access_token = token; }));
     }
 
-    testing::TemporaryHome home_;
-    testing::EnvironmentVariable companionTool_ { "XDG_CONFIG_HOME", home_.path() };
-    testing::Cloud cloud_ { { .skills = {
-                                  { .ID = 2, .Key = "tone", .Body = " Be kind. \n", .Activation = "always_on" },
-                                  { .ID = 1,
-                                      .Name = "Safety",
-                                      .Key = "safety",
-                                      .Description = "Before every repair",
-                                      .Body = "Unplug it first.",
-                                      .Activation = "always_on",
-                                      .Version = 3 },
-                                  { .ID = 4, .Name = "Solder", .Key = "solder", .Body = "Heat the joint." },
-                                  { .ID = 3,
-                                      .Name = "Glue",
-                                      .Key = "glue",
-                                      .Description = "Which glue holds what",
-                                      .Body = "Wood: white.",
-                                      .Version = 2 },
-                                  { .ID = 5, .Key = "tape", .Version = 7, .Deleted = true },
-                              } } };
+    TemporaryHome home_;
+    EnvironmentVariable companionTool_ { "XDG_CONFIG_HOME", home_.path() };
+    Cloud cloud_ { { .skills = {
+                         { .ID = 2, .Key = "tone", .Body = " Be kind. \n", .Activation = "always_on" },
+                         { .ID = 1,
+                             .Name = "Safety",
+                             .Key = "safety",
+                             .Description = "Before every repair",
+                             .Body = "Unplug it first.",
+                             .Activation = "always_on",
+                             .Version = 3 },
+                         { .ID = 4, .Name = "Solder", .Key = "solder", .Body = "Heat the joint." },
+                         { .ID = 3,
+                             .Name = "Glue",
+                             .Key = "glue",
+                             .Description = "Which glue holds what",
+                             .Body = "Wood: white.",
+                             .Version = 2 },
+                         { .ID = 5, .Key = "tape", .Version = 7, .Deleted = true },
+                     } } };
     ConfigStore config_ { home_ / "config.json",
         { .api_base = cloud_.base(), .access_token = cloud_.token, .tenant_id = 9 } };
-    testing::RecordedLog log_;
-    testing::TestClock clock_;
+    RecordedLog log_;
+    TestClock clock_;
     skillCache cache_;
     SkillSync sync_ { config_, cache_, log_, clock_ };
     Context const context_ = Context::background();
@@ -59,4 +59,4 @@ protected:
     Tasks tasks_ { root_.context(), log_ };
 };
 
-} // namespace zelvik
+} // namespace zelvik::testing
