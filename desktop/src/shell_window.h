@@ -21,11 +21,15 @@ public:
     virtual void bring_forward(std::string label) = 0;             // show, unminimise, focus
     virtual void reload(std::string label) = 0;
     virtual void run_script(std::string label, std::string script) = 0;
-    virtual void open_outside(std::string address_or_path) = 0; // with the system's opener
+    virtual void notify(std::string title, std::string text) = 0; // by the system's notifications
     virtual void exit(int status) = 0;
     virtual void restart() = 0;
 
-    // These wait for the person; not to be called on the window's thread.
+    // Safe from every thread. Hands the address, file or folder to whatever the person opens such things with.
+    virtual Result<> open_outside(std::string address_or_path) = 0;
+
+    // These wait for the person; not to be called on the window's thread. A dialog that the program's end has closed
+    // counts as answered with no.
     virtual bool ask(std::string title, std::string text, std::string yes, std::string no) = 0;
     virtual void tell(std::string title, std::string text) = 0;
 
@@ -33,9 +37,13 @@ public:
         std::string name;
         std::vector<std::string> extensions; // without the dot
     };
-    // The chosen paths in the dialog's order; none when the person cancelled.
-    virtual std::vector<Path> pick_paths(std::string title, bool folder, bool several, std::optional<FileFilter>) = 0;
-    virtual std::optional<Path> pick_save_path(std::string title, std::string suggested_name, std::optional<FileFilter>)
+    // The chosen paths in the dialog's order; none when the person cancelled. Fails with Cause::Closed when the dialog
+    // will never be answered.
+    virtual Result<std::vector<Path>> pick_paths(
+        std::string title, bool folder, bool several, std::optional<FileFilter>)
+        = 0;
+    virtual Result<std::optional<Path>> pick_save_path(
+        std::string title, std::string suggested_name, std::optional<FileFilter>)
         = 0;
 };
 

@@ -96,16 +96,17 @@ public:
 
     void bring_forward(std::string) override { unexpected(); }
     void run_script(std::string, std::string) override { unexpected(); }
-    void open_outside(std::string) override { unexpected(); }
+    void notify(std::string, std::string) override { unexpected(); }
+    Result<> open_outside(std::string) override { return unexpected(), Result<>(); }
     void exit(int) override { unexpected(); }
     void restart() override { unexpected(); }
     bool ask(std::string, std::string, std::string, std::string) override { return unexpected(), false; }
     void tell(std::string, std::string) override { unexpected(); }
-    std::vector<Path> pick_paths(std::string, bool, bool, std::optional<FileFilter>) override
+    Result<std::vector<Path>> pick_paths(std::string, bool, bool, std::optional<FileFilter>) override
     {
         return unexpected(), std::vector<Path>();
     }
-    std::optional<Path> pick_save_path(std::string, std::string, std::optional<FileFilter>) override
+    Result<std::optional<Path>> pick_save_path(std::string, std::string, std::optional<FileFilter>) override
     {
         return unexpected(), std::nullopt;
     }
