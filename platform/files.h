@@ -27,14 +27,15 @@ Result<> makeFolder(Path const&, Access);
 Result<> replaceFile(Path const&, std::string_view content, Access);
 
 // Creates the file with its whole content if it is missing, else fails with Cause::AlreadyExists and leaves it alone.
-// Of several processes doing this at once exactly one succeeds, and the others can read its content at once.
+// Of several processes doing this at once exactly one succeeds, and the others can read its content at once. A power
+// failure within the next seconds may take the file away again, but never a part of it.
 Result<> createFile(Path const&, std::string_view content, Access);
 
 // A new folder of its own (0700) in the system's temporary folder. The prefix begins its name.
 Result<Path> makeTemporaryFolder(std::string_view prefix);
 
-// Waits until all that was written below the folder would outlast a power failure. Files written by the functions above
-// do so by themselves; this is for many small ones, where it takes a fraction of the time.
+// Waits until all that was written below the folder would outlast a power failure. What replaceFile() writes does so by
+// itself; this is for many small files, where it takes a fraction of the time.
 Result<> syncFolder(Path const&);
 
 // Removes a file, or a folder with all that is in it; what isn't there is no failure.

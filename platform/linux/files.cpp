@@ -63,7 +63,7 @@ public:
                 return failSystem("chmod {}", target.native());
         }
         TRY(within("write " + target.native(), writeAll(file, content)));
-        if (fsync(file) != 0)
+        if (!content.empty() && fsync(file) != 0)
             return failSystem("write {}", target.native());
         return draft;
     }
@@ -199,9 +199,8 @@ Result<> createFile(Path const& path, std::string_view content, Access access)
 {
     Path const target = behindLinks(path);
     auto draft = TRY(Draft::write(target, content, filePermissions(access), nullptr));
-    TRY(draft.appearAs(target));
-    syncFolderOf(target);
-    return {};
+    return draft.appearAs(
+        target); // the folder isn't synced: a first start makes many files, and would take twice as long
 }
 
 Result<Path> makeTemporaryFolder(std::string_view prefix)
