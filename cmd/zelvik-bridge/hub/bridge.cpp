@@ -11,11 +11,19 @@ Bridge::Bridge(Foundation prepared)
     , AIRuntimeRegistry(foundation.log)
     , skillSync(*foundation.config, skills, foundation.log)
     , skillDelivery(*foundation.config, skills, skillSync, tasks)
+    , wiki(*foundation.config, *foundation.cache, nullptr, tasks, foundation.log)
     , builderTools(*foundation.config, diagnostics)
     , builderEvents(toolNonces, nullptr, diagnostics)
     , artifactTools(*foundation.config)
     , artifactRoutes(nullptr)
-    , tools({ .office = &artifactTools, .builder = &builderTools, .skills = &skillDelivery })
+    , tools({ .wiki = &wiki.readTools,
+          .office = &artifactTools,
+          .synced = &wiki.syncedTools,
+          .builder = &builderTools,
+          .write = &wiki.writeTools,
+          .skills = &skillDelivery,
+          .web = &wiki.webTools,
+          .edit = &wiki.editTools })
     , mcp(foundation.stamps.Version, tools, skillDelivery,
           { std::bind_front(&ArtifactTools::maybeSurfaceGeneratedArtifact, &artifactTools) })
     , statusRoutes(foundation.stamps, foundation.runtime, *foundation.config, foundation.device.get(),

@@ -16,6 +16,7 @@
 #include "hub/status_routes.h"
 #include "mcp/server.h"
 #include "skills/skill_delivery.h"
+#include "wiki/wiki.h"
 
 #include <mutex>
 
@@ -74,6 +75,8 @@ public: // in the order in which they need each other
     skillCache skills;
     SkillSync skillSync;
     SkillDelivery skillDelivery;
+
+    Wiki wiki;
 
     ToolNonces toolNonces;
     BuilderTools builderTools;

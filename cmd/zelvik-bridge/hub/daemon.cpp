@@ -32,6 +32,7 @@ Result<> RunDaemon(Bridge& bridge, std::int64_t port)
         server->shutdown(5s);
     });
     if (bridge.isDesktop()) {
+        bridge.tasks.start("cloud sync", [&](Context const& context) { bridge.wiki.runSyncLoop(context); });
         bridge.tasks.start("skill sync", [&](Context const& context) { bridge.skillSync.runSkillSyncLoop(context); });
         bridge.registerDevice();
     }

@@ -37,6 +37,7 @@ void registerDesktopRoutes(Bridge& bridge, http::routeMux& routes)
     bridge.statusRoutes.registerDesktopRoutes(routes);
     bridge.settingsRoutes.registerRoutes(routes);
     bridge.mcp.registerRoutes(routes);
+    bridge.wiki.registerRoutes(routes);
     bridge.deviceRoutes.registerDesktopRoutes(routes);
     bridge.remoteHostRoutes.registerRoutes(routes);
     registerUnavailableRoutes(routes);
