@@ -1,0 +1,134 @@
+#include "platform/single_instance.h"
+
+#include "platform/linux/descriptor.h"
+#include "platform/linux/system_error.h"
+
+#include <cstring>
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
+namespace zelvik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::string_view taken = "taken";
+constexpr std::size_t longestMessage = 1 << 20;
+
+// The address of a socket has room for a short path only, so its folder is named by an open descriptor.
+class SocketAddress {
+public:
+    explicit SocketAddress(Path const& path)
+        : folder_(open(path.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC))
+    {
+        auto const shortPath = fmt::format("/proc/self/fd/{}/{}", folder_.number(), path.filename().native());
+        std::strncpy(address_.sun_path, shortPath.c_str(), sizeof address_.sun_path - 1);
+    }
+
+    sockaddr const* get() const { return reinterpret_cast<sockaddr const*>(&address_); }
+    static constexpr socklen_t size = sizeof(sockaddr_un);
+
+private:
+    Descriptor const folder_;
+    sockaddr_un address_ { .sun_family = AF_UNIX };
+};
+
+Result<Socket> listenAt(Path const& path)
+{
+    Socket listening(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    std::error_code missing;
+    std::filesystem::remove(path, missing); // a crash leaves it behind
+    if (bind(listening.descriptor(), SocketAddress(path).get(), SocketAddress::size) != 0
+        || ::listen(listening.descriptor(), SOMAXCONN) != 0)
+        return failSystem("listen at {}", path.native());
+    return listening;
+}
+
+// False when nobody has taken the message.
+bool handOver(Context const& context, Path const& path, std::string_view message)
+{
+    Socket connection(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (connect(connection.descriptor(), SocketAddress(path).get(), SocketAddress::size) != 0
+        || !connection.write({ message }))
+        return false;
+    connection.endWriting();
+    char answer[taken.size()];
+    return connection.read(answer, sizeof answer, context).value_or(0) > 0;
+}
+
+std::string readMessage(Socket& connection)
+{
+    auto const patience = Context::background().withTimeout(5s);
+    std::string message;
+    char buffer[4096];
+    while (message.size() < longestMessage) {
+        auto const count = connection.read(buffer, sizeof buffer, patience);
+        if (count.value_or(0) == 0)
+            break;
+        message.append(buffer, *count);
+    }
+    return message;
+}
+
+} // namespace
+
+Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(
+    Context const& context, Path const& folder, std::string const& name, std::string_view message)
+{
+    Path const socket = folder / (name + ".socket");
+    for (;;) {
+        auto lock = FileLock::tryAcquire(folder / (name + ".lock"));
+        if (lock) {
+            auto listening = TRY(listenAt(socket));
+            return std::unique_ptr<SingleInstance>(new SingleInstance(*std::move(lock), socket, std::move(listening)));
+        }
+        if (!lock.error().is(Cause::AlreadyExists))
+            return fail(lock.error());
+        if (handOver(context, socket, message))
+            return nullptr;
+        TRY(context.sleep(20ms));
+    }
+}
+
+SingleInstance::SingleInstance(FileLock lock, Path socket, Socket listening)
+    : lock_(std::move(lock))
+    , socket_(std::move(socket))
+    , listening_(std::move(listening))
+{
+}
+
+SingleInstance::~SingleInstance()
+{
+    stopListening();
+}
+
+void SingleInstance::listen(std::function<void(std::string)> onMessage)
+{
+    thread_ = std::jthread([this, onMessage = std::move(onMessage)](std::stop_token const& stops) {
+        for (;;) {
+            Socket connection(accept4(listening_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
+            if (stops.stop_requested())
+                return;
+            if (connection.descriptor() < 0) {
+                std::this_thread::sleep_for(100ms); // no descriptor is free
+                continue;
+            }
+            onMessage(readMessage(connection));
+            (void)connection.write({ taken });
+        }
+    });
+}
+
+void SingleInstance::stopListening()
+{
+    thread_.request_stop();
+    listening_.end(); // wakes accept()
+    std::error_code missing;
+    std::filesystem::remove(socket_, missing);
+    if (thread_.joinable())
+        thread_.join();
+}
+
+} // namespace zelvik
