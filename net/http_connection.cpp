@@ -239,6 +239,8 @@ bool ServedConnection::endRequest()
     std::unique_lock lock(mutex_);
     auto const ending = std::exchange(request_, nullptr);
     bool const goesOn = !stopping_;
+    if (stopping_) // the client need not know, and may keep the connection for its next request
+        socket_->endReading();
     lock.unlock();
     ending->cancel();
     return goesOn;

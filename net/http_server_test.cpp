@@ -309,6 +309,23 @@ TEST(Server, StopsInOrder)
     EXPECT_FALSE(Socket::connect(Context::background(), "127.0.0.1", port));
 }
 
+TEST(Server, WaitsForWorkButNotForItsClientToLeave)
+{
+    std::promise<void> begun;
+    Running running([&](Request& request, Reply& reply) {
+        begun.set_value();
+        EXPECT_TRUE(request.context.sleep(20ms));
+        reply.send(200, "done");
+    });
+    Client client(running.server->port());
+    client.send(get("/"));
+    begun.get_future().wait();
+    auto const start = SteadyClock::now();
+    running.server->shutdown(20s);
+    EXPECT_LT(SteadyClock::now() - start, 4s);
+    EXPECT_TRUE(client.readAll().ends_with("done"));
+}
+
 TEST(Server, LetsNewClientsWaitWhileDescriptorsAreShort)
 {
     Running running(echo);
