@@ -51,8 +51,9 @@ private:
     std::size_t searched_ = 0; // no line feed stands between begin_ and here
 };
 
-// Writes everything, or fails; with Cause::Closed when nobody reads any more.
-Result<> writeAll(int descriptor, std::string_view bytes);
+// Writes everything, or fails; with Cause::Closed when nobody reads any more. A context limits the wait for a reader
+// that takes nothing; what it has room for is written even when the context has ended.
+Result<> writeAll(int descriptor, std::string_view bytes, Context const& = Context::background());
 
 // Leaves at once, without running global destructors under threads that still live. What stands in the buffers of
 // stdio or iostreams is lost: flushing them could wait for a reader that never comes. writeAll() buffers nothing.

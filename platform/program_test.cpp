@@ -3,6 +3,7 @@
 #include "base/queue.h"
 
 #include <array>
+#include <climits>
 #include <csignal>
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -124,6 +125,23 @@ TEST(WriteAll, WaitsForRoomInANonBlockingStream)
     std::jthread writer([&] { EXPECT_TRUE(writeAll(pipe.writing(), line)); });
     LineReader reader(pipe.reading());
     EXPECT_TRUE(reader.next(Context::background()).value() == line);
+}
+
+TEST(WriteAll, WaitsForItsReaderNoLongerThanItsContext)
+{
+    Pipe pipe;
+    Cancellation cancellation(Context::background());
+    {
+        std::jthread writing([&] {
+            std::string const line(1 << 20, 'x'); // more than the pipe holds
+            EXPECT_TRUE(writeAll(pipe.writing(), line, cancellation.context()).error().is(Cause::Cancelled));
+        });
+        std::this_thread::sleep_for(20ms);
+        cancellation.cancel();
+    }
+    std::string kept(1 << 20, ' ');
+    ASSERT_GT(read(pipe.reading(), kept.data(), kept.size()), PIPE_BUF);
+    EXPECT_TRUE(writeAll(pipe.writing(), "there is room", cancellation.context()));
 }
 
 } // namespace

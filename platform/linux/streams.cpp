@@ -2,6 +2,8 @@
 #include "platform/linux/system_error.h"
 #include "platform/program.h"
 
+#include <climits>
+
 namespace zelvik {
 
 LineReader::LineReader(int descriptor)
@@ -47,18 +49,26 @@ std::string LineReader::takeLine(std::size_t end)
     return line;
 }
 
-Result<> writeAll(int descriptor, std::string_view bytes)
+static Result<> waitForRoom(int descriptor, Context const& context)
 {
+    pollfd output { descriptor, POLLOUT, 0 };
+    if (poll(&output, 1, 0) == 0 && ContextPoll(context).wait({ &output, 1 }) == ContextPoll::Outcome::ContextEnded)
+        return context.check();
+    return {};
+}
+
+Result<> writeAll(int descriptor, std::string_view bytes, Context const& context)
+{
+    bool const endless = !context.deadline() && !context.stopToken().stop_possible();
     while (!bytes.empty()) {
-        ssize_t const count = write(descriptor, bytes.data(), bytes.size());
-        if (count >= 0) {
+        TRY(waitForRoom(descriptor, context));
+        // A stream that has room takes this much without a wait.
+        auto const piece = endless ? bytes : bytes.substr(0, PIPE_BUF);
+        ssize_t const count = write(descriptor, piece.data(), piece.size());
+        if (count >= 0)
             bytes.remove_prefix(std::size_t(count));
-        } else if (errno == EAGAIN) { // another program made the stream we share with it non-blocking
-            pollfd output { descriptor, POLLOUT, 0 };
-            poll(&output, 1, -1);
-        } else if (errno != EINTR) {
+        else if (errno != EINTR && errno != EAGAIN)
             return fail(systemError(errno));
-        }
     }
     return {};
 }

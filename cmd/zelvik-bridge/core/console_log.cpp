@@ -13,7 +13,10 @@ std::string logLine(std::string_view prefix, Time time, std::string_view message
 void ConsoleLog::write(std::string_view message)
 {
     std::lock_guard lock(mutex_);
-    (void)writeAll(descriptor_, logLine("[zelvik-bridge] ", clock_.now(), message)); // nobody is left to be told
+    // Whoever started us may have stopped reading. Lines are then lost, and only the first of them is waited for.
+    auto const patience = std::chrono::seconds(lost_ ? 0 : 1);
+    lost_ = !writeAll(
+        descriptor_, logLine("[zelvik-bridge] ", clock_.now(), message), Context::background().withTimeout(patience));
 }
 
 } // namespace zelvik

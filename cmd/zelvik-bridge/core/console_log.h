@@ -27,7 +27,8 @@ public:
 private:
     int const descriptor_;
     Clock const& clock_;
-    std::mutex mutex_; // keeps lines whole and in the order of their times
+    std::mutex mutex_;  // keeps lines whole and in the order of their times; guards lost_
+    bool lost_ = false; // the last line
 };
 
 } // namespace zelvik

@@ -40,6 +40,26 @@ TEST(ConsoleLog, WritesAWholeLineAtOnce)
                      "\\[zelvik-bridge\\] ..../../.. ..:..:..\\....... with a line break\n"));
 }
 
+TEST(ConsoleLog, HoldsNobodyUpWhenItIsNotRead)
+{
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    ConsoleLog log(ends[1]);
+    auto const start = SteadyClock::now();
+    std::string const line(1000, 'x');
+    for (int i = 0; i < 200; ++i) // the pipe holds some sixty
+        log.write(line);
+    EXPECT_LT(SteadyClock::now() - start, std::chrono::seconds(10)) << "one line is waited for, not each";
+
+    std::string kept(100'000, ' ');
+    while (read(ends[0], kept.data(), kept.size()) == ssize_t(kept.size())) { }
+    log.write("somebody reads again");
+    auto const size = read(ends[0], kept.data(), kept.size());
+    EXPECT_TRUE(std::string_view(kept).substr(0, std::size_t(size)).ends_with("somebody reads again\n"));
+    close(ends[0]);
+    close(ends[1]);
+}
+
 TEST(DiagnosticLog, MovesTheFileAsideBeforeItGrowsTooLarge)
 {
     TemporaryHome const home;

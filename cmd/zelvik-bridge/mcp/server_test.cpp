@@ -157,16 +157,22 @@ TEST_F(Server, ServesLinesUntilTheInputEnds)
         close(descriptor);
 }
 
-TEST_F(Server, LeavesAnIdleInputWhenItsContextEnds)
+TEST_F(Server, EndsWithItsContextWhateverItsClientDoes)
 {
-    int in[2];
-    ASSERT_EQ(pipe(in), 0);
-    Cancellation stop(Context::background());
-    std::jthread serving([&] { EXPECT_TRUE(server.RunStdio(stop.context(), silentLog(), in[0], 1)); });
-    stop.cancel();
-    serving.join();
-    close(in[0]);
-    close(in[1]);
+    // One sends nothing; the other doesn't read the answer, which is more than a pipe holds.
+    for (auto const& input :
+        { std::string(), R"({"jsonrpc":"2.0","method":"shutdown","id":")" + std::string(1 << 20, 'x') + "\"}\n" }) {
+        int in[2], out[2];
+        ASSERT_EQ(pipe(in) + pipe(out), 0);
+        Cancellation stop(Context::background());
+        std::jthread serving([&] { EXPECT_TRUE(server.RunStdio(stop.context(), silentLog(), in[0], out[1])); });
+        EXPECT_EQ(write(in[1], input.data(), input.size()), ssize_t(input.size()));
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        stop.cancel();
+        serving.join();
+        for (int descriptor : { in[0], in[1], out[0], out[1] })
+            close(descriptor);
+    }
 }
 
 TEST_F(Server, SpeaksHttp)

@@ -7,15 +7,15 @@ namespace zelvik {
 
 namespace {
 
-// One response is one line and one write.
-Result<> writeRPC(int output, rpcResponse const& response)
+// One response is one line.
+Result<> writeRPC(Context const& context, int output, rpcResponse const& response)
 {
-    return writeAll(output, json::encode(response) + "\n");
+    return writeAll(output, json::encode(response) + "\n", context);
 }
 
-void writeRPCError(int output, Log& log, rpcResponse const& response)
+void writeRPCError(Context const& context, int output, Log& log, rpcResponse const& response)
 {
-    if (auto const written = writeRPC(output, response); !written)
+    if (auto const written = writeRPC(context, output, response); !written)
         log("write rpc error: {}", written.error().text());
 }
 
@@ -37,16 +37,19 @@ Result<> MCPServer::RunStdio(Context const& context, Log& log, int input, int ou
         }
         auto const request = json::decode<rpcRequest>(*line);
         if (!request) {
-            writeRPCError(output, log, rpcFailure({}, rpc::parseError, "Parse error", request.error().text()));
+            writeRPCError(context, output, log, rpcFailure({}, rpc::parseError, "Parse error", request.error().text()));
             continue;
         }
         if (request->jsonrpc != "2.0") {
-            writeRPCError(
-                output, log, rpcFailure(request->id, rpc::invalidRequest, "Invalid Request: jsonrpc must be '2.0'"));
+            writeRPCError(context, output, log,
+                rpcFailure(request->id, rpc::invalidRequest, "Invalid Request: jsonrpc must be '2.0'"));
             continue;
         }
-        if (auto const response = dispatch(context, *request))
-            TRY(within("write", writeRPC(output, *response)));
+        if (auto const response = dispatch(context, *request)) {
+            auto written = writeRPC(context, output, *response);
+            if (!written && !context.ended())
+                return within("write", std::move(written));
+        }
     }
     return {};
 }
