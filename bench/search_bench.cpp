@@ -1,0 +1,175 @@
+#include "base/text.h"
+#include "benchmarks.h"
+#include "figures.h"
+#include "programs.h"
+#include "sample_text.h"
+#include "testing/temporary_home.h"
+#include "wiki/document_writer.h"
+#include "wiki/embedding_vector.h"
+#include "wiki/wiki_tools.h"
+
+#include <sqlite3.h>
+
+namespace zelvik::bench {
+
+namespace {
+
+constexpr int documents = 10'000;
+constexpr int documentSize = 4 << 10;
+constexpr int dimensions = 384;
+constexpr int queries = 200;
+constexpr std::uint64_t tenant = 1;
+
+// A point that lies as close to others as texts of one wiki do.
+EmbeddingVector sampleVector(SampleText& sample)
+{
+    EmbeddingVector vector(dimensions, 0.3F);
+    for (auto& number : vector)
+        number += sample.number();
+    return vector;
+}
+
+// Knows no language, but answers as fast as a model can.
+class StandIn final : public localEmbeddingProvider {
+public:
+    Result<std::vector<EmbeddingVector>> Embed(Context const&, std::vector<std::string> const& texts) override
+    {
+        return std::vector(texts.size(), sampleVector(sample_));
+    }
+    std::string const& ModelID() const override { return id_; }
+
+private:
+    std::string const id_ = "stand-in";
+    SampleText sample_;
+};
+
+Result<> fill(DB& cache)
+{
+    SampleText sample;
+    StandIn const model;
+    return cache.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
+        for (std::uint64_t id = 1; id <= documents; ++id) {
+            remoteDoc const document {
+                .ID = id, .Title = sample.words(40), .Body = sample.words(documentSize), .UpdatedAt = "2026-03-14"
+            };
+            TRY(upsertDoc(connection, tenant, document, "2026-03-14"));
+            auto const vector = TRY(encodeLocalVector(sampleVector(sample)));
+            TRY(connection.run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, "
+                               "created_at) VALUES (?, ?, ?, ?, ?, '', '')",
+                tenant, id, model.ModelID(), dimensions, sqlite::Blob { vector }));
+        }
+        return {};
+    });
+}
+
+// The query as somebody would write it who has nothing but SQLite.
+class BareSearch {
+public:
+    explicit BareSearch(std::string const& path)
+    {
+        sqlite3_open_v2(path.c_str(), &handle_, SQLITE_OPEN_READONLY, nullptr);
+        sqlite3_prepare_v2(handle_,
+            "SELECT docs.id, docs.title, snippet(docs_fts, 1, '[', ']', '...', 16), docs.doc_space_id, docs.updated_at "
+            "FROM docs_fts JOIN docs ON docs.id = docs_fts.rowid WHERE docs_fts MATCH ? AND docs.tenant_id = ? "
+            "ORDER BY rank LIMIT 10",
+            -1, &search_, nullptr);
+    }
+    BareSearch(BareSearch const&) = delete;
+    ~BareSearch()
+    {
+        sqlite3_finalize(search_);
+        sqlite3_close(handle_);
+    }
+
+    std::vector<std::string> titles(std::string const& query)
+    {
+        sqlite3_bind_text(search_, 1, query.data(), static_cast<int>(query.size()), SQLITE_STATIC);
+        sqlite3_bind_int64(search_, 2, tenant);
+        std::vector<std::string> titles;
+        while (sqlite3_step(search_) == SQLITE_ROW)
+            titles.emplace_back(reinterpret_cast<char const*>(sqlite3_column_text(search_, 1)));
+        sqlite3_reset(search_);
+        return titles;
+    }
+
+private:
+    sqlite3* handle_ = nullptr;
+    sqlite3_stmt* search_ = nullptr;
+};
+
+std::vector<std::string> sampleQueries()
+{
+    SampleText sample;
+    std::vector<std::string> all;
+    while (all.size() < queries)
+        all.push_back(SampleText::word(sample.rank(30, 1000)) + " " + SampleText::word(sample.rank(30, 1000)));
+    return all;
+}
+
+// Through the program, beside SQLite.
+Result<> measureByWords(Path const& home, std::string const& cachePath)
+{
+    auto const assistant = TRY(Assistant::start(bridge(home, { "--config", (home / "config.json").string() })));
+    TRY(assistant->initialize());
+    BareSearch bare(cachePath);
+    std::vector<double> ours, theirs;
+    for (auto const& query : sampleQueries()) {
+        std::vector<std::string> titles;
+        theirs.push_back(timed([&] { titles = bare.titles(query); }));
+        Result<std::string> reply;
+        auto const parameters = fmt::format(R"({{"name":"zelvik_search","arguments":{{"query":"{}"}}}})", query);
+        ours.push_back(timed([&] { reply = assistant->ask("tools/call", parameters); }));
+        auto const text = TRY(std::move(reply));
+        for (auto const& title : titles) {
+            if (text.find(title) == std::string::npos)
+                return fail("{} isn't found by {}: {}", title, query, text);
+        }
+    }
+    auto const limit = 1.3 * median(theirs) + 0.1;
+    print({ "zelvik_search in 10,000 documents", asTime(median(ours)), asTime(median(theirs)), "the bare FTS5 query",
+        fmt::format("1.3 x + 0.1 = {}", asTime(limit)), median(ours) <= limit });
+    return {};
+}
+
+// The tool with a model and without.
+Result<> measureByMeaning(ConfigStore const& config, DB& cache)
+{
+    WikiQueries const wiki(cache);
+    EmbeddingModels const none(config, nullptr);
+    EmbeddingModels const models(config, nullptr, std::make_shared<StandIn>());
+    HybridSearch byWords(cache, wiki, none);
+    HybridSearch byMeaning(cache, wiki, models);
+    WikiTools plain(config, wiki, byWords);
+    WikiTools hybrid(config, wiki, byMeaning);
+
+    std::vector<double> with, without;
+    for (auto const& query : sampleQueries()) {
+        for (auto const& [tool, times] : { std::pair(&plain, &without), std::pair(&hybrid, &with) }) {
+            std::optional<Result<mcpResult>> result;
+            times->push_back(timed([&] {
+                result = tool->call(Context::background(), "zelvik_search", { { "query", query } });
+            }));
+            TRY(*std::move(result));
+        }
+    }
+    auto const more = median(with) - median(without);
+    print({ "The same with 10,000 vectors", asTime(median(with)), asTime(median(without)), "without them",
+        fmt::format("5 ms more, is {}", asTime(more)), more <= 5 });
+    return {};
+}
+
+} // namespace
+
+Result<> measureSearch()
+{
+    testing::TemporaryHome const home;
+    ConfigStore config(home / "config.json", { .tenant_id = tenant, .local_data_dir = home.path().string() });
+    TRY(config.change([](Config&) {})); // writes it
+    auto const path = config.DBPath();
+    auto const cache = TRY(OpenDB(path));
+    TRY(fill(*cache));
+    TRY(measureByWords(home.path(), path.string()));
+    return measureByMeaning(config, *cache);
+}
+
+} // namespace zelvik::bench
