@@ -154,7 +154,8 @@ void Server::shutdown(Duration grace)
 {
     {
         std::lock_guard lock(state_->mutex);
-        state_->stopping = true;
+        if (std::exchange(state_->stopping, true))
+            return;
     }
     state_->listener.end();
     for (auto const& connection : state_->all())

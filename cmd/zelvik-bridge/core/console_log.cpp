@@ -14,7 +14,7 @@ void ConsoleLog::write(std::string_view message)
 {
     std::lock_guard lock(mutex_);
     // Whoever started us may have stopped reading. Lines are then lost, and only the first of them is waited for.
-    auto const patience = std::chrono::seconds(lost_ ? 0 : 1);
+    auto const patience = std::chrono::milliseconds(lost_ ? 0 : 200);
     lost_ = !writeAll(
         descriptor_, logLine("[zelvik-bridge] ", clock_.now(), message), Context::background().withTimeout(patience));
 }

@@ -77,7 +77,6 @@ Result<> rotatingLogWriter::Write(std::string_view bytes)
 
 void rotatingLogWriter::Close()
 {
-    std::lock_guard guard(mutex_);
     closed_ = true;
 }
 

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "platform/files.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -28,8 +29,8 @@ public:
 private:
     Path const path_;
     std::int64_t const maxBytes_;
-    std::mutex mutex_; // one write at a time; guards closed_
-    bool closed_ = false;
+    std::mutex mutex_;                 // one write at a time
+    std::atomic<bool> closed_ = false; // set without waiting for a write that waits for another process
 };
 
 // Creates the file when it is missing, to see that it can.

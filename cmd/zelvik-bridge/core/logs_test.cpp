@@ -49,7 +49,7 @@ TEST(ConsoleLog, HoldsNobodyUpWhenItIsNotRead)
     std::string const line(1000, 'x');
     for (int i = 0; i < 200; ++i) // the pipe holds some sixty
         log.write(line);
-    EXPECT_LT(SteadyClock::now() - start, std::chrono::seconds(10)) << "one line is waited for, not each";
+    EXPECT_LT(SteadyClock::now() - start, std::chrono::seconds(5)) << "one line is waited for, not each";
 
     std::string kept(100'000, ' ');
     while (read(ends[0], kept.data(), kept.size()) == ssize_t(kept.size())) { }
