@@ -15,7 +15,8 @@ void handleInternalShutdown(Bridge& bridge, http::Request& request, http::Reply&
     if (token.empty() || !sameRemoteHostAccessToken(request.headers.get("Authorization"), token))
         return http::writeError(reply, 403, "forbidden");
     http::writeJSON(reply, 202, json::Object { { "ok", true } });
-    bridge.tasks.start("shutdown", [&bridge](Context const&) { bridge.Shutdown(); });
+    if (!bridge.tasks.start("shutdown", [&bridge](Context const&) { bridge.Shutdown(); }))
+        bridge.Shutdown(); // it has been promised
 }
 
 // Pages ask for these, and this version says plainly that it doesn't have them.
