@@ -1,5 +1,6 @@
 #include "core/media_tables.h"
 #include "core/system_probes.h"
+#include "core/tool_support.h"
 #include "core/tools_path.h"
 #include "core/wsl.h"
 
@@ -104,6 +105,16 @@ TEST(SystemProbes, AFolderThatIsStillToComeHasItsParentsSpace)
     EXPECT_EQ(freeDiskBytesAt("no-such-name"), 0u);
     EXPECT_EQ(freeDiskBytesAt(""), 0u);
     EXPECT_GT(systemTotalMemoryBytes().value(), 1u << 20);
+}
+
+TEST(ToolSupport, IsRememberedForEachModel)
+{
+    ToolSupport tools;
+    tools.setModelToolSupport("small", false);
+    EXPECT_FALSE(tools.modelSupportsTools("small"));
+    EXPECT_TRUE(tools.modelSupportsTools("never tried"));
+    tools.setModelToolSupport("small", true);
+    EXPECT_TRUE(tools.modelSupportsTools("small"));
 }
 
 TEST(VideoStudio, OverlaysNeedFFmpeg)
