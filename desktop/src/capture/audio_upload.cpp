@@ -1,0 +1,55 @@
+#include "capture/audio_upload.h"
+
+#include "base/percent.h"
+#include "net/websocket.h"
+
+namespace zelvik {
+
+using namespace std::chrono_literals;
+
+constexpr auto connect_limit = 10s; // a bridge that hangs must not hold up whoever wants to stop
+constexpr auto send_limit = 5s;
+
+Result<std::unique_ptr<AudioUpload>> AudioUpload::connect(
+    Context const& context, std::uint16_t port, std::string_view session, std::string_view pin)
+{
+    auto const address = fmt::format("ws://127.0.0.1:{}/transcribe/ingest?session={}&pin={}", port,
+        text::percentEncode(session), text::percentEncode(pin));
+    return std::make_unique<AudioUpload>(
+        TRY(http::connectWebSocket(context.withTimeout(connect_limit), address, { .sendLimit = send_limit })));
+}
+
+AudioUpload::AudioUpload(std::unique_ptr<http::WebSocket> socket)
+    : socket_(std::move(socket))
+{
+}
+
+AudioUpload::~AudioUpload() = default;
+
+Result<> AudioUpload::send_audio_chunk(std::uint8_t channel, std::span<std::int16_t const> samples)
+{
+    if (closed_)
+        return {};
+    std::string message;
+    message.reserve(1 + 2 * samples.size());
+    message += static_cast<char>(channel);
+    for (auto const sample : samples) {
+        message += static_cast<char>(sample & 0xFF);
+        message += static_cast<char>(sample >> 8);
+    }
+    return within("audio upload failed", socket_->sendBinary(message));
+}
+
+void AudioUpload::finish_audio_upload()
+{
+    if (!closed_.exchange(true))
+        (void)socket_->sendText("end");
+}
+
+void AudioUpload::close_audio_upload()
+{
+    closed_ = true;
+    socket_->close(0, "");
+}
+
+} // namespace zelvik

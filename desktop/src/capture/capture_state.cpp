@@ -1,0 +1,36 @@
+#include "capture/capture_state.h"
+
+#include "shell_window.h"
+
+namespace zelvik {
+
+CaptureStatus CaptureState::capture_status() const
+{
+    std::lock_guard const lock(status_lock_);
+    return status_;
+}
+
+void CaptureState::set_capture_state(CaptureStatus status)
+{
+    std::lock_guard const lock(status_lock_);
+    announce(std::move(status));
+}
+
+bool CaptureState::set_capture_state(CaptureStatus status, Cancellation& session)
+{
+    std::lock_guard const lock(status_lock_);
+    if (session.context().cancelled())
+        return false;
+    if (status.error)
+        session.cancel();
+    announce(std::move(status));
+    return true;
+}
+
+void CaptureState::announce(CaptureStatus status)
+{
+    status_ = std::move(status);
+    window_.emit("capture-state", json::Raw { json::encode(status_) }); // keeps the order of the keys
+}
+
+} // namespace zelvik

@@ -1,0 +1,197 @@
+#include "capture/capture_channel.h"
+#include "capture/capture_supervisor.h"
+#include "capture/test_devices.h"
+#include "capture/test_ingest.h"
+#include "lib/test_window.h"
+
+#include <future>
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using testing::TestDevices;
+
+std::string const idle = R"(capture-state {"state":"idle","error":null,"channels":[]})";
+std::string const recording = R"(capture-state {"state":"recording","error":null,"channels":["mic","system"]})";
+
+std::string failed(std::string const& why)
+{
+    return fmt::format(R"(capture-state {{"state":"error","error":"{}","channels":["mic","system"]}})", why);
+}
+
+struct Capture : ::testing::Test {
+    testing::TestIngest ingest;
+    testing::TestWindow window;
+    std::shared_ptr<TestDevices> const devices = std::make_shared<TestDevices>();
+    CaptureSupervisor capture { window, devices };
+
+    // Gives the error, or nothing.
+    std::string start(std::vector<std::string> channels, bool include_system = true)
+    {
+        return start(capture, std::move(channels), include_system);
+    }
+    std::string start(CaptureSupervisor& supervisor, std::vector<std::string> channels, bool include_system = true)
+    {
+        auto const started = supervisor.start_capture_session(Context::background(),
+            { .port = ingest.port(),
+                .session_id = "s",
+                .pin = "p",
+                .channels = std::move(channels),
+                .include_system = include_system });
+        return started ? "" : started.error().text();
+    }
+};
+
+TEST_F(Capture, RefusesWhatItCannotRecordBeforeAnythingHappens)
+{
+    std::vector<std::string> channels(256, "mic");
+    EXPECT_EQ(start({}), "select at least one audio channel");
+    EXPECT_EQ(start(channels), "too many audio channels");
+    channels.pop_back();
+    channels.back() = "Mic";
+    EXPECT_EQ(start(channels), "unknown capture channel: Mic");
+    EXPECT_EQ(start({ "system" }, false), "no audio sources selected");
+    EXPECT_THAT(ingest.notes(), IsEmpty());
+    EXPECT_THAT(window.take(), IsEmpty());
+}
+
+TEST_F(Capture, StreamsEveryChannelUntilItIsStopped)
+{
+    EXPECT_EQ(start({ "mic", "system" }), "");
+    EXPECT_THAT(window.take(), ElementsAre(recording));
+    EXPECT_EQ(start({ "mic" }), "capture is already running");
+
+    devices->play(TestDevices::Microphone, std::vector<float>(3999, 0.5f));
+    devices->play(TestDevices::System, std::vector<float>(9000, -0.5f));
+    devices->play(TestDevices::Microphone, { 1, 0 });
+    EXPECT_TRUE(ingest.wait_for("0: 4000"));
+    EXPECT_TRUE(ingest.wait_for("1: 4000", 2));
+    devices->play(TestDevices::System, std::vector<float>(2000, -0.5f));
+    capture.stop_capture_session();
+    EXPECT_THAT(window.take(), ElementsAre(idle));
+    EXPECT_EQ(devices->streams(), 0u);
+
+    ASSERT_TRUE(ingest.wait_for("closed 1005"));
+    auto const notes = ingest.notes();
+    EXPECT_EQ(notes.at(notes.size() - 2), "end") << "after all that was recorded";
+    std::vector<std::int16_t> microphone(3999, 16384);
+    microphone.insert(microphone.end(), { 32767, 0 });
+    EXPECT_EQ(ingest.samples(0), microphone);
+    EXPECT_EQ(ingest.samples(1), std::vector<std::int16_t>(11000, -16384));
+
+    capture.stop_capture_session();
+    EXPECT_THAT(window.take(), ElementsAre(idle)) << "also when nothing runs";
+}
+
+TEST_F(Capture, NumbersItsChannelsAsThePageDid)
+{
+    EXPECT_EQ(start({ "system", "mic", "mic" }, false), "");
+    EXPECT_THAT(capture.capture_status().channels, ElementsAre("system", "mic", "mic"));
+    devices->play(TestDevices::Microphone, { 1 });
+    capture.stop_capture_session();
+    ASSERT_TRUE(ingest.wait_for("closed 1005"));
+    EXPECT_THAT(ingest.notes(), ::testing::IsSupersetOf({ "1: 1", "2: 1" }));
+    EXPECT_THAT(ingest.samples(0), IsEmpty());
+}
+
+TEST_F(Capture, EndsAsAWholeWhenOneChannelFails)
+{
+    EXPECT_EQ(start({ "mic", "system" }), "");
+    devices->break_off(TestDevices::Microphone, "unplugged");
+    EXPECT_TRUE(window.wait_for(failed("audio stream error: unplugged")));
+    EXPECT_TRUE(ingest.wait_for("end"));
+
+    EXPECT_EQ(start({ "mic", "system" }), "") << "needs no stop in between";
+    EXPECT_THAT(window.take(), ElementsAre(recording, failed("audio stream error: unplugged"), recording));
+    EXPECT_TRUE(ingest.wait_for("closed 1005")) << "of the first session";
+    EXPECT_EQ(devices->streams(), 2u);
+
+    devices->fall_silent(TestDevices::System);
+    EXPECT_TRUE(window.wait_for(failed("audio stream stopped unexpectedly")));
+    capture.stop_capture_session();
+    EXPECT_EQ(capture.capture_status().state, "idle");
+    EXPECT_TRUE(ingest.wait_for("closed 1005", 2));
+    EXPECT_EQ(std::ranges::count(ingest.notes(), "end"), 2);
+}
+
+TEST_F(Capture, IsNotRecordingWhenAChannelFailsBeforeTheOthersHaveStarted)
+{
+    devices->on_open[TestDevices::System] = [&]() -> Result<> {
+        devices->break_off(TestDevices::Microphone, "unplugged");
+        EXPECT_TRUE(window.wait_for(failed("audio stream error: unplugged")));
+        return {};
+    };
+    EXPECT_EQ(start({ "mic", "system" }), "audio stream error: unplugged");
+    EXPECT_THAT(window.take(), ElementsAre(failed("audio stream error: unplugged")));
+    EXPECT_EQ(capture.capture_status().state, "error");
+    EXPECT_TRUE(ingest.wait_for("closed 1005"));
+
+    devices->on_open.clear();
+    EXPECT_EQ(start({ "mic" }), "");
+}
+
+TEST_F(Capture, LeavesNothingBehindWhenADeviceRefuses)
+{
+    devices->on_open[TestDevices::System] = [&]() -> Result<> {
+        EXPECT_EQ(capture.capture_status().state, "idle") << "answers while a start waits";
+        return fail("no output device available for system audio");
+    };
+    EXPECT_EQ(start({ "mic", "system" }), "no output device available for system audio");
+    EXPECT_THAT(window.take(), IsEmpty());
+    EXPECT_EQ(devices->streams(), 0u);
+    EXPECT_TRUE(ingest.wait_for("closed 1005"));
+    EXPECT_THAT(ingest.notes(), Contains("end"));
+}
+
+TEST_F(Capture, GivesUpADeviceThatHangs)
+{
+    std::promise<void> comes_back;
+    devices->on_open[TestDevices::Microphone] = [&]() -> Result<> {
+        comes_back.get_future().wait();
+        return {};
+    };
+    CaptureSupervisor impatient(window, devices, { .start = 20ms, .end = 20ms });
+    auto const holders = devices.use_count();
+    EXPECT_EQ(start(impatient, { "mic" }), "audio device did not start in time");
+    EXPECT_TRUE(ingest.wait_for("end"));
+
+    comes_back.set_value();
+    while (devices.use_count() > holders)
+        std::this_thread::sleep_for(1ms);
+    EXPECT_THAT(window.take(), IsEmpty());
+}
+
+TEST_F(Capture, SaysThatTheBridgeRefuses)
+{
+    ingest.refusal = 404;
+    EXPECT_EQ(start({ "mic" }), "could not reach the local transcription service: the server answered 404 Not Found");
+    EXPECT_THAT(window.take(), IsEmpty());
+}
+
+// A bridge that was killed.
+struct DeadSocket final : http::WebSocket {
+    Result<Message> receive(Context const&) override { return fail("nobody reads from it"); }
+    Result<> sendText(std::string_view) override { return fail("the other end is gone"); }
+    Result<> sendBinary(std::string_view) override { return fail("the other end is gone"); }
+    void close(int, std::string_view) override { }
+};
+
+TEST_F(Capture, SaysThatTheBridgeHasGone)
+{
+    auto const state = std::make_shared<CaptureState>(window);
+    auto const session
+        = std::make_shared<SharedCapture>(devices, state, CaptureStartArgs { .channels = { "mic", "system" } },
+            std::make_unique<AudioUpload>(std::make_unique<DeadSocket>()));
+    auto const channel = std::async(std::launch::async, [&] { run_capture_channel({ session, 0, false }); });
+    devices->play(TestDevices::Microphone, std::vector<float>(4000));
+    EXPECT_TRUE(window.wait_for(failed("audio upload failed: the other end is gone")));
+}
+
+} // namespace
+} // namespace zelvik

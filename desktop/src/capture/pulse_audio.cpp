@@ -1,0 +1,221 @@
+#include "capture/audio_host.h"
+
+#include "base/text.h"
+#include "capture/mono_samples.h"
+#include "capture/pulse_connection.h"
+
+#include <mutex>
+
+namespace zelvik {
+
+namespace {
+
+// How much sound comes at a time. What hasn't come when a recording is stopped is lost.
+constexpr pa_usec_t block_length = 50 * PA_USEC_PER_MSEC;
+
+struct Conversion {
+    pa_sample_format_t format;
+    std::vector<float> (*to_mono)(void const* samples, std::size_t size, std::size_t channels);
+};
+
+template <class Sample>
+constexpr Conversion conversion(pa_sample_format_t format)
+{
+    return { format, [](void const* samples, std::size_t size, std::size_t channels) {
+                return to_mono(std::span(static_cast<Sample const*>(samples), size / sizeof(Sample)), channels);
+            } };
+}
+
+constexpr Conversion conversions[] {
+    conversion<float>(PA_SAMPLE_FLOAT32NE), // what the server makes of any format that isn't here
+    conversion<std::int16_t>(PA_SAMPLE_S16NE),
+    conversion<std::int32_t>(PA_SAMPLE_S32NE),
+    conversion<std::uint8_t>(PA_SAMPLE_U8),
+};
+
+Conversion const& conversion_for(pa_sample_format_t format)
+{
+    auto const found = std::ranges::find(conversions, format, &Conversion::format);
+    return found == std::end(conversions) ? conversions[0] : *found;
+}
+
+class PulseStream final : public AudioStream {
+public:
+    PulseStream(std::unique_ptr<PulseConnection> connection, PulseConnection::Source const& source, AudioFeed& feed)
+        : connection_(std::move(connection))
+        , conversion_(conversion_for(source.format.format))
+        , format_ { conversion_.format, source.format.rate, source.format.channels }
+        , feed_(feed)
+    {
+    }
+
+    ~PulseStream() override
+    {
+        if (!stream_)
+            return;
+        std::lock_guard const lock(*connection_);
+        pa_stream_set_state_callback(stream_, nullptr, nullptr);
+        pa_stream_set_read_callback(stream_, nullptr, nullptr);
+        pa_stream_disconnect(stream_);
+        pa_stream_unref(stream_);
+    }
+
+    Result<> open(PulseConnection::Source const& source)
+    {
+        std::lock_guard const lock(*connection_);
+        stream_ = pa_stream_new(connection_->context(), "Recording", &format_, &source.positions);
+        if (!stream_)
+            return fail(connection_->error());
+        pa_stream_set_state_callback(
+            stream_, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->on_state(); }, this);
+        pa_stream_set_read_callback(
+            stream_, [](pa_stream*, std::size_t, void* self) { static_cast<PulseStream*>(self)->on_capture_samples(); },
+            this);
+
+        constexpr std::uint32_t any = -1;
+        pa_buffer_attr const buffer { .maxlength = any,
+            .tlength = any,
+            .prebuf = any,
+            .minreq = any,
+            .fragsize = static_cast<std::uint32_t>(pa_usec_to_bytes(block_length, &format_)) };
+        // A device that is unplugged ends its stream. Otherwise the server would go on with another one.
+        constexpr int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE;
+        if (pa_stream_connect_record(stream_, source.name.c_str(), &buffer, pa_stream_flags_t(flags)) < 0)
+            return fail(connection_->error());
+        while (pa_stream_get_state(stream_) != PA_STREAM_READY) {
+            if (!PA_STREAM_IS_GOOD(pa_stream_get_state(stream_)))
+                return fail(connection_->error());
+            connection_->wait();
+        }
+        return {};
+    }
+
+    Result<> start()
+    {
+        std::lock_guard const lock(*connection_);
+        auto const on_started = [](pa_stream*, int success, void* self) {
+            static_cast<PulseStream*>(self)->started_ = success != 0;
+            static_cast<PulseStream*>(self)->connection_->wake();
+        };
+        TRY(connection_->finish(pa_stream_cork(stream_, 0, on_started, this)));
+        return started_ ? Result<>() : fail(connection_->error());
+    }
+
+    unsigned rate() const override { return format_.rate; }
+
+private:
+    void on_state()
+    {
+        if (pa_stream_get_state(stream_) == PA_STREAM_FAILED)
+            on_capture_stream_error();
+        connection_->wake();
+    }
+
+    void on_capture_stream_error() { feed_.tryPush(fail(connection_->error())); }
+
+    void on_capture_samples()
+    {
+        void const* samples;
+        std::size_t size;
+        while (pa_stream_peek(stream_, &samples, &size) == 0 && size > 0) {
+            // Without samples it is a gap, and as long as they would have been.
+            feed_.tryPush(samples ? conversion_.to_mono(samples, size, format_.channels)
+                                  : std::vector<float>(size / pa_frame_size(&format_)));
+            pa_stream_drop(stream_);
+        }
+    }
+
+    std::unique_ptr<PulseConnection> const connection_;
+    Conversion const& conversion_;
+    pa_sample_spec const format_;
+    AudioFeed& feed_;
+    pa_stream* stream_ = nullptr;
+    bool started_ = false;
+};
+
+using Source = PulseConnection::Source;
+
+Result<Source> default_microphone(PulseConnection& connection)
+{
+    auto const source = connection.source("@DEFAULT_SOURCE@");
+    if (!source || source->is_monitor) // a monitor is what the server offers when there is no microphone
+        return fail("no microphone available");
+    return source;
+}
+
+Result<std::vector<Source>> microphones(PulseConnection& connection)
+{
+    auto sources = TRY(connection.sources());
+    std::erase_if(sources, &Source::is_monitor);
+    return sources;
+}
+
+Result<Source> find_microphone(PulseConnection& connection, std::optional<std::string> const& id)
+{
+    if (text::trim(id.value_or("")).empty())
+        return default_microphone(connection);
+    auto const all = TRY(within("could not list microphones", microphones(connection)));
+    auto const found = std::ranges::find(all, *id, &Source::description);
+    return found != all.end() ? Result<Source>(*found) : fail("microphone not found: {}", *id);
+}
+
+// What the computer plays, as the server's default output hears it.
+Result<Source> system_sound(PulseConnection& connection)
+{
+    auto const source = connection.source("@DEFAULT_MONITOR@");
+    return source ? source : fail("no output device available for system audio");
+}
+
+AudioHost::Opened record(std::unique_ptr<PulseConnection> connection, Source const& source, AudioFeed& feed)
+{
+    auto stream = std::make_unique<PulseStream>(std::move(connection), source, feed);
+    TRY(within("audio stream open failed", stream->open(source)));
+    TRY(within("audio stream could not start", stream->start()));
+    return stream;
+}
+
+class PulseAudio final : public AudioHost {
+public:
+    explicit PulseAudio(std::string server)
+        : server_(std::move(server))
+    {
+    }
+
+    CaptureDeviceList devices() const override
+    {
+        PulseConnection connection(server_);
+        auto const preferred = default_microphone(connection);
+        CaptureDeviceList list { .loopback_supported = system_sound(connection).has_value() };
+        for (auto const& microphone : microphones(connection).value_or(std::vector<Source>())) {
+            auto const& name = microphone.description;
+            list.inputs.push_back({ name, name, preferred && preferred->description == name });
+        }
+        return list;
+    }
+
+    Opened open_microphone(std::optional<std::string> const& device_id, AudioFeed& feed) const override
+    {
+        auto connection = std::make_unique<PulseConnection>(server_);
+        auto const source = TRY(find_microphone(*connection, device_id));
+        return record(std::move(connection), source, feed);
+    }
+
+    Opened open_system_sound(AudioFeed& feed) const override
+    {
+        auto connection = std::make_unique<PulseConnection>(server_);
+        auto const source = TRY(system_sound(*connection));
+        return record(std::move(connection), source, feed);
+    }
+
+private:
+    std::string const server_;
+};
+
+}
+
+std::shared_ptr<AudioHost const> pulse_audio(std::string server)
+{
+    return std::make_shared<PulseAudio>(std::move(server));
+}
+
+} // namespace zelvik
