@@ -635,9 +635,11 @@ void Writer::string(std::string_view value)
     out_.append(value, run).append("\"");
 }
 
-// The text is valid JSON already, so only its blanks and its markup characters change.
+// The text is valid JSON already, so only its blanks and its markup characters change, and what is no valid UTF-8.
 void Writer::raw(std::string_view json)
 {
+    if (!text::isValidUtf8(json))
+        return raw(text::repaired(std::string(json)));
     for (std::size_t at = 0; at < json.size(); ++at) {
         switch (char const c = json[at]) {
         case '"': {

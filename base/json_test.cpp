@@ -141,6 +141,7 @@ TEST(JsonValue, RoundTripsNumbersAndText)
     EXPECT_EQ(encode(Value("<b>"), { .escapeMarkup = false }), "\"<b>\"");
     EXPECT_EQ(encode(Value("\xff\uFFFD\u2028\x7f")), "\"\\ufffd\uFFFD\\u2028\x7f\"");
     EXPECT_EQ(encode(Value(Raw { R"( { "a" : "<\"&" , "b":[ ] } )" })), R"({"a":"\u003c\"\u0026","b":[]})");
+    EXPECT_EQ(encode(Raw { "\"\xff\"" }), "\"\uFFFD\"");
     EXPECT_FALSE(decode("1e999"));
     EXPECT_FALSE(decode("2.0")->integer());
     EXPECT_EQ(decode("2")->number(), 2.0);
