@@ -13,19 +13,25 @@ namespace {
 
 constexpr double leastScore = 0.2;
 
-// Summed up in 64 bits, and in several sums that the processor can add to at once.
+// Summed up in 64 bits, and in several sums: each has to wait for its last addition, but not for those of the others.
 template <class Numbers>
 double dotProduct(Numbers const& a, std::span<float const> b)
 {
-    std::array<double, 4> sums {};
+    constexpr std::size_t lanes = 4; // what the compiler turns into vector instructions
+    std::array<double, lanes> even {}, odd {};
     std::size_t i = 0;
-    for (; i + sums.size() <= b.size(); i += sums.size()) {
-        for (std::size_t lane = 0; lane < sums.size(); ++lane)
-            sums[lane] += double(a[i + lane]) * double(b[i + lane]);
+    for (; i + 2 * lanes <= b.size(); i += 2 * lanes) {
+        for (std::size_t lane = 0; lane < lanes; ++lane) {
+            even[lane] += double(a[i + lane]) * double(b[i + lane]);
+            odd[lane] += double(a[i + lanes + lane]) * double(b[i + lanes + lane]);
+        }
     }
+    double sum = 0;
     for (; i < b.size(); ++i)
-        sums[0] += double(a[i]) * double(b[i]);
-    return (sums[0] + sums[1]) + (sums[2] + sums[3]);
+        sum += double(a[i]) * double(b[i]);
+    for (std::size_t lane = 0; lane < lanes; ++lane)
+        sum += even[lane] + odd[lane];
+    return sum;
 }
 
 } // namespace
@@ -49,6 +55,7 @@ std::vector<localSemanticRow> DocumentVectors::localSemanticRows(std::span<float
     };
 
     std::vector<localSemanticRow> rows;
+    rows.reserve(entries_.size());
     for (auto const& entry : entries_) {
         if (entry.dimensions != query.size())
             continue;
