@@ -25,11 +25,12 @@ public:
     virtual void exit(int status) = 0;
     virtual void restart() = 0;
 
-    // Safe from every thread. Hands the address, file or folder to whatever the person opens such things with.
+    // All that follow wait, most of them for the person: not to be called on the window's thread. A dialog that the
+    // program's end has closed counts as answered with no.
+
+    // Hands an address, a file or a folder to the program that the person has for it.
     virtual Result<> open_outside(std::string address_or_path) = 0;
 
-    // These wait for the person; not to be called on the window's thread. A dialog that the program's end has closed
-    // counts as answered with no.
     virtual bool ask(std::string title, std::string text, std::string yes, std::string no) = 0;
     virtual void tell(std::string title, std::string text) = 0;
 

@@ -25,6 +25,7 @@ struct WindowSettings {
     int width, height;
     int minimum_width, minimum_height;
     std::string_view background; // behind the page while it loads
+    bool always_on_top = false;
 };
 
 inline constexpr WindowSettings MAIN_WINDOW {

@@ -1,0 +1,55 @@
+#include "lib/command_arguments.h"
+
+namespace zelvik {
+
+CommandArguments::CommandArguments(std::string_view command, std::string_view text)
+    : command_(command)
+    , is_bytes_(text.empty())
+{
+    json::Reader reader(text);
+    if (reader.next() != json::Reader::Kind::Map)
+        return;
+    for (reader.enter('{'); reader.more('}');) {
+        auto key = reader.readKey();
+        given_[std::move(key)] = reader.skipValue();
+    }
+}
+
+std::unexpected<Error> CommandArguments::refuse(std::string_view key, std::string_view reason) const
+{
+    return fail("invalid args `{}` for command `{}`: {}", key, command_, reason);
+}
+
+Result<std::optional<std::string_view>> CommandArguments::find(std::string_view key) const
+{
+    if (is_bytes_)
+        return refuse(key,
+            fmt::format("command {} expected a value for key {} but the IPC call used a bytes payload", command_, key));
+    auto const found = given_.find(key);
+    return found == given_.end() ? std::nullopt : std::optional(found->second);
+}
+
+Result<std::string_view> CommandArguments::find_required(std::string_view key) const
+{
+    auto const given = TRY(find(key));
+    if (!given)
+        return refuse(key, fmt::format("command {} missing required key {}", command_, key));
+    return *given;
+}
+
+Result<std::string> CommandArguments::required_bytes(std::string_view key) const
+{
+    json::Reader reader(TRY(find_required(key)));
+    std::string bytes;
+    for (reader.enter('['); reader.more(']');) {
+        auto const byte = reader.readUnsignedInteger();
+        if (byte > 255)
+            reader.fail("expected a number from 0 to 255");
+        bytes += static_cast<char>(byte);
+    }
+    if (auto const read = reader.finish(); !read)
+        return refuse(key, read.error().text());
+    return bytes;
+}
+
+} // namespace zelvik

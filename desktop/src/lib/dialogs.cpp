@@ -1,0 +1,100 @@
+#include "lib/dialogs.h"
+
+#include "base/text.h"
+#include "lib/bridge_config.h"
+#include "platform/system.h"
+
+namespace zelvik {
+
+constexpr std::size_t longest_pdf = 64 << 20;
+constexpr std::size_t longest_name = 120; // characters, without the extension
+
+Result<std::vector<std::string>> pick_path_dialog(
+    ShellWindow& window, std::string_view kind, std::optional<std::string> const& title, bool only_gguf)
+{
+    if (kind != "file" && kind != "files" && kind != "folder")
+        return fail("path kind must be file, files or folder");
+    std::optional<ShellWindow::FileFilter> filter;
+    if (only_gguf)
+        filter = { "GGUF model", { "gguf" } };
+    auto const chosen = TRY(within("pick_paths",
+        window.pick_paths(title.value_or("Select a path"), kind == "folder", kind == "files", std::move(filter))));
+
+    std::vector<std::string> paths;
+    for (auto const& path : chosen) {
+        if (text::isValidUtf8(path.native())) // a page couldn't name it
+            paths.push_back(path);
+    }
+    return paths;
+}
+
+std::string sanitize_pdf_file_name(std::string_view suggested)
+{
+    if (auto const separator = suggested.find_last_of("/\\"); separator != std::string_view::npos)
+        suggested.remove_prefix(separator + 1);
+    suggested = text::trim(suggested);
+    if (suggested.size() >= 4 && text::equalsIgnoringCase(suggested.substr(suggested.size() - 4), ".pdf"))
+        suggested.remove_suffix(4);
+
+    std::string kept;
+    for (std::size_t count = 0; !suggested.empty() && count < longest_name;) {
+        char32_t const character = text::takeCharacter(suggested);
+        bool const is_control = character < 0x20 || (character >= 0x7f && character < 0xa0);
+        if (is_control || std::u32string_view(U"\"*:<>?|").contains(character))
+            continue;
+        text::appendCharacter(kept, character);
+        ++count;
+    }
+
+    auto const first = kept.find_first_not_of(" .");
+    if (first == std::string::npos)
+        return "document.pdf";
+    return kept.substr(first, kept.find_last_not_of(" .") + 1 - first) + ".pdf";
+}
+
+Result<bool> save_pdf_with_dialog(ShellWindow& window, std::string_view suggested_name, std::string_view content)
+{
+    if (content.size() > longest_pdf)
+        return fail("PDF is too large to save");
+    if (!content.starts_with("%PDF-"))
+        return fail("PDF payload is invalid");
+
+    auto const chosen = window.pick_save_path(
+        "Save PDF", sanitize_pdf_file_name(suggested_name), ShellWindow::FileFilter { "PDF document", { "pdf" } });
+    if (!chosen)
+        return fail("The PDF save dialog did not complete");
+    if (!*chosen)
+        return false;
+    Path const& file = **chosen;
+    if (!text::equalsIgnoringCase(file.extension().native(), ".pdf"))
+        return fail("The selected file must use the .pdf extension");
+    if (!replaceFile(file, content, Access::Ordinary))
+        return fail("Could not save the PDF");
+    return true;
+}
+
+Result<> open_local_folder(ShellWindow& window, std::string_view path)
+{
+    Path const folder = text::trim(path);
+    if (std::error_code unreadable; !folder.is_absolute() || !std::filesystem::is_directory(folder, unreadable))
+        return fail("choose an existing local folder");
+    return within("open local folder", window.open_outside(folder));
+}
+
+Result<std::string> open_bridge_resource(
+    ShellWindow& window, std::string_view resource_id, Result<Path> const& bridge_config)
+{
+    if (resource_id != "diagnostics")
+        return fail("unknown bridge resource");
+    auto const config = TRY(read_bridge_config(bridge_config));
+    auto const written = config.textAt("local_data_dir");
+    Path const data
+        = text::trim(written).empty() ? TRY(localDataFolder()) / "Zelvik" / "data" : Path(std::string(written));
+    Path const logs = data / "logs";
+    auto const name = text::repaired(logs);
+    TRY(within("create diagnostics folder " + name, makeFolder(logs, Access::Private)));
+    TRY(within("open diagnostics folder", window.open_outside(logs)));
+    return name;
+}
+
+} // namespace zelvik

@@ -1,0 +1,59 @@
+#include "lib/command_table.h"
+#include "shell_window.h"
+#include "web_bundle/app_configuration.h"
+
+namespace zelvik {
+namespace {
+
+using Call = PageCommand::Call;
+using Reply = PageCommand::Reply;
+using enum PageCommand::When;
+
+constexpr PageCommand COMMANDS[] = {
+    { "plugin:app|name", AtOnce, [](Call const&) -> Reply { return PRODUCT_NAME; } },
+    { "plugin:app|version", AtOnce, [](Call const&) -> Reply { return SHELL_VERSION; } },
+    { "plugin:app|identifier", AtOnce, [](Call const&) -> Reply { return APP_IDENTIFIER; } },
+    { "plugin:event|emit", AtOnce,
+        [](Call const& call) -> Reply {
+            auto const event = TRY(call.arguments.required<std::string>("event"));
+            auto const payload = TRY(call.arguments.optional<json::Value>("payload"));
+            call.shell.window.emit(event, payload.value_or(nullptr));
+            return nullptr;
+        } },
+    { "plugin:notification|is_permission_granted", AtOnce, [](Call const&) -> Reply { return true; } },
+    { "plugin:notification|request_permission", AtOnce, [](Call const&) -> Reply { return "granted"; } },
+    { "plugin:notification|notify", AtOnce,
+        [](Call const& call) -> Reply {
+            auto const title = TRY(call.arguments.required<std::string>("title"));
+            auto const body = TRY(call.arguments.optional<std::string>("body"));
+            call.shell.window.notify(title, body.value_or(""));
+            return nullptr;
+        } },
+    { "plugin:process|exit", AtOnce,
+        [](Call const& call) -> Reply {
+            call.shell.window.exit(TRY(call.arguments.optional<int>("code")).value_or(0));
+            return nullptr;
+        } },
+    { "plugin:process|restart", AtOnce,
+        [](Call const& call) -> Reply {
+            call.shell.window.restart();
+            return nullptr;
+        } },
+    { "plugin:shell|open", AsTask,
+        [](Call const& call) -> Reply {
+            auto const address = TRY(call.arguments.required<std::string>("path"));
+            if (!may_open_outside(address))
+                return fail("only web, mail and telephone addresses can be opened");
+            TRY(call.shell.window.open_outside(address));
+            return nullptr;
+        } },
+};
+
+} // namespace
+
+std::span<PageCommand const> plugin_commands()
+{
+    return COMMANDS;
+}
+
+} // namespace zelvik

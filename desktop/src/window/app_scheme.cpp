@@ -1,0 +1,49 @@
+#include "window/app_scheme.h"
+
+#include "lib/application.h"
+#include "window/window_thread.h"
+
+#include <QBuffer>
+#include <QPointer>
+#include <QThreadPool>
+#include <QWebEngineUrlRequestJob>
+#include <QWebEngineUrlScheme>
+
+namespace zelvik {
+
+void register_app_scheme()
+{
+    QWebEngineUrlScheme scheme(APP_SCHEME.data());
+    scheme.setSyntax(QWebEngineUrlScheme::Syntax::Host);
+    scheme.setFlags(QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled
+        | QWebEngineUrlScheme::ServiceWorkersAllowed);
+    QWebEngineUrlScheme::registerScheme(scheme);
+}
+
+// The engine can neither be sent a status nor headers, but for the media type. What failed must not look like content.
+static void reply(QWebEngineUrlRequestJob& job, AppResponse const& response)
+{
+    if (response.status != 200)
+        return job.fail(
+            response.status == 404 ? QWebEngineUrlRequestJob::UrlNotFound : QWebEngineUrlRequestJob::RequestFailed);
+    auto* const body = new QBuffer;
+    body->setData(response.body.data(), qsizetype(response.body.size()));
+    body->open(QIODevice::ReadOnly);
+    QObject::connect(&job, &QObject::destroyed, body, &QObject::deleteLater); // the engine reads it until then
+    auto const media_type = response.header("Content-Type");
+    job.reply(QByteArray(media_type.data(), qsizetype(media_type.size())), body);
+}
+
+void AppSchemeHandler::requestStarted(QWebEngineUrlRequestJob* job)
+{
+    QThreadPool::globalInstance()->start(
+        [this, job = QPointer(job), path = job->requestUrl().path(QUrl::FullyEncoded).toStdString()] {
+            auto response = std::make_shared<AppResponse>(application_.handle_app_protocol(path));
+            thread_.post([job, response] {
+                if (job) // the page may be gone
+                    reply(*job, *response);
+            });
+        });
+}
+
+} // namespace zelvik

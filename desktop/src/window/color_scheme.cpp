@@ -1,0 +1,47 @@
+#include "window/color_scheme.h"
+
+#include "web_bundle/app_configuration.h"
+
+#include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QPalette>
+
+namespace zelvik {
+
+// Desktops whose widgets aren't Qt's tell it here.
+static bool desktop_prefers_dark()
+{
+    // Without an address, asking would start a message bus that nobody ends.
+    if (!qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS"))
+        return false;
+    auto question = QDBusMessage::createMethodCall(
+        "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", "org.freedesktop.portal.Settings", "Read");
+    question << "org.freedesktop.appearance"
+             << "color-scheme";
+    constexpr int patience = 200; // milliseconds
+    auto const answer = QDBusConnection::sessionBus().call(question, QDBus::Block, patience);
+    if (answer.type() != QDBusMessage::ReplyMessage || answer.arguments().isEmpty())
+        return false;
+    auto value = answer.arguments().constFirst();
+    while (value.canConvert<QDBusVariant>())
+        value = value.value<QDBusVariant>().variant();
+    return value.toUInt() == 1;
+}
+
+void follow_color_scheme()
+{
+    bool const is_dark = QPalette().window().color().lightness() < 128;
+    if (!is_dark && !desktop_prefers_dark())
+        return;
+    if (!is_dark) {
+        QPalette dark(QColor(0x18, 0x22, 0x3a), QColor(MAIN_WINDOW.background.data()));
+        dark.setColor(QPalette::Highlight, QColor(0x0f, 0x6e, 0x68));
+        QApplication::setPalette(dark);
+    }
+    // The web engine doesn't look at either.
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --force-dark-mode");
+}
+
+} // namespace zelvik

@@ -1,0 +1,34 @@
+#include "window/page_window.h"
+
+#include <QMenuBar>
+#include <QScreen>
+#include <QWebEngineView>
+
+namespace zelvik {
+
+PageWindow::PageWindow(
+    WindowSettings const& settings, QWebEngineProfile& profile, Application& application, WindowThread& thread)
+    : view_(new QWebEngineView(this))
+    , page_(new ShellPage(profile, *view_))
+    , channel_(new PageChannel(settings.label, *page_, application, thread))
+{
+    setAttribute(Qt::WA_DeleteOnClose);
+    setWindowTitle(settings.title.data());
+    setWindowFlag(Qt::WindowStaysOnTopHint, settings.always_on_top);
+    page_->setBackgroundColor(settings.background.data());
+    view_->setPage(page_);
+    view_->setMinimumSize(settings.minimum_width, settings.minimum_height);
+    setCentralWidget(view_);
+    resize(settings.width, settings.height);
+    move(screen()->availableGeometry().center() - rect().center());
+}
+
+void PageWindow::bring_forward()
+{
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    show();
+    raise();
+    activateWindow();
+}
+
+} // namespace zelvik

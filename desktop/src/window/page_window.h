@@ -1,0 +1,32 @@
+// One of the shell's windows, with the page in it.
+#pragma once
+
+#include "web_bundle/app_configuration.h"
+#include "window/page_channel.h"
+#include "window/shell_page.h"
+
+#include <QMainWindow>
+
+class QWebEngineView;
+
+namespace zelvik {
+
+class PageWindow final : public QMainWindow {
+    Q_OBJECT
+
+public:
+    PageWindow(WindowSettings const&, QWebEngineProfile&, Application&, WindowThread&);
+
+    void bring_forward();
+
+    ShellPage& page() { return *page_; }
+    PageChannel& channel() { return *channel_; }
+
+private:
+    // Each belongs to the one before, and the first to the window.
+    QWebEngineView* const view_;
+    ShellPage* const page_;
+    PageChannel* const channel_;
+};
+
+} // namespace zelvik

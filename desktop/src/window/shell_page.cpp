@@ -1,0 +1,53 @@
+#include "window/shell_page.h"
+
+#include "web_bundle/access_list.h"
+#include "web_bundle/app_configuration.h"
+
+#include <QDesktopServices>
+#include <QMessageBox>
+#include <QTimer>
+#include <QWebEngineNewWindowRequest>
+#include <QWebEngineSettings>
+
+namespace zelvik {
+
+using namespace std::chrono_literals;
+
+ShellPage::ShellPage(QWebEngineProfile& profile, QWidget& parent)
+    : QWebEnginePage(&profile, &parent)
+    , parent_(parent)
+{
+    settings()->setAttribute(QWebEngineSettings::NavigateOnDropEnabled, false); // a dropped file is for the page
+
+    // Nothing here has a second window or a place for downloads.
+    for (auto const action : { ViewSource, SavePage, OpenLinkInNewTab, OpenLinkInNewWindow, DownloadLinkToDisk,
+             DownloadImageToDisk, DownloadMediaToDisk })
+        this->action(action)->setVisible(false);
+
+    connect(this, &QWebEnginePage::newWindowRequested, [](QWebEngineNewWindowRequest& request) {
+        QUrl const address = request.requestedUrl();
+        if (may_open_outside(address.toString(QUrl::FullyEncoded).toStdString()))
+            QDesktopServices::openUrl(address);
+    });
+    connect(this, &QWebEnginePage::featurePermissionRequested, [this](QUrl const& origin, Feature feature) {
+        bool const granted = feature == Notifications && origin.scheme() == APP_SCHEME.data();
+        setFeaturePermission(origin, feature, granted ? PermissionGrantedByUser : PermissionDeniedByUser);
+    });
+    connect(this, &QWebEnginePage::renderProcessTerminated, [this](RenderProcessTerminationStatus status) {
+        if (status != NormalTerminationStatus)
+            QTimer::singleShot(500ms, this, [this] { triggerAction(Reload); });
+    });
+}
+
+void ShellPage::javaScriptAlert(QUrl const&, QString const& text)
+{
+    QMessageBox::information(&parent_, PRODUCT_NAME.data(), text);
+}
+
+bool ShellPage::javaScriptConfirm(QUrl const&, QString const& text)
+{
+    return QMessageBox::question(&parent_, PRODUCT_NAME.data(), text, QMessageBox::Ok | QMessageBox::Cancel)
+        == QMessageBox::Ok;
+}
+
+} // namespace zelvik

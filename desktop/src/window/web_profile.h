@@ -1,0 +1,17 @@
+// What the shell's windows share of the web engine: storage, the shell's own pages, and the script that connects them.
+#pragma once
+
+#include "shell_window.h"
+
+#include <QWebEngineProfile>
+#include <memory>
+
+namespace zelvik {
+
+class Application;
+class WindowThread;
+
+// Must outlive all its pages.
+std::unique_ptr<QWebEngineProfile> make_web_profile(ShellWindow&, Application&, WindowThread&);
+
+} // namespace zelvik
