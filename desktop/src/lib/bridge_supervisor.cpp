@@ -4,7 +4,6 @@
 #include "lib/bridge_stop.h"
 #include "lib/exit_code.h"
 #include "lib/stray_processes.h"
-#include "platform/system.h"
 #include "web_bundle/app_configuration.h"
 
 namespace zelvik {
@@ -139,10 +138,14 @@ std::optional<int> BridgeSupervisor::watch_bridge_sidecar(
 
 void BridgeSupervisor::stop_child()
 {
-    if (auto const child = std::exchange(child_, nullptr); child && !leaves_by_itself(*child)) {
+    auto const child = std::exchange(child_, nullptr);
+    if (child && leaves_by_itself(*child))
+        return;
+    if (child) {
         log_("[bridge] graceful shutdown timed out; forcing sidecar tree exit");
         kill_bridge_tree(*child);
     }
+    // One that crashed a moment ago has left its model servers to nobody.
     if (auto const program = places_.bridge_program())
         end_stray_model_servers(*program, folders_);
 }

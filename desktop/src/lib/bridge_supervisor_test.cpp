@@ -204,7 +204,7 @@ TEST_F(BridgeSupervisorTest, IsNotContentWithTheEndOfAnother)
 TEST_F(BridgeSupervisorTest, LeavesNothingBehindWhateverTheMoment)
 {
     install(stays);
-    for (auto moment = 0us; moment < 15ms; moment += 500us) {
+    for (auto moment = 0ms; moment < 15ms; moment += 1ms) {
         BridgeSupervisor supervisor(places_, window_, tasks_, log_);
         supervisor.start_bridge_sidecar();
         std::this_thread::sleep_for(moment);

@@ -1,7 +1,7 @@
 // The shell's calls to the bridge, over HTTP on this computer.
 #pragma once
 
-#include "base/clock.h"
+#include "base/context.h"
 #include "lib/bridge_config.h"
 
 namespace zelvik {

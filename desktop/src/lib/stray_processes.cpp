@@ -4,6 +4,7 @@
 #include "platform/system.h"
 
 #include <algorithm>
+#include <array>
 
 namespace zelvik {
 

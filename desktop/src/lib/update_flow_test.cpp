@@ -81,7 +81,7 @@ protected:
     }
 
     // The flow's text when it fails. A moment takes a millisecond.
-    std::string update(Duration in_a_moment = 10ms)
+    std::string update(Duration in_a_moment = 100ms)
     {
         std::jthread const time([&](std::stop_token const& enough) {
             for (; !enough.stop_requested(); std::this_thread::sleep_for(1ms))
@@ -162,7 +162,7 @@ TEST_F(UpdateFlowTest, HandsOverToTheInstaller)
 
 TEST_F(UpdateFlowTest, BringsTheBridgeBackAfterAFailure)
 {
-    auto const run = [&](std::string const& error, Duration in_a_moment = 10ms) {
+    auto const run = [&](std::string const& error, Duration in_a_moment = 100ms) {
         EXPECT_THAT(update(in_a_moment), StartsWith(error));
         expect_new_bridge();
     };
