@@ -1,0 +1,96 @@
+#include "lib/application.h"
+
+#include "lib/test_shell.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::IsSupersetOf;
+using ::testing::Not;
+using testing::TestShell;
+
+TEST(ApplicationTest, SetsUpEverythingAlsoWhenAStepFails)
+{
+    TestShell shell;
+    shell.desktop.tray_icon = fail("default window icon missing");
+    shell.desktop.shortcut = fail("another program has Ctrl+Shift+N");
+    shell.application.setup_app({ "Zelvik", "zelvik://magic-login?a=1" });
+
+    EXPECT_THAT(shell.desktop.notes,
+        ElementsAre("menu File: New document, -, Quit Zelvik", "menu Edit: Undo, Redo, -, Cut, Copy, Paste, Select All",
+            "menu View: Toggle Full Screen, -, Minimize, Close", "menu History: Back, Forward, -, Reload",
+            "menu Help: Check for updates..., -, Open diagnostics folder, -, About Zelvik",
+            "tray: Show Zelvik, Quick capture, Sync now, Check for updates..., -, Quit Zelvik",
+            "shortcut Ctrl+Shift+N"));
+    EXPECT_EQ(shell.call("take_pending_deep_link"), R"("zelvik://magic-login?a=1")") << "a link may have started us";
+    EXPECT_TRUE(shell.window.wait_for(R"(web-bundle://unavailable {"reason":"fetch manifest: no network"})"));
+
+    shell.application.handle_run_event();
+    shell.application.finish(std::chrono::seconds(10));
+    EXPECT_THAT(shell.errors.take(),
+        IsSupersetOf({ "[chrome] menu/tray setup failed: default window icon missing",
+            "[quick-capture] global shortcut registration failed: another program has Ctrl+Shift+N" }));
+    EXPECT_THAT(shell.output.take(), Contains("[updater] check failed: ask for updates: no network"));
+}
+
+TEST(ApplicationTest, MenuItemsAct)
+{
+    TestShell shell;
+    std::pair<std::string_view, std::string> const cases[] = {
+        { "file_new_doc", R"(menu-action "new-document")" },
+        { "tray_sync", R"(menu-action "sync-now")" },
+        { "tray_show", "bring forward main" },
+        { "history_back", "run in main: window.history.back()" },
+        { "history_forward", "run in main: window.history.forward()" },
+        { "history_reload", "run in main: window.location.reload()" },
+    };
+    for (auto const& [id, note] : cases) {
+        shell.application.handle_menu_event(id);
+        EXPECT_THAT(shell.window.take(), ElementsAre(note)) << id;
+    }
+
+    shell.application.handle_menu_event("tray_check_updates");
+    EXPECT_TRUE(shell.window.wait_for(R"(web-bundle://unavailable {"reason":"fetch manifest: no network"})"));
+    // There is no config.json.
+    shell.application.handle_menu_event("help_open_diagnostics");
+    EXPECT_TRUE(shell.window.wait_for("tell Diagnostics unavailable: Zelvik could not open the diagnostics folder. "
+                                      "Please try again or contact support."));
+}
+
+TEST(ApplicationTest, QuickCaptureOpensOnTheSiteOfTheMainWindow)
+{
+    TestShell shell;
+    std::pair<std::string, std::string> const cases[] = {
+        { "zelvik-app://localhost/documents?q=tea#top", "zelvik-app://localhost/capture" },
+        { "http://localhost:3001", "http://localhost:3001/capture" },
+        { "https://www.zelvik.example/login", "zelvik-app://localhost/capture" },
+        { "", "zelvik-app://localhost/capture" },
+    };
+    for (auto const& [main_page, address] : cases) {
+        shell.desktop.main_page = main_page;
+        shell.application.on_quick_capture_shortcut();
+        EXPECT_EQ(shell.desktop.notes.back(), "open quick-capture " + address);
+    }
+}
+
+TEST(ApplicationTest, NoBridgeIsStartedOnceTheEndHasBegun)
+{
+    TestShell shell;
+    Path const program = shell.places.bridge_program().value();
+    ASSERT_TRUE(makeFolder(program.parent_path(), Access::Private));
+    ASSERT_TRUE(replaceFile(program, "#!/bin/sh\necho started\nsleep 60\n", Access::Private));
+    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+
+    shell.application.handle_run_event();
+    shell.application.setup_app({ "Zelvik" });
+    shell.application.handle_run_event();
+    shell.application.finish(std::chrono::seconds(10));
+    EXPECT_THAT(shell.errors.take(), Not(Contains("[bridge] started")));
+}
+
+} // namespace
+} // namespace zelvik

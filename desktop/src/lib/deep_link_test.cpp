@@ -1,0 +1,65 @@
+#include "lib/deep_link.h"
+
+#include "lib/test_window.h"
+#include "web_bundle/test_bundle.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using ::testing::ElementsAre;
+
+class DeepLinkTest : public ::testing::Test {
+protected:
+    testing::TestWindow window_;
+    testing::Lines log_;
+    PendingDeepLink links_ { window_, log_ };
+};
+
+TEST_F(DeepLinkTest, ALinkReachesThePagesThatListenAndTheOneThatAsksLater)
+{
+    links_.on_deep_link_urls({ "ZELVIK://magic-login?access_token=one", "zelvik://kim:secret@open/a doc?q=two" });
+    EXPECT_THAT(window_.take(),
+        ElementsAre(R"(deep-link "zelvik://magic-login?access_token=one")", "bring forward main",
+            R"(deep-link "zelvik://kim:secret@open/a%20doc?q=two")", "bring forward main"));
+    EXPECT_THAT(log_.take(), ElementsAre("[deep-link] zelvik://magic-login", "[deep-link] zelvik://open/a%20doc"))
+        << "whoever reads the log must not be able to sign in";
+
+    EXPECT_EQ(links_.take_pending_deep_link(), "zelvik://kim:secret@open/a%20doc?q=two");
+    EXPECT_EQ(links_.take_pending_deep_link(), std::nullopt);
+
+    links_.on_deep_link_urls({ "zelvik://open", "no address" });
+    EXPECT_THAT(window_.take(), ElementsAre());
+}
+
+TEST_F(DeepLinkTest, ALaterStartHandsOverItsLinkOrBringsTheWindowForward)
+{
+    struct {
+        std::vector<std::string> arguments;
+        std::vector<std::string> links; // as the pages hear of them
+    } const cases[] = {
+        { { "Zelvik" }, {} },
+        { { "Zelvik", "zelvik://magic-login?a=1" }, { "zelvik://magic-login?a=1", "zelvik://magic-login?a=1" } },
+        { { "Zelvik", "--quiet", "zelvik://magic-login?a=1", "zelvik://magic-login?a=2" },
+            { "zelvik://magic-login?a=1" } },
+        { { "Zelvik", "zelvik://open?doc=1" }, { "zelvik://open?doc=1" } },
+        { { "Zelvik", "--quiet", "zelvik://open?doc=1" }, {} },
+        { { "Zelvik", "https://zelvik.example/" }, {} },
+    };
+    for (auto const& [arguments, links] : cases) {
+        links_.on_second_instance(arguments);
+        std::vector<std::string> heard;
+        bool forward = false;
+        for (auto const& note : window_.take())
+            note.starts_with("deep-link") ? heard.push_back(note) : void(forward = note == "bring forward main");
+        EXPECT_TRUE(forward);
+        std::vector<std::string> expected;
+        for (auto const& link : links)
+            expected.push_back("deep-link " + json::encode(link));
+        EXPECT_EQ(heard, expected) << arguments.back();
+    }
+}
+
+} // namespace
+} // namespace zelvik

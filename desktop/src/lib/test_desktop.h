@@ -1,0 +1,55 @@
+// A desktop that notes what is built on it.
+#pragma once
+
+#include "lib/desktop.h"
+
+#include <fmt/format.h>
+
+namespace zelvik::testing {
+
+class TestDesktop final : public Desktop {
+public:
+    std::vector<std::string> notes; // "menu bar File Edit", "tray Show Zelvik|…", "open quick-capture zelvik-app://…"
+    std::string main_page = "zelvik-app://localhost/";
+    Result<> tray_icon;
+    Result<> shortcut;
+
+    std::optional<int> run(Application&, std::vector<std::string> const&) override { return 0; }
+    void close() override { }
+    Result<> set_menu_bar(std::vector<Menu> const& menus) override
+    {
+        for (auto const& menu : menus)
+            notes.push_back(fmt::format("menu {}: {}", menu.label, described(menu.items)));
+        return {};
+    }
+    Result<> set_tray_icon(std::vector<MenuItem> const& items) override
+    {
+        notes.push_back("tray: " + described(items));
+        return tray_icon;
+    }
+    Result<> register_shortcut(std::string_view keys) override
+    {
+        notes.push_back(fmt::format("shortcut {}", keys));
+        return shortcut;
+    }
+    void open_window(WindowSettings const& settings, std::string const& address) override
+    {
+        notes.push_back(fmt::format("open {} {}", settings.label, address));
+    }
+    std::string page_address(std::string_view label) const override { return label == "main" ? main_page : ""; }
+    json::Value window_state(std::string_view label, std::string_view question) const override
+    {
+        return fmt::format("{} of {}", question, label);
+    }
+
+private:
+    static std::string described(std::vector<MenuItem> const& items)
+    {
+        std::vector<std::string_view> labels;
+        for (auto const& item : items)
+            labels.push_back(item.label.empty() ? "-" : item.label);
+        return fmt::format("{}", fmt::join(labels, ", "));
+    }
+};
+
+} // namespace zelvik::testing
