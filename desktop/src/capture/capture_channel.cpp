@@ -2,6 +2,8 @@
 
 #include "capture/resampler.h"
 
+#include <limits>
+
 namespace zelvik {
 
 namespace {

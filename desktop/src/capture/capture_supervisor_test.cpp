@@ -136,6 +136,18 @@ TEST_F(Capture, IsNotRecordingWhenAChannelFailsBeforeTheOthersHaveStarted)
     EXPECT_EQ(start({ "mic" }), "");
 }
 
+TEST_F(Capture, HearsNothingMoreFromASessionThatWasStopped)
+{
+    CaptureState state(window);
+    Cancellation session(Context::background());
+    EXPECT_TRUE(state.set_capture_state({ "recording", {}, { "mic", "system" } }, session));
+    EXPECT_TRUE(state.set_capture_state({ "error", "first", { "mic", "system" } }, session));
+    EXPECT_FALSE(state.set_capture_state({ "error", "second", { "mic", "system" } }, session));
+    EXPECT_FALSE(state.set_capture_state({ "recording", {}, { "mic", "system" } }, session));
+    EXPECT_THAT(window.take(), ElementsAre(recording, failed("first")));
+    EXPECT_EQ(state.capture_status().error, "first");
+}
+
 TEST_F(Capture, LeavesNothingBehindWhenADeviceRefuses)
 {
     devices->on_open[TestDevices::System] = [&]() -> Result<> {

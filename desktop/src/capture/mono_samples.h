@@ -2,9 +2,9 @@
 // between -1 and 1.
 #pragma once
 
+#include <algorithm>
 #include <concepts>
 #include <cstdint>
-#include <limits>
 #include <span>
 #include <vector>
 
