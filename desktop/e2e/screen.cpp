@@ -1,0 +1,62 @@
+#include "e2e/screen.h"
+
+#include "base/queue.h"
+#include "base/text.h"
+
+#include <memory>
+#include <xcb/xcb.h>
+
+namespace zelvik::testing {
+
+using namespace std::chrono_literals;
+
+Screen::Screen()
+{
+    Queue<std::string> numbers(1);
+    // It takes a free number by itself, and tells it once it can be used.
+    server_ = ChildProcess::start(
+        { .program = "Xvfb",
+            .arguments = { "-displayfd", "1", "-screen", "0", "1400x1000x24", "-nolisten", "tcp", "-noreset" } },
+        { .onOutputLine = [&](std::string_view line) {
+            (void)numbers.tryPush(std::string(line));
+        } }).value();
+    display_ = ":" + numbers.pop(Context::background().withTimeout(20s)).value();
+}
+
+std::string Screen::run_xdotool(std::vector<std::string> arguments) const
+{
+    auto const output = run(Context::background().withTimeout(20s),
+        { .program = "xdotool", .arguments = std::move(arguments), .environment = { "DISPLAY=" + display_ } })
+                            .value();
+    EXPECT_TRUE(output.exit.succeeded()) << output.err;
+    return std::string(text::trim(output.out));
+}
+
+void Screen::press(std::string const& keys) const
+{
+    run_xdotool({ "key", keys });
+}
+
+void Screen::close_window(std::string const& title) const
+{
+    auto const window = static_cast<xcb_window_t>(
+        std::stoul(run_xdotool({ "search", "--onlyvisible", "--name", "^" + title + "$" })));
+    std::unique_ptr<xcb_connection_t, void (*)(xcb_connection_t*)> const connection(
+        xcb_connect(display_.c_str(), nullptr), xcb_disconnect);
+    auto const atom = [&](std::string_view name) {
+        auto const request = xcb_intern_atom(connection.get(), false, std::uint16_t(name.size()), name.data());
+        std::unique_ptr<xcb_intern_atom_reply_t, void (*)(void*)> const reply(
+            xcb_intern_atom_reply(connection.get(), request, nullptr), std::free);
+        return reply->atom;
+    };
+    xcb_client_message_event_t event {};
+    event.response_type = XCB_CLIENT_MESSAGE;
+    event.format = 32;
+    event.window = window;
+    event.type = atom("WM_PROTOCOLS");
+    event.data.data32[0] = atom("WM_DELETE_WINDOW");
+    xcb_send_event(connection.get(), false, window, XCB_EVENT_MASK_NO_EVENT, reinterpret_cast<char const*>(&event));
+    xcb_flush(connection.get());
+}
+
+} // namespace zelvik::testing

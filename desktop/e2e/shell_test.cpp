@@ -1,0 +1,122 @@
+#include "e2e/workplace.h"
+
+#include "net/http_server.h"
+
+#include <csignal>
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::HasSubstr;
+using ::testing::SizeIs;
+using testing::Workplace;
+
+TEST(ShellTest, ANewcomerSignsInFindsADocumentAndReadsIt)
+{
+    Workplace workplace;
+    workplace.start_shell({ workplace.sign_in_link() });
+    auto page = workplace.page();
+    EXPECT_TRUE(page.shows("A link filled in this form"));
+    page.click("Sign in");
+    EXPECT_TRUE(page.shows("Recently changed"));
+
+    page.click("Documents");
+    page.type_into("Search", "tomatoes");
+    page.click("Watering rota");
+    EXPECT_TRUE(page.shows("The finger test decides"));
+}
+
+TEST(ShellTest, AThoughtIsKeptWhileOtherProgramsAreInFront)
+{
+    Workplace workplace;
+    workplace.sign_in_before_start();
+    workplace.start_shell();
+    EXPECT_TRUE(workplace.page().shows("Recently changed"));
+
+    workplace.screen.press("ctrl+shift+n");
+    auto capture = workplace.page("/capture");
+    capture.type_into("Title", "Ask Jun");
+    capture.type_into("Text", "Who has the key to the shed?");
+    workplace.screen.press("ctrl+shift+n"); // only brings the window forward
+    capture.click("Save");
+    EXPECT_TRUE(capture.shows("Saved \"Ask Jun\"."));
+
+    workplace.cloud.service.change([](testing::Workspace const& workspace) {
+        EXPECT_EQ(workspace.documents.back().Title, "Ask Jun");
+        EXPECT_THAT(workspace.documents.back().Body, HasSubstr("Who has the key to the shed?"));
+    });
+    workplace.screen.close_window("Quick capture");
+    EXPECT_EQ(workplace.page().evaluate("zelvik.invoke('plugin:window|is_visible')"), true);
+}
+
+TEST(ShellTest, AKilledBridgeComesBack)
+{
+    Workplace workplace;
+    workplace.sign_in_before_start();
+    workplace.start_shell();
+    auto page = workplace.page();
+    EXPECT_TRUE(page.shows("Running"));
+    auto const bridges = workplace.processes("zelvik-bridge");
+    ASSERT_THAT(bridges, SizeIs(1));
+
+    kill(bridges.front().id, SIGKILL);
+    page.click("Documents");
+    page.type_into("Search", "tomatoes");
+    EXPECT_TRUE(page.shows("Watering rota")) << "what was asked in between is answered by the next bridge";
+    ASSERT_THAT(workplace.processes("zelvik-bridge"), SizeIs(1));
+    EXPECT_NE(workplace.processes("zelvik-bridge").front().id, bridges.front().id);
+}
+
+TEST(ShellTest, ASecondStartHandsOverItsLinkAndEnds)
+{
+    Workplace workplace;
+    workplace.start_shell();
+    auto page = workplace.page();
+    EXPECT_TRUE(page.shows("Welcome to Zelvik"));
+
+    auto const second
+        = run(Context::background().withTimeout(20s), workplace.shell_command({ workplace.sign_in_link() }));
+    EXPECT_EQ(second.value().exit.status, 0);
+    EXPECT_TRUE(page.shows("A link filled in this form"));
+    EXPECT_THAT(workplace.processes("zelvik-bridge"), SizeIs(1));
+}
+
+TEST(ShellTest, TheLastClosedWindowEndsEverything)
+{
+    Workplace workplace;
+    workplace.start_shell();
+    EXPECT_TRUE(workplace.page().shows("Running"));
+    workplace.screen.close_window("Zelvik");
+    EXPECT_EQ(workplace.wait_for_end().status, 0);
+}
+
+TEST(ShellTest, ASignalAtAnyMomentOfTheStartLeavesNothingBehind)
+{
+    Workplace workplace;
+    for (auto const delay : { 0ms, 20ms, 50ms, 100ms, 150ms, 200ms, 300ms, 400ms, 600ms, 800ms }) {
+        workplace.start_shell();
+        std::this_thread::sleep_for(delay);
+        auto const end = workplace.terminate_shell();
+        EXPECT_TRUE(end.succeeded() || end.signal == SIGTERM) << end.status;
+        workplace.expect_nothing_runs();
+    }
+}
+
+TEST(ShellTest, WhatPagesStoreOutlivesARestart)
+{
+    Workplace workplace;
+    workplace.start_shell();
+    auto page = workplace.page();
+    page.evaluate("localStorage.setItem('draft', 'half a sentence')");
+    page.evaluate("zelvik.invoke('plugin:process|restart')");
+    EXPECT_EQ(workplace.wait_for_end().status, 0);
+
+    EXPECT_EQ(workplace.page().evaluate("localStorage.getItem('draft')"), "half a sentence");
+    for (auto const& shell : workplace.processes("Zelvik"))
+        kill(shell.id, SIGTERM);
+}
+
+} // namespace
+} // namespace zelvik
