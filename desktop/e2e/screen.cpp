@@ -55,8 +55,10 @@ void Screen::close_window(std::string const& title) const
     event.window = window;
     event.type = atom("WM_PROTOCOLS");
     event.data.data32[0] = atom("WM_DELETE_WINDOW");
-    xcb_send_event(connection.get(), false, window, XCB_EVENT_MASK_NO_EVENT, reinterpret_cast<char const*>(&event));
-    xcb_flush(connection.get());
+    // Waits for it, because the display forgets what a client that leaves has just asked for.
+    auto const sent = xcb_send_event_checked(
+        connection.get(), false, window, XCB_EVENT_MASK_NO_EVENT, reinterpret_cast<char const*>(&event));
+    EXPECT_EQ(xcb_request_check(connection.get(), sent), nullptr);
 }
 
 } // namespace zelvik::testing
