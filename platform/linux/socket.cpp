@@ -194,6 +194,9 @@ Result<Listener> Listener::open(int port)
 Result<Socket> Listener::accept()
 {
     for (;;) {
+        // Under the thread sanitiser a signal that meets a thread in accept4() waits until a client comes.
+        pollfd client { socket_.descriptor(), POLLIN, 0 };
+        poll(&client, 1, -1);
         if (int const accepted = accept4(socket_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC); accepted >= 0)
             return Socket(accepted);
         if (errno == EINVAL)
