@@ -1,8 +1,13 @@
 #include "wiki/wiki_queries.h"
 
+#include "base/text.h"
+
 namespace zelvik {
 
 namespace {
+
+// FTS5 takes a time that grows with the square of a query's words: a whole book would keep it busy for hours.
+constexpr std::size_t longestQuery = 100'000;
 
 constexpr auto matchingRow = "SELECT d.id, d.title, snippet(docs_fts, 1, '[', ']', '...', 16), d.doc_space_id, "
                              "d.updated_at";
@@ -36,18 +41,27 @@ private:
     std::vector<sqlite::Argument> arguments_;
 };
 
-Query matches(std::string columns, WikiScope scope, std::string_view text, std::int64_t limit)
+Result<sqlite::Rows> findMatches(
+    Context const& context, DB& cache, std::string columns, WikiScope scope, std::string_view text, std::int64_t limit)
 {
+    if (text.size() > longestQuery)
+        return fail("the query is longer than {} bytes", longestQuery);
     Query query(std::move(columns) + fromMatches, scope.tenant, text);
     if (scope.space > 0)
         query.add(" AND d.doc_space_id = ?", scope.space);
     query.add(" ORDER BY rank LIMIT ?", limit);
-    return query;
+    return query.run(context, cache);
 }
 
 std::optional<std::int64_t> optionalInteger(sqlite::Rows const& rows, int column)
 {
     return rows.isNull(column) ? std::nullopt : std::optional(rows.integer(column));
+}
+
+// In the query language, when it stands there in capitals.
+bool isOperator(std::string_view word)
+{
+    return word == "AND" || word == "OR" || word == "NOT";
 }
 
 bool isWordCharacter(char c)
@@ -71,13 +85,13 @@ Result<std::vector<docRow>> scanDocs(Result<sqlite::Rows> opened)
 Result<std::vector<docRow>> WikiQueries::searchFTS(
     Context const& context, WikiScope scope, std::string_view query, std::int64_t limit) const
 {
-    return scanDocs(matches(matchingRow, scope, query, limit).run(context, cache_));
+    return scanDocs(findMatches(context, cache_, matchingRow, scope, query, limit));
 }
 
 Result<std::vector<std::int64_t>> WikiQueries::rankFTS(
     Context const& context, WikiScope scope, std::string_view query, std::int64_t limit) const
 {
-    auto rows = TRY(matches("SELECT d.id", scope, query, limit).run(context, cache_));
+    auto rows = TRY(findMatches(context, cache_, "SELECT d.id", scope, query, limit));
     std::vector<std::int64_t> ids;
     while (TRY(rows.next()))
         ids.push_back(rows.integer(0));
@@ -169,8 +183,9 @@ std::string sanitizeFTSQuery(std::string_view text)
         std::size_t length = 0;
         while (length < text.size() && isWordCharacter(text[length]))
             ++length;
+        std::string const word(text.substr(0, length));
         if (length >= 2)
-            query.append(query.empty() ? "" : " OR ").append(text.substr(0, length));
+            query.append(query.empty() ? "" : " OR ").append(isOperator(word) ? text::toLower(word) : word);
         text.remove_prefix(std::max<std::size_t>(length, 1));
     }
     return query;

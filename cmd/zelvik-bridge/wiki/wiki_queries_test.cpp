@@ -39,6 +39,8 @@ TEST_F(WikiQueriesTest, FindsTheDocumentsOfOneTenant)
         EXPECT_EQ(wiki.rankFTS(context, scope, query, limit).value(), found) << query;
     }
     EXPECT_TRUE(wiki.searchFTS(context, { 1 }, "\"worms", 10).error().is(Cause::Database));
+    EXPECT_EQ(wiki.searchFTS(context, { 1 }, std::string(100'001, 'a'), 10).error().text(),
+        "the query is longer than 100000 bytes");
 }
 
 TEST_F(WikiQueriesTest, ShowsWhereASearchMatched)
@@ -68,9 +70,14 @@ TEST_F(WikiQueriesTest, MakesPlainWordsOfAnyText)
         { "a b 1", "" },
         { "", "" },
         { "Übersicht v22", "bersicht OR v22" },
+        { "Terms AND conditions?", "Terms OR and OR conditions" },
     };
-    for (auto const& [text, query] : cases)
+    for (auto const& [text, query] : cases) {
         EXPECT_EQ(sanitizeFTSQuery(text), query);
+        if (!query.empty()) {
+            EXPECT_TRUE(wiki.searchFTS(context, { 1 }, query, 10)) << query;
+        }
+    }
 }
 
 TEST_F(WikiQueriesTest, ListsRecentDocuments)
