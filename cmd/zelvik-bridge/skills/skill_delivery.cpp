@@ -60,14 +60,8 @@ std::vector<toolDefinition> SkillDelivery::definitions(Context const&)
           "the task. Available skills:\n";
     for (auto const& skill : skills)
         description += fmt::format("- {}: {}\n", skill->Key, skill->shortText());
-    return { json::Object {
-        { "name", "load_skill" },
-        { "description", std::move(description) },
-        { "inputSchema",
-            json::Raw {
-                R"({"type":"object","properties":{"name":{"type":"string","description":"The key of the skill to load (as )"
-                R"(listed in this tool's description)."}},"required":["name"]})" } },
-    } };
+    return { defineTool("load_skill", description,
+        { { "name", "string", "The key of the skill to load (as listed in this tool's description).", true } }) };
 }
 
 std::optional<Result<mcpResult>> SkillDelivery::call(
