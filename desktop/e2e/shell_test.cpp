@@ -118,5 +118,38 @@ TEST(ShellTest, WhatPagesStoreOutlivesARestart)
         kill(shell.id, SIGTERM);
 }
 
+// For the figures; the limits are far above them, so that a busy computer doesn't fail.
+TEST(ShellTest, StartsAndAnswersQuickly)
+{
+    Workplace workplace;
+    workplace.start_shell(); // a first start also fills the disk's cache
+    EXPECT_TRUE(workplace.page().shows("Running"));
+    EXPECT_EQ(workplace.terminate_shell().status, 0);
+
+    auto const begin = SteadyClock::now();
+    workplace.start_shell();
+    auto page = workplace.page();
+    EXPECT_TRUE(page.shows("Running"));
+    std::chrono::duration<double> const start = SteadyClock::now() - begin;
+
+    auto const call = page.evaluate(R"((async () => {
+        const calls = 1000
+        const measure = async (command) => {
+            const begin = performance.now()
+            for (let i = 0; i < calls; i++) await zelvik.invoke(command)
+            return (performance.now() - begin) / calls
+        }
+        await measure('is_msix_install_cmd')
+        return [await measure('is_msix_install_cmd'), await measure('bridge_binary_path')]
+    })())");
+    auto const at_once = call.array()->at(0).number().value();
+    auto const as_task = call.array()->at(1).number().value();
+    fmt::print("From the start to a page that speaks with its bridge: {:.2f} s\n"
+               "A command and its answer: {:.2f} ms at once, {:.2f} ms as a task\n",
+        start.count(), at_once, as_task);
+    EXPECT_LT(start.count(), 10);
+    EXPECT_LT(at_once, 10);
+}
+
 } // namespace
 } // namespace zelvik

@@ -36,8 +36,9 @@ void follow_color_scheme()
     if (!is_dark && !desktop_prefers_dark())
         return;
     if (!is_dark) {
-        QPalette dark(QColor(0x18, 0x22, 0x3a), QColor(MAIN_WINDOW.background.data()));
-        dark.setColor(QPalette::Highlight, QColor(0x0f, 0x6e, 0x68));
+        QPalette dark(QColor("#2a3753"), QColor(MAIN_WINDOW.background.data())); // as the pages have it
+        dark.setColor(QPalette::Base, QColor("#18223a"));
+        dark.setColor(QPalette::Highlight, QColor("#0f6e68"));
         QApplication::setPalette(dark);
     }
     // The web engine doesn't look at either.

@@ -74,7 +74,7 @@ Result<> QtDesktop::set_menu_bar(std::vector<Menu> const& menus)
         return fail("there is no main window");
     auto* const bar = main->menuBar();
     for (auto const& menu : menus)
-        fill_menu(*bar->addMenu(menu.label.data()), menu.items, main, *application_);
+        fill_menu(*bar->addMenu('&' + QString(menu.label.data())), menu.items, main, *application_);
     main->resize(main->width(), main->height() + bar->sizeHint().height()); // the page keeps its size
     return {};
 }
