@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 
+#include <set>
+
 namespace zelvik {
 
 namespace {
@@ -179,13 +181,14 @@ Result<std::vector<spaceRow>> WikiQueries::listSpaces(Context const& context, st
 std::string sanitizeFTSQuery(std::string_view text)
 {
     std::string query;
+    std::set<std::string> known; // a pasted paragraph says "the" ten times, and each would be searched for
     while (!text.empty()) {
         std::size_t length = 0;
         while (length < text.size() && isWordCharacter(text[length]))
             ++length;
         std::string const word(text.substr(0, length));
-        if (length >= 2)
-            query.append(query.empty() ? "" : " OR ").append(isOperator(word) ? text::toLower(word) : word);
+        if (auto const lower = text::toLower(word); length >= 2 && known.insert(lower).second)
+            query.append(query.empty() ? "" : " OR ").append(isOperator(word) ? lower : word);
         text.remove_prefix(std::max<std::size_t>(length, 1));
     }
     return query;

@@ -107,7 +107,7 @@ private:
 // Rows whose columns are id, title, snippet, space and time of the last change.
 Result<std::vector<docRow>> scanDocs(Result<sqlite::Rows>);
 
-// Plain words of two or more letters or digits, joined by OR.
+// Plain words of two or more letters or digits, each once, joined by OR.
 std::string sanitizeFTSQuery(std::string_view text);
 
 } // namespace zelvik

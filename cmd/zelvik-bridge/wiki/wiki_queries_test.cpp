@@ -71,6 +71,7 @@ TEST_F(WikiQueriesTest, MakesPlainWordsOfAnyText)
         { "", "" },
         { "Übersicht v22", "bersicht OR v22" },
         { "Terms AND conditions?", "Terms OR and OR conditions" },
+        { "The tea, the cake and THE tea", "The OR tea OR cake OR and" },
     };
     for (auto const& [text, query] : cases) {
         EXPECT_EQ(sanitizeFTSQuery(text), query);
