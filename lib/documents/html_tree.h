@@ -1,5 +1,6 @@
 // A page as the tree that browsers make of it, whatever its markup looks like: unclosed, wrongly nested, or hostile.
-// Time and memory grow with the page only, at 20 bytes a node, and nothing here recurses.
+// Time and memory grow with the page only, at 20 bytes a node, and nothing here recurses. No packaged parser promises
+// that: one takes forty times a page's size, and minutes for 300,000 nested tags.
 #pragma once
 
 #include "base/result.h"
