@@ -8,8 +8,9 @@ namespace zelvik {
 
 namespace {
 
-// FTS5 takes a time that grows with the square of a query's words: a whole book would keep it busy for hours.
-constexpr std::size_t longestQuery = 100'000;
+// Some pages of text. FTS5's time grows with the square of a query's words, and nothing stops it while it reads them: a
+// pasted book would keep it busy for hours.
+constexpr std::size_t longestQuery = 10'000;
 
 constexpr auto matchingRow = "SELECT d.id, d.title, snippet(docs_fts, 1, '[', ']', '...', 16), d.doc_space_id, "
                              "d.updated_at";

@@ -39,8 +39,8 @@ TEST_F(WikiQueriesTest, FindsTheDocumentsOfOneTenant)
         EXPECT_EQ(wiki.rankFTS(context, scope, query, limit).value(), found) << query;
     }
     EXPECT_TRUE(wiki.searchFTS(context, { 1 }, "\"worms", 10).error().is(Cause::Database));
-    EXPECT_EQ(wiki.searchFTS(context, { 1 }, std::string(100'001, 'a'), 10).error().text(),
-        "the query is longer than 100000 bytes");
+    EXPECT_EQ(wiki.searchFTS(context, { 1 }, std::string(10'001, 'a'), 10).error().text(),
+        "the query is longer than 10000 bytes");
 }
 
 TEST_F(WikiQueriesTest, ShowsWhereASearchMatched)
