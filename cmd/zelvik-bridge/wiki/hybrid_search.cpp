@@ -50,8 +50,9 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
 
     std::vector<docRow> rows;
     for (auto const& best : fuseLocalRanks(matches, similar, limit)) {
-        auto row = TRY(best.matches ? wiki_.readMatch(context, scope.tenant, query, best.doc)
-                                    : readSimilar(context, scope.tenant, (*provider)->ModelID(), best.doc));
+        auto row = best.matches
+            ? TRY(wiki_.readMatch(context, scope.tenant, query, best.doc))
+            : readSimilar(context, scope.tenant, (*provider)->ModelID(), best.doc).value_or(std::nullopt);
         if (row)
             rows.push_back(*std::move(row));
     }

@@ -125,11 +125,15 @@ void LocalEmbeddings::scheduleLocalEmbeddingRefresh()
             return;
         }
     }
-    tasks_.start("local embeddings", [this](Context const& context) {
+    bool const started = tasks_.start("local embeddings", [this](Context const& context) {
         do
             runRefresh(context);
         while (runAgain());
     });
+    if (!started) { // the next request tries again
+        std::lock_guard lock(embeddingRefreshMu_);
+        embeddingRefreshRunning_ = embeddingRefreshPending_ = false;
+    }
 }
 
 void LocalEmbeddings::runRefresh(Context const& context)

@@ -67,9 +67,11 @@ bool isOperator(std::string_view word)
     return word == "AND" || word == "OR" || word == "NOT";
 }
 
+// Letters and digits, and all beyond ASCII: the index knows itself which of those are letters.
 bool isWordCharacter(char c)
 {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z')
+        || static_cast<unsigned char>(c) >= 0x80;
 }
 
 } // namespace
@@ -188,7 +190,8 @@ std::string sanitizeFTSQuery(std::string_view text)
         while (length < text.size() && isWordCharacter(text[length]))
             ++length;
         std::string const word(text.substr(0, length));
-        if (auto const lower = text::toLower(word); length >= 2 && known.insert(lower).second)
+        if (auto const lower = text::toLowerEverywhere(word);
+            text::characterCount(word) >= 2 && known.insert(lower).second)
             query.append(query.empty() ? "" : " OR ").append(isOperator(word) ? lower : word);
         text.remove_prefix(std::max<std::size_t>(length, 1));
     }

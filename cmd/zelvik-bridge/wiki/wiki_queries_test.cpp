@@ -69,7 +69,9 @@ TEST_F(WikiQueriesTest, MakesPlainWordsOfAnyText)
         { "\"two words", "two OR words" },
         { "a b 1", "" },
         { "", "" },
-        { "Übersicht v22", "bersicht OR v22" },
+        { "Übersicht: v22", "Übersicht OR v22" },
+        { "Где чай? é", "Где OR чай" },
+        { "“Tea” …… cake?", "“Tea” OR …… OR cake" },
         { "Terms AND conditions?", "Terms OR and OR conditions" },
         { "The tea, the cake and THE tea", "The OR tea OR cake OR and" },
     };
