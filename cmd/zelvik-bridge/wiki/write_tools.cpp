@@ -35,6 +35,10 @@ Result<remoteDoc> fetchDoc(Context const& context, CloudAccount const& account, 
     auto document = TRY(within(fmt::format("parse doc {}", id), json::decode<remoteDoc>(reply)));
     if (document.ID != static_cast<std::uint64_t>(id))
         return fail("{}: the cloud sent another document", fetching);
+    // It will be sent back whole: what is missing here would be gone there.
+    auto const told = json::decode(reply);
+    if (!told->find("Title") || !told->find("Body"))
+        return fail("{}: the cloud sent only a part of the document", fetching);
     return document;
 }
 

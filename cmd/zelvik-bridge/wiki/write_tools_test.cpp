@@ -160,6 +160,8 @@ TEST_F(WriteToolsTest, AnAppendFailsWithWhatWentWrong)
     EXPECT_THAT(append({ { "id", 9 }, { "content", "x" } }), StartsWith("parse doc 9: "));
     cloud.script("/document/9", { .body = R"({"ID": 7})", .times = 1 });
     EXPECT_EQ(append({ { "id", 9 }, { "content", "x" } }), "fetch doc 9: the cloud sent another document");
+    cloud.script("/document/9", { .body = R"({"ID": 9, "Title": "T"})", .times = 1 });
+    EXPECT_EQ(append({ { "id", 9 }, { "content", "x" } }), "fetch doc 9: the cloud sent only a part of the document");
     storeOldCopy();
     cloud.script("/document/7", { .status = 500, .body = "late" });
     EXPECT_EQ(append({ { "id", 7 }, { "content", "x" } }), "append to doc 7: HTTP 500: late");
