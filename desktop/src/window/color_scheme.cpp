@@ -30,19 +30,17 @@ static bool desktop_prefers_dark()
     return value.toUInt() == 1;
 }
 
-void follow_color_scheme()
+bool follow_color_scheme()
 {
-    bool const is_dark = QPalette().window().color().lightness() < 128;
-    if (!is_dark && !desktop_prefers_dark())
-        return;
-    if (!is_dark) {
-        QPalette dark(QColor("#2a3753"), QColor(MAIN_WINDOW.background.data())); // as the pages have it
-        dark.setColor(QPalette::Base, QColor("#18223a"));
-        dark.setColor(QPalette::Highlight, QColor("#0f6e68"));
-        QApplication::setPalette(dark);
-    }
-    // The web engine doesn't look at either.
-    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --force-dark-mode");
+    if (QPalette().window().color().lightness() < 128)
+        return true;
+    if (!desktop_prefers_dark())
+        return false;
+    QPalette dark(QColor("#2a3753"), QColor(MAIN_WINDOW.background.data())); // as the pages have it
+    dark.setColor(QPalette::Base, QColor("#18223a"));
+    dark.setColor(QPalette::Highlight, QColor("#0f6e68"));
+    QApplication::setPalette(dark);
+    return true;
 }
 
 } // namespace zelvik

@@ -3,7 +3,7 @@
 
 namespace zelvik {
 
-// For menus, dialogs and pages. After the QApplication is made, and before the first web page.
-void follow_color_scheme();
+// Colours the menus and dialogs, and tells whether it is dark. After the QApplication is made.
+bool follow_color_scheme();
 
 } // namespace zelvik

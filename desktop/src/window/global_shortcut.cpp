@@ -73,7 +73,7 @@ bool GlobalShortcut::nativeEventFilter(QByteArray const&, void* message, qintptr
     auto const* const event = static_cast<xcb_generic_event_t const*>(message);
     if ((event->response_type & 0x7f) != XCB_KEY_PRESS)
         return false;
-    // All others go to one of our windows, which makes something else of the same keys.
+    // What was grabbed comes to the root window; our own windows get the same keys with other modifiers.
     auto const* const press = reinterpret_cast<xcb_key_press_event_t const*>(event);
     if (press->event != root_window() || press->detail != keys_.code)
         return false;

@@ -1,6 +1,5 @@
 #include "window/page_window.h"
 
-#include <QMenuBar>
 #include <QScreen>
 #include <QWebEngineView>
 
@@ -19,8 +18,16 @@ PageWindow::PageWindow(
     view_->setPage(page_);
     view_->setMinimumSize(settings.minimum_width, settings.minimum_height);
     setCentralWidget(view_);
-    resize(settings.width, settings.height);
-    move(screen()->availableGeometry().center() - rect().center());
+    give_page({ settings.width, settings.height });
+}
+
+void PageWindow::give_page(QSize size)
+{
+    auto const room = screen()->availableGeometry();
+    if (auto const* const menu_bar = menuWidget())
+        size.rheight() += menu_bar->sizeHint().height();
+    resize(size.boundedTo(room.size()));
+    move(room.center() - rect().center());
 }
 
 void PageWindow::bring_forward()

@@ -17,6 +17,8 @@ class PageWindow final : public QMainWindow {
 public:
     PageWindow(WindowSettings const&, QWebEngineProfile&, Application&, WindowThread&);
 
+    // Makes the window as large as the page needs, or the screen allows, and centres it.
+    void give_page(QSize);
     void bring_forward();
 
     ShellPage& page() { return *page_; }

@@ -42,9 +42,9 @@ std::optional<int> QtDesktop::run(Application& application, std::vector<std::str
     QApplication::setApplicationVersion(SHELL_VERSION.data());
     QApplication::setDesktopFileName(APP_IDENTIFIER.data());
     QApplication::setWindowIcon(program_icon());
-    follow_color_scheme();
+    bool const dark = follow_color_scheme();
 
-    profile_ = make_web_profile(windows_, application, windows_.thread());
+    profile_ = make_web_profile(dark, windows_, application, windows_.thread());
     open_window(MAIN_WINDOW, std::string(MAIN_WINDOW.url));
     application.setup_app(arguments);
     if (!windows_.wanted_end())
@@ -75,7 +75,7 @@ Result<> QtDesktop::set_menu_bar(std::vector<Menu> const& menus)
     auto* const bar = main->menuBar();
     for (auto const& menu : menus)
         fill_menu(*bar->addMenu('&' + QString(menu.label.data())), menu.items, main, *application_);
-    main->resize(main->width(), main->height() + bar->sizeHint().height()); // the page keeps its size
+    main->give_page({ MAIN_WINDOW.width, MAIN_WINDOW.height });
     return {};
 }
 

@@ -39,9 +39,22 @@ static std::unique_ptr<QWebEngineProfile> make_storage()
     return profile;
 }
 
-std::unique_ptr<QWebEngineProfile> make_web_profile(ShellWindow& window, Application& application, WindowThread& thread)
+// The engine follows no system's colours by itself, and reads its flags with the first profile. The programs that we
+// start are not to inherit them.
+static std::unique_ptr<QWebEngineProfile> make_dark_storage()
 {
+    constexpr auto variable = "QTWEBENGINE_CHROMIUM_FLAGS";
+    auto const flags = qgetenv(variable);
+    qputenv(variable, flags + " --force-dark-mode");
     auto profile = make_storage();
+    flags.isNull() ? qunsetenv(variable) : qputenv(variable, flags);
+    return profile;
+}
+
+std::unique_ptr<QWebEngineProfile> make_web_profile(
+    bool dark, ShellWindow& window, Application& application, WindowThread& thread)
+{
+    auto profile = dark ? make_dark_storage() : make_storage();
     profile->installUrlSchemeHandler(APP_SCHEME.data(), new AppSchemeHandler(application, thread, profile.get()));
     profile->scripts()->insert(page_script());
     profile->setNotificationPresenter([&window](std::unique_ptr<QWebEngineNotification> notification) {

@@ -11,7 +11,7 @@ namespace zelvik {
 class Application;
 class WindowThread;
 
-// Must outlive all its pages.
-std::unique_ptr<QWebEngineProfile> make_web_profile(ShellWindow&, Application&, WindowThread&);
+// Must outlive all its pages. Whether they are dark is settled by the first profile of the process.
+std::unique_ptr<QWebEngineProfile> make_web_profile(bool dark, ShellWindow&, Application&, WindowThread&);
 
 } // namespace zelvik
