@@ -240,22 +240,21 @@ std::string_view Reader::scanNumber()
         if (at_ == before)
             syntaxError("a digit");
     };
-    auto const at
-        = [&](std::string_view any) { return at_ < text_.size() && any.find(text_[at_]) != std::string_view::npos; };
+    auto const at = [&](char c) { return at_ < text_.size() && text_[at_] == c; };
 
-    if (at("-"))
+    if (at('-'))
         ++at_;
-    if (at("0"))
+    if (at('0'))
         ++at_;
     else
         digits();
-    if (at(".")) {
+    if (at('.')) {
         ++at_;
         digits();
     }
-    if (at("eE")) {
+    if (at('e') || at('E')) {
         ++at_;
-        if (at("+-"))
+        if (at('+') || at('-'))
             ++at_;
         digits();
     }
