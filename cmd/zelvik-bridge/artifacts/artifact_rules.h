@@ -14,7 +14,7 @@ struct officeArtifactKind {
     std::string_view Kind;
     std::string_view Extension;
     std::string_view MIMEType;
-    std::string_view SpecKey; // the one list that the specification holds
+    std::string_view SpecKey; // the one list that such a document is made of
 };
 
 std::span<officeArtifactKind const> officeArtifactKinds(); // word, spreadsheet, presentation

@@ -1,5 +1,5 @@
 // The tools with which an assistant asks for a Word document, a spreadsheet or a presentation. They write no file: they
-// check the specification and answer with a record, which the conversation's viewers turn into one.
+// check what is asked for and answer with a record, which the conversation's viewers turn into one.
 #pragma once
 
 #include "core/config_file.h"
