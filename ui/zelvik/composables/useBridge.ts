@@ -35,7 +35,7 @@ export class Refusal extends Error {
 }
 
 const SLOW_START = 10_000
-const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+export const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
 export const bridge = reactive({
   /** 0 while no bridge answers. */

@@ -3,7 +3,7 @@
 
 import { reactive } from 'vue'
 import { parseSignInLink, serviceAddress } from '../utils/address'
-import { bridge, refreshInfo } from './useBridge'
+import { bridge, pause, refreshInfo } from './useBridge'
 import { invoke } from './useShell'
 import { sync } from './useSync'
 
@@ -19,6 +19,8 @@ export async function takeSignInLink(): Promise<boolean> {
   return details !== undefined
 }
 
+const PATIENCE = 2000
+
 /** Signs in and begins to fetch the workspace's documents. */
 export async function sendSignIn() {
   const apiBase = signIn.address.trim()
@@ -31,13 +33,15 @@ export async function sendSignIn() {
       userId: Number(signIn.user),
       apiBase,
     })
-    await refreshInfo()
   } catch (reason) {
     // The shell waits three seconds only. What counts is whether the bridge has taken the sign-in.
     if (!/^read: /.test((reason as Error).message)) throw reason
     await refreshInfo()
     if (bridge.info?.tenant_id !== tenantId || bridge.info.api_base !== apiBase) throw reason
   }
+  // Only now the service sees the token. It refuses at once; a large workspace goes on arriving after this.
+  await Promise.race([sync.run(), pause(PATIENCE)])
+  await refreshInfo()
+  if (sync.trouble) throw new Error(sync.trouble.detail ?? sync.trouble.text)
   clearSignIn()
-  void sync.run()
 }

@@ -7,6 +7,8 @@ export interface Trouble {
   detail?: string
 }
 
+export const refusedSignIn = /unauthorised|HTTP 401/
+
 const known: [RegExp, text: string, next: string][] = [
   [
     /write tools disabled/,
@@ -14,7 +16,7 @@ const known: [RegExp, text: string, next: string][] = [
     'To switch it on, quit Zelvik, set "write_enabled": true in config.json (in AppData/Roaming/Zelvik of your home folder) and start Zelvik again.',
   ],
   [/no access token|not signed in/, 'You are not signed in.', 'Sign in on the Start page.'],
-  [/unauthorised|HTTP 401/, 'Your sign-in is no longer valid.', 'Sign in again on the Start page.'],
+  [refusedSignIn, 'The service refused your sign-in.', 'Sign in on the Start page with a new token or a new link.'],
   [/HTTP 403/, 'Your account may not do this.', 'Ask whoever manages your workspace.'],
   [
     /^bridge HTTP 40[49]/,
