@@ -1,6 +1,7 @@
 #include "window/page_window.h"
 
 #include <QScreen>
+#include <QStyle>
 #include <QWebEngineView>
 
 namespace zelvik {
@@ -23,11 +24,13 @@ PageWindow::PageWindow(
 
 void PageWindow::give_page(QSize size)
 {
-    auto const room = screen()->availableGeometry();
+    // The frame is known only once the window shows; until then the style tells how high a title bar tends to be.
+    QPoint const title_bar(0, style()->pixelMetric(QStyle::PM_TitleBarHeight));
+    auto const room = screen()->availableGeometry().adjusted(0, title_bar.y(), 0, 0);
     if (auto const* const menu_bar = menuWidget())
         size.rheight() += menu_bar->sizeHint().height();
     resize(size.boundedTo(room.size()));
-    move(room.center() - rect().center());
+    move(room.center() - rect().center() - title_bar);
 }
 
 void PageWindow::bring_forward()
