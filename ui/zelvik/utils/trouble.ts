@@ -23,6 +23,16 @@ const known: [RegExp, text: string, next: string][] = [
     'No desktop with this number waits for approval.',
     'Compare the number with the one that your account shows.',
   ],
+  [
+    /^bridge HTTP 502/,
+    'The desktop could not be approved.',
+    "This version of Zelvik can't look up the desktops that wait for approval.",
+  ],
+  [
+    /^ask for updates/,
+    'The update service cannot be reached.',
+    'Check the connection, or try again later. Everything else works without it.',
+  ],
   [/HTTP 5\d\d/, 'The Zelvik service has a problem.', 'Try again in a moment.'],
   [
     /not found in local cache/,
