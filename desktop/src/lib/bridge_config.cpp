@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "platform/system.h"
 #include "web_bundle/app_configuration.h"
+#include "web_bundle/whole_file.h"
 
 #include <cstdlib>
 
@@ -44,11 +45,7 @@ Result<Path> BridgePlaces::bridge_program() const
 
 Result<json::Value> read_bridge_config(Result<Path> const& path)
 {
-    auto const file = TRY(path);
-    auto const reading = "read " + file.native();
-    auto const content = TRY(within(reading, readFile(file)));
-    if (!text::isValidUtf8(content))
-        return fail("{}: invalid UTF-8", reading);
+    auto const content = TRY(read_text_file(TRY(path)));
     return within("parse", json::decode(content));
 }
 

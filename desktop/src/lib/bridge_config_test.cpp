@@ -34,7 +34,7 @@ TEST(BridgeConfig, SaysWhatIsWrongWithTheFile)
 {
     testing::TemporaryHome const home;
     Path const file = home / "config.json";
-    EXPECT_THAT(read_bridge_config(file).error().text(), StartsWith("read " + file.native() + ": "));
+    EXPECT_EQ(read_bridge_config(file).error().text(), "read " + file.native() + ": No such file or directory");
     ASSERT_TRUE(createFile(file, "{\"bridge_port\": 80", Access::Private)); // half written
     EXPECT_THAT(read_bridge_config(file).error().text(), StartsWith("parse: "));
     ASSERT_TRUE(replaceFile(file, "{\"a\": \"\xFF\"}", Access::Private));

@@ -4,6 +4,7 @@
 #include "web_bundle/media_types.h"
 #include "web_bundle/relative_name.h"
 #include "web_bundle/web_bundles.h"
+#include "web_bundle/whole_file.h"
 
 namespace zelvik {
 namespace {
@@ -117,9 +118,9 @@ AppResponse AppProtocol::serve_bundle_file(Path const& folder, std::string_view 
         std::error_code ignored;
         if (!std::filesystem::is_regular_file(file, ignored))
             continue;
-        auto content = readFile(file);
+        auto content = read_whole_file(file);
         if (!content)
-            return not_found_response(fmt::format("read {}: {}", file.native(), content.error().text()));
+            return not_found_response(content.error().text());
         return found_response(media_type_of_file(candidate), *std::move(content));
     }
     return not_found_response(fmt::format("cached asset /{} not found", relative_path));

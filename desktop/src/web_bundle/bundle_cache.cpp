@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "web_bundle/bundle_manifest.h"
 #include "web_bundle/relative_name.h"
+#include "web_bundle/whole_file.h"
 
 #include <algorithm>
 
@@ -74,11 +75,7 @@ Result<> write_bundle_marker(Path const& cache, std::string_view marker, std::st
 
 Result<> validate_extracted_bundle(Path const& folder)
 {
-    Path const index = folder / "index.html";
-    auto const page = TRY(within("read " + index.native(), readFile(index)));
-    if (!text::isValidUtf8(page))
-        return fail("read {}: invalid UTF-8", index.native());
-
+    auto const page = TRY(read_text_file(folder / "index.html"));
     auto const references = asset_references(page);
     if (references.empty())
         return fail("root index.html has no _nuxt asset references");
@@ -102,7 +99,7 @@ Result<> validate_cached_bundle(Path const& cache, std::string_view version, std
     std::error_code ignored;
     if (!std::filesystem::is_regular_file(metadata, ignored))
         return {};
-    auto const json = TRY(within("read " + metadata.native(), readFile(metadata)));
+    auto const json = TRY(read_whole_file(metadata));
     auto const manifest = TRY(within("parse " + metadata.native(), parse_bundle_manifest(json)));
     return validate_bundle_manifest(manifest, shell_version);
 }
