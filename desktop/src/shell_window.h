@@ -33,6 +33,7 @@ public:
 
     virtual bool ask(std::string title, std::string text, std::string yes, std::string no) = 0;
     virtual void tell(std::string title, std::string text) = 0;
+    virtual void warn(std::string title, std::string text) = 0; // the same, of something that has failed
 
     struct FileFilter {
         std::string name;

@@ -161,7 +161,7 @@ void Application::open_diagnostics_folder()
         if (opened)
             return;
         errors_("[diagnostics] {}", opened.error().text());
-        window_.tell("Diagnostics unavailable",
+        window_.warn("Diagnostics unavailable",
             "Zelvik could not open the diagnostics folder. Please try again or contact support.");
     });
 }

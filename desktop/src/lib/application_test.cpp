@@ -57,7 +57,7 @@ TEST(ApplicationTest, MenuItemsAct)
     EXPECT_TRUE(shell.window.wait_for(R"(web-bundle://unavailable {"reason":"fetch manifest: no network"})"));
     // There is no config.json.
     shell.application.handle_menu_event("help_open_diagnostics");
-    EXPECT_TRUE(shell.window.wait_for("tell Diagnostics unavailable: Zelvik could not open the diagnostics folder. "
+    EXPECT_TRUE(shell.window.wait_for("warn Diagnostics unavailable: Zelvik could not open the diagnostics folder. "
                                       "Please try again or contact support."));
 }
 

@@ -48,6 +48,7 @@ public:
         return says_yes;
     }
     void tell(std::string title, std::string text) override { note("tell " + title + ": " + text); }
+    void warn(std::string title, std::string text) override { note("warn " + title + ": " + text); }
 
     // "pick files Select media (*.gguf)", "save Save PDF: notes.pdf (*.pdf)"
     Result<std::vector<Path>> picks;

@@ -102,6 +102,7 @@ public:
     void restart() override { unexpected(); }
     bool ask(std::string, std::string, std::string, std::string) override { return unexpected(), false; }
     void tell(std::string, std::string) override { unexpected(); }
+    void warn(std::string, std::string) override { unexpected(); }
     Result<std::vector<Path>> pick_paths(std::string, bool, bool, std::optional<FileFilter>) override
     {
         return unexpected(), std::vector<Path>();

@@ -5,6 +5,7 @@
 
 #include <QDesktopServices>
 #include <QMessageBox>
+#include <QTextDocument>
 #include <QTimer>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineSettings>
@@ -30,7 +31,9 @@ ShellPage::ShellPage(QWebEngineProfile& profile, QWidget& parent)
             QDesktopServices::openUrl(address);
     });
     connect(this, &QWebEnginePage::featurePermissionRequested, [this](QUrl const& origin, Feature feature) {
-        bool const granted = feature == Notifications && origin.scheme() == APP_SCHEME.data();
+        auto const page = origin.toString(QUrl::FullyEncoded).toStdString();
+        bool const granted
+            = feature == Notifications && check_access({ MAIN_WINDOW.label, page }, "plugin:notification|notify");
         setFeaturePermission(origin, feature, granted ? PermissionGrantedByUser : PermissionDeniedByUser);
     });
     connect(this, &QWebEnginePage::renderProcessTerminated, [this](RenderProcessTerminationStatus status) {
@@ -39,14 +42,17 @@ ShellPage::ShellPage(QWebEngineProfile& profile, QWidget& parent)
     });
 }
 
+// The texts may come from documents, and a message box would take them for markup.
+
 void ShellPage::javaScriptAlert(QUrl const&, QString const& text)
 {
-    QMessageBox::information(&parent_, PRODUCT_NAME.data(), text);
+    QMessageBox::information(&parent_, PRODUCT_NAME.data(), Qt::convertFromPlainText(text));
 }
 
 bool ShellPage::javaScriptConfirm(QUrl const&, QString const& text)
 {
-    return QMessageBox::question(&parent_, PRODUCT_NAME.data(), text, QMessageBox::Ok | QMessageBox::Cancel)
+    return QMessageBox::question(
+               &parent_, PRODUCT_NAME.data(), Qt::convertFromPlainText(text), QMessageBox::Ok | QMessageBox::Cancel)
         == QMessageBox::Ok;
 }
 

@@ -147,7 +147,7 @@ bool ShellWindows::ask(std::string title, std::string question, std::string yes,
 {
     auto const answered = thread_.ask<bool>([=, this](auto answer) {
         auto* const box = new QMessageBox(
-            QMessageBox::Question, text(title), text(question), QMessageBox::NoButton, dialog_parent());
+            QMessageBox::Information, text(title), text(question), QMessageBox::NoButton, dialog_parent());
         auto* const good = box->addButton(text(yes), QMessageBox::AcceptRole);
         box->addButton(text(no), QMessageBox::RejectRole);
         box->setTextFormat(Qt::PlainText);
@@ -156,11 +156,11 @@ bool ShellWindows::ask(std::string title, std::string question, std::string yes,
     return answered.value_or(false);
 }
 
-void ShellWindows::tell(std::string title, std::string message)
+void ShellWindows::show_message(bool of_failure, std::string title, std::string message)
 {
     thread_.ask<bool>([=, this](auto answer) {
-        auto* const box
-            = new QMessageBox(QMessageBox::Information, text(title), text(message), QMessageBox::Ok, dialog_parent());
+        auto* const box = new QMessageBox(of_failure ? QMessageBox::Critical : QMessageBox::Information, text(title),
+            text(message), QMessageBox::Ok, dialog_parent());
         box->setTextFormat(Qt::PlainText);
         open_dialog<QMessageBox>(box, [=](QMessageBox&) { answer(true); });
     });

@@ -27,7 +27,8 @@ public:
 
     Result<> open_outside(std::string address_or_path) override;
     bool ask(std::string title, std::string text, std::string yes, std::string no) override;
-    void tell(std::string title, std::string text) override;
+    void tell(std::string title, std::string text) override { show_message(false, std::move(title), std::move(text)); }
+    void warn(std::string title, std::string text) override { show_message(true, std::move(title), std::move(text)); }
     Result<std::vector<Path>> pick_paths(
         std::string title, bool folder, bool several, std::optional<FileFilter>) override;
     Result<std::optional<Path>> pick_save_path(
@@ -48,6 +49,7 @@ public:
 private:
     void on_window(std::string label, std::function<void(PageWindow&)> act);
     void end(std::optional<int> status);
+    void show_message(bool of_failure, std::string title, std::string text);
     QWidget* dialog_parent() const;
 
     WindowThread thread_;
