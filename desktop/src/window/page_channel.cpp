@@ -24,10 +24,14 @@ std::string PageChannel::page_address() const
     return page_.url().toString(QUrl::FullyEncoded).toStdString();
 }
 
+bool PageChannel::shows_own_page() const
+{
+    return check_access({ window_, page_address() }, "plugin:event|listen").has_value();
+}
+
 void PageChannel::emit_event(QString const& event, QString const& payload)
 {
-    // A sign-in link is an event too.
-    if (check_access({ window_, page_address() }, "plugin:event|listen"))
+    if (shows_own_page()) // a sign-in link is an event too
         Q_EMIT happened(event, payload);
 }
 
@@ -41,10 +45,12 @@ void PageChannel::call(QString const& id, QString const& command, QString const&
     if (!last)
         return;
 
-    auto answer = [&thread = thread_, channel = QPointer(this), id](Result<std::string> const& result) {
+    // What one of our pages has asked is not for a stranger that has taken its place since.
+    bool const confidential = shows_own_page();
+    auto answer = [&thread = thread_, channel = QPointer(this), id, confidential](Result<std::string> const& result) {
         auto const text = QString::fromStdString(result ? *result : result.error().text());
-        thread.post([channel, id, good = result.has_value(), text] {
-            if (channel)
+        thread.post([channel, id, confidential, good = result.has_value(), text] {
+            if (channel && (!confidential || channel->shows_own_page()))
                 Q_EMIT channel->answered(id, good, text);
         });
     };

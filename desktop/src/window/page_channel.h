@@ -32,6 +32,8 @@ Q_SIGNALS:
     void happened(QString const& event, QString const& payload);
 
 private:
+    bool shows_own_page() const;
+
     std::string const window_;
     QWebEnginePage& page_;
     Application& application_;
