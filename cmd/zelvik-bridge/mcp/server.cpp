@@ -65,7 +65,9 @@ rpcResponse MCPServer::handleInitialize(Context const& context, rpcRequest const
 
 rpcResponse MCPServer::handleToolsList(Context const& context, rpcRequest const& request) const
 {
-    return rpcResult(request.id, json::Object { { "tools", tools_.definitions(context) } });
+    json::Object result;
+    result.emplace("tools", tools_.definitions(context)); // a list in braces would copy them all
+    return rpcResult(request.id, std::move(result));
 }
 
 rpcResponse MCPServer::handleToolsCall(Context const& context, rpcRequest const& request) const
