@@ -35,6 +35,11 @@ const known: [RegExp, text: string, next: string][] = [
   ],
   [/HTTP 5\d\d/, 'The Zelvik service has a problem.', 'Try again in a moment.'],
   [
+    /^append to doc .*HTTP 404/,
+    'This document is no longer in your workspace.',
+    'You see the copy on this computer. To keep your text, put it into a new document.',
+  ],
+  [
     /not found in local cache/,
     'This document is not on this computer yet.',
     'Choose "Sync now" on the Start page, then open it again.',
@@ -54,7 +59,7 @@ const known: [RegExp, text: string, next: string][] = [
 const sentence = (text: string) => text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')
 
 export function explain(reason: unknown): Trouble {
-  const detail = reason instanceof Error ? reason.message : String(reason)
+  const detail = (reason instanceof Error ? reason.message : String(reason)).trim()
   const match = known.find(([pattern]) => pattern.test(detail))
   if (match) return { text: match[1], next: match[2], detail }
   // A text of several sentences says itself what to do.
