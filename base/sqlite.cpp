@@ -55,6 +55,19 @@ struct PoolState : std::enable_shared_from_this<PoolState> {
     std::unique_ptr<Session> watcher;
 };
 
+struct Rows::Cursor {
+    Cursor(PoolState::Lease lent, Session& reader, RunningStatement running)
+        : lease(std::move(lent))
+        , session(reader)
+        , statement(std::move(running))
+    {
+    }
+
+    PoolState::Lease lease; // empty when the rows belong to a transaction
+    Session& session;
+    RunningStatement statement; // ends before the connection is given back
+};
+
 Result<PoolState::Lease> PoolState::lease(Context const& context)
 {
     TRY(context.check());
@@ -186,19 +199,6 @@ void Pool::close()
 }
 
 // ---- Rows
-
-struct Rows::Cursor {
-    Cursor(PoolState::Lease lent, Session& reader, RunningStatement running)
-        : lease(std::move(lent))
-        , session(reader)
-        , statement(std::move(running))
-    {
-    }
-
-    PoolState::Lease lease; // empty when the rows belong to a transaction
-    Session& session;
-    RunningStatement statement; // ends before the connection is given back
-};
 
 Rows::Rows(std::unique_ptr<Cursor> cursor)
     : cursor_(std::move(cursor))
