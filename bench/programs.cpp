@@ -105,7 +105,6 @@ Assistant::Assistant(int process, Descriptor input, Descriptor output)
     : process_(process)
     , input_(std::move(input))
     , output_(std::move(output))
-    , lines_(output_.number())
 {
 }
 
@@ -121,7 +120,14 @@ Result<std::string> Assistant::ask(std::string_view method, std::string_view par
         fmt::format(R"({{"jsonrpc":"2.0","id":{},"method":"{}","params":{}}})"
                     "\n",
             ++lastId_, method, parameters)));
-    auto reply = TRY(lines_.next(Context::background()));
+    std::string reply;
+    while (!reply.ends_with('\n')) {
+        char piece[64 << 10];
+        auto const count = read(output_.number(), piece, sizeof piece);
+        if (count <= 0)
+            return fail("the server has ended");
+        reply.append(piece, static_cast<std::size_t>(count));
+    }
     if (reply.find(R"("result":{)") == std::string::npos || reply.find(R"("isError":true)") != std::string::npos)
         return fail("{} was answered with {}", method, reply);
     return reply;

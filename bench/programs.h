@@ -54,7 +54,6 @@ private:
     int const process_;
     Descriptor input_;
     Descriptor output_;
-    LineReader lines_;
     int lastId_ = 0;
 };
 

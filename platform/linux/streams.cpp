@@ -3,8 +3,23 @@
 #include "platform/program.h"
 
 #include <climits>
+#include <sched.h>
 
 namespace zelvik {
+
+// Whether something can be read within the next moment. A program that sleeps between the messages of a busy client is
+// woken for each of them, which takes longer than most answers. Meanwhile the processor is offered to others.
+static bool isReadableSoon(int descriptor)
+{
+    auto const end = SteadyClock::now() + std::chrono::microseconds(100);
+    pollfd input { descriptor, POLLIN, 0 };
+    while (poll(&input, 1, 0) <= 0) {
+        if (SteadyClock::now() > end)
+            return false;
+        sched_yield();
+    }
+    return true;
+}
 
 LineReader::LineReader(int descriptor)
     : descriptor_(descriptor)
@@ -13,18 +28,16 @@ LineReader::LineReader(int descriptor)
 
 Result<std::string> LineReader::next(Context const& context)
 {
-    TRY(context.check());
-    std::optional<ContextPoll> poll;
     for (;;) {
+        TRY(context.check());
         if (auto const lineFeed = buffer_.find('\n', searched_); lineFeed != std::string::npos)
             return takeLine(lineFeed + 1);
         buffer_.erase(0, std::exchange(begin_, 0));
         searched_ = buffer_.size();
 
-        if (!poll)
-            poll.emplace(context);
         pollfd input { descriptor_, POLLIN, 0 };
-        if (poll->wait({ &input, 1 }) == ContextPoll::Outcome::ContextEnded)
+        if (!isReadableSoon(descriptor_)
+            && ContextPoll(context).wait({ &input, 1 }) == ContextPoll::Outcome::ContextEnded)
             return fail(context.check().error());
 
         char chunk[64 << 10];
