@@ -7,11 +7,12 @@ namespace zelvik::bench {
 
 namespace {
 
-// What a server answers in a second over that many connections, as wrk counts it.
+// What a server answers in a second over that many connections, as wrk counts it. One thread of wrk can't ask as fast as
+// the daemon answers.
 Result<double> requestsPerSecond(std::string const& url, int connections)
 {
     auto const output = TRY(outputOf({ .program = "wrk",
-        .arguments = { "--threads", connections > 1 ? "2" : "1", "--connections", std::to_string(connections),
+        .arguments = { "--threads", connections > 1 ? "4" : "1", "--connections", std::to_string(connections),
             "--duration", "1s", url } }));
     constexpr std::string_view label = "Requests/sec:";
     auto const at = output.find(label);
