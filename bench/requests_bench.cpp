@@ -7,8 +7,8 @@ namespace zelvik::bench {
 
 namespace {
 
-// What a server answers in a second over that many connections, as wrk counts it. One thread of wrk can't ask as fast as
-// the daemon answers.
+// What a server answers in a second over that many connections, as wrk counts it. One thread of wrk can't ask as fast
+// as the daemon answers.
 Result<double> requestsPerSecond(std::string const& url, int connections)
 {
     auto const output = TRY(outputOf({ .program = "wrk",
