@@ -35,6 +35,14 @@ TEST(PageChannelTest, CarriesCallsAndEventsOfAnySize)
         return heard.join()
     })())"),
         "echo,true");
+
+    // Files are lists of numbers.
+    auto const save = [&](std::string const& bytes) {
+        return page.evaluate("zelvik.invoke('save_document_pdf_cmd', { suggestedName: '', bytes: " + bytes + " })");
+    };
+    EXPECT_EQ(save("new Uint8Array(1 << 20)"), "PDF payload is invalid");
+    EXPECT_EQ(save("[37, 80, 68, 70]"), "PDF payload is invalid");
+    EXPECT_THAT(json::encode(save("[37, 256]")), ::testing::HasSubstr("invalid args `bytes`"));
 }
 
 TEST(PageChannelTest, PagesHaveASecureOriginWithFetchAndServiceWorkers)

@@ -1,5 +1,7 @@
 #include "lib/command_arguments.h"
 
+#include "base/crypto.h"
+
 namespace zelvik {
 
 CommandArguments::CommandArguments(std::string_view command, std::string_view text)
@@ -39,7 +41,14 @@ Result<std::string_view> CommandArguments::find_required(std::string_view key) c
 
 Result<std::string> CommandArguments::required_bytes(std::string_view key) const
 {
-    json::Reader reader(TRY(find_required(key)));
+    auto const given = TRY(find_required(key));
+    constexpr std::string_view packed_begin = R"({"base64":")", packed_end = R"("})";
+    if (given.starts_with(packed_begin) && given.ends_with(packed_end)) {
+        auto const packed = given.substr(packed_begin.size(), given.size() - packed_begin.size() - packed_end.size());
+        if (auto bytes = crypto::decodeBase64(packed))
+            return bytes;
+    }
+    json::Reader reader(given);
     std::string bytes;
     for (reader.enter('['); reader.more(']');) {
         auto const byte = reader.readUnsignedInteger();

@@ -26,7 +26,7 @@ public:
             return std::nullopt;
         return TRY(read<T>(key, *given));
     }
-    // A list of numbers from 0 to 255.
+    // A list of numbers from 0 to 255, or {"base64":"…"}, which is what page_channel.js makes of one.
     Result<std::string> required_bytes(std::string_view key) const;
 
     std::unexpected<Error> refuse(std::string_view key, std::string_view reason) const;

@@ -55,6 +55,8 @@ TEST(CommandsTest, ArgumentsAreReadStrictlyAndInOrder)
         { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":[37,256]})", "invalid args `bytes`" },
         { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":[null]})", "invalid args `bytes`" },
         { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":[37,80,68,70]})", "PDF payload is invalid" },
+        { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":{"base64":"JVBERg=="}})", "PDF payload is invalid" },
+        { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":{"base64":"JVBER"}})", "invalid args `bytes`" },
         { "desktop_pick_path", R"({"kind":"Folder","filterId":"GGUF"})", "unknown path filter" },
         { "desktop_pick_path", R"({"kind":"Folder","filterId":"gguf"})", "path kind must be" },
         { "desktop_pick_path", "",

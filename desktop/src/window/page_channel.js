@@ -33,9 +33,23 @@
     })
   })
 
+  // A file as a list of numbers takes four times its size, and the way to the shell several times as long.
+  function packBytes(list) {
+    if (!Array.isArray(list) && !(list instanceof Uint8Array)) return list
+    const bytes = Uint8Array.from(list)
+    for (let i = 0; i < bytes.length; i++) {
+      if (bytes[i] !== list[i]) return list // for the shell to refuse
+    }
+    const step = 3 << 12 // whole groups of three bytes, and no more than a function takes as arguments
+    let base64 = ''
+    for (let begin = 0; begin < bytes.length; begin += step)
+      base64 += btoa(String.fromCharCode.apply(null, bytes.subarray(begin, begin + step)))
+    return { base64 }
+  }
+
   async function invoke(command, args = {}) {
     const isBytes = args instanceof ArrayBuffer || ArrayBuffer.isView(args)
-    const text = isBytes ? '' : JSON.stringify(args)
+    const text = isBytes ? '' : JSON.stringify(args?.bytes ? { ...args, bytes: packBytes(args.bytes) } : args)
     const shell = await ready
     const id = `${page}:${++lastCall}`
     const answer = new Promise((resolve, reject) => calls.set(id, { resolve, reject }))
