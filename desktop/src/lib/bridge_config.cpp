@@ -45,7 +45,8 @@ Result<Path> BridgePlaces::bridge_program() const
 
 Result<json::Value> read_bridge_config(Result<Path> const& path)
 {
-    auto const content = TRY(read_text_file(TRY(path)));
+    auto const file = TRY(path);
+    auto const content = TRY(read_text_file(file));
     return within("parse", json::decode(content));
 }
 

@@ -4,6 +4,7 @@
 #include "web_bundle/app_configuration.h"
 
 #include <algorithm>
+#include <re2/re2.h>
 
 namespace zelvik {
 
@@ -40,11 +41,10 @@ static bool has_our_scheme(std::string_view url)
 // Scheme, host and path.
 static std::string loggable(std::string_view url)
 {
-    url = url.substr(0, url.find_first_of("?#"));
-    auto const at = url.rfind('@');
-    if (at == std::string_view::npos)
-        return std::string(url);
-    return std::string(url.substr(0, url.find("//") + 2)) + std::string(url.substr(at + 1));
+    static RE2 const name_and_password("^([^/]+://)[^/]*@");
+    std::string shown(url.substr(0, url.find_first_of("?#")));
+    RE2::Replace(&shown, name_and_password, R"(\1)");
+    return shown;
 }
 
 void PendingDeepLink::on_second_instance(std::vector<std::string> const& arguments)

@@ -19,14 +19,14 @@ protected:
 
 TEST_F(DeepLinkTest, ALinkReachesThePagesThatListenAndTheOneThatAsksLater)
 {
-    links_.on_deep_link_urls({ "ZELVIK://magic-login?access_token=one", "zelvik://kim:secret@open/a doc?q=two" });
+    links_.on_deep_link_urls({ "ZELVIK://magic-login?access_token=one", "zelvik://kim:secret@open/a doc@home?q=two" });
     EXPECT_THAT(window_.take(),
         ElementsAre(R"(deep-link "zelvik://magic-login?access_token=one")", "bring forward main",
-            R"(deep-link "zelvik://kim:secret@open/a%20doc?q=two")", "bring forward main"));
-    EXPECT_THAT(log_.take(), ElementsAre("[deep-link] zelvik://magic-login", "[deep-link] zelvik://open/a%20doc"))
+            R"(deep-link "zelvik://kim:secret@open/a%20doc@home?q=two")", "bring forward main"));
+    EXPECT_THAT(log_.take(), ElementsAre("[deep-link] zelvik://magic-login", "[deep-link] zelvik://open/a%20doc@home"))
         << "whoever reads the log must not be able to sign in";
 
-    EXPECT_EQ(links_.take_pending_deep_link(), "zelvik://kim:secret@open/a%20doc?q=two");
+    EXPECT_EQ(links_.take_pending_deep_link(), "zelvik://kim:secret@open/a%20doc@home?q=two");
     EXPECT_EQ(links_.take_pending_deep_link(), std::nullopt);
 
     links_.on_deep_link_urls({ "zelvik://open", "no address" });
