@@ -8,7 +8,6 @@
 namespace zelvik {
 
 inline constexpr std::string_view PRODUCT_NAME = "Zelvik";
-inline constexpr std::string_view PRODUCT_DESCRIPTION = "Offline wiki with a local AI bridge";
 extern std::string_view const SHELL_VERSION; // "1.0.80"
 inline constexpr std::string_view APP_IDENTIFIER = "com.quorra.zelvik";
 

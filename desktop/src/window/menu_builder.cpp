@@ -13,9 +13,8 @@ using Standard = MenuItem::Standard;
 static void show_about(PageWindow* window)
 {
     auto* const box = new QMessageBox(QMessageBox::NoIcon, QString("About %1").arg(PRODUCT_NAME.data()),
-        QString("<h2>%1</h2><p>Version %2</p><p>%3</p>")
-            .arg(PRODUCT_NAME.data(), SHELL_VERSION.data(), PRODUCT_DESCRIPTION.data()),
-        QMessageBox::Ok, window);
+        QString("<h2>%1</h2><p>Version %2</p>").arg(PRODUCT_NAME.data(), SHELL_VERSION.data()), QMessageBox::Ok,
+        window);
     box->setIconPixmap(QApplication::windowIcon().pixmap(64));
     box->setAttribute(Qt::WA_DeleteOnClose);
     box->open();
