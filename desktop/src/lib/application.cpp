@@ -18,12 +18,14 @@ static Result<std::unique_ptr<SingleInstance>> claim_data(std::vector<std::strin
 {
     Path const data = TRY(app_local_data_dir());
     TRY(makeFolder(data, Access::Private));
-    Path runtime = environment("XDG_RUNTIME_DIR");
-    if (std::error_code unreadable; !std::filesystem::is_directory(runtime, unreadable))
-        runtime = data;
+    // After a change of user the variable may still name somebody else's folder.
+    Path const runtime = environment("XDG_RUNTIME_DIR");
+    Path const own = runtime / ("zelvik-" + crypto::sha256Hex(data.native()).substr(0, 16));
+    std::error_code missing;
+    bool const usable = std::filesystem::is_directory(runtime, missing) && makeFolder(own, Access::Private);
     // The first may be on its way out, and wait for a bridge that hangs.
-    return SingleInstance::claim(Context::background().withTimeout(90s), runtime,
-        "zelvik-" + crypto::sha256Hex(data.native()).substr(0, 16), json::encode(arguments));
+    return SingleInstance::claim(
+        Context::background().withTimeout(90s), usable ? own : data, "shell", json::encode(arguments));
 }
 
 int run_app(ShellWindow& window, Desktop& desktop, std::vector<std::string> const& arguments)
