@@ -110,7 +110,7 @@ Result<> check_bundle_address(std::string const& url)
         return outside;
     // Plain ".." segments are resolved by now. A server may resolve one that is written in another way.
     auto const below = path.substr(TRUSTED_BUNDLE_PATH.size(), path.find('?') - TRUSTED_BUNDLE_PATH.size());
-    if (!plain_name(http::percentDecode(below)))
+    if (!plain_name("./" + http::percentDecode(below)))
         return outside;
     return {};
 }

@@ -125,6 +125,8 @@ TEST(BundleManifest, ValidationNamesTheFirstReason)
         { url("no address"), "bundle URL: " },
         { url(address(host, "/desktop-bundle/v2/")), "" },
         { url(address(host, ":8443/desktop-bundle/v2/a.zip?x#y")), "" },
+        { url(address(host, "/desktop-bundle/v2//a.zip")), "" },
+        { url(address(host, "/desktop-bundle/v2/%2fa/%2e%2e/%2E./a.zip")), outside },
         { url("HTTPS://" + address(host, "/desktop-bundle/v2/a.zip").substr(8)), "" },
         { url(address(host, "/desktop-bundle/v1/a.zip")), outside },
         { url(address(host, "/Desktop-Bundle/v2/a.zip")), outside },
