@@ -3,10 +3,30 @@
 #include "lib/application.h"
 #include "window/window_thread.h"
 
+#include <QFile>
 #include <QPointer>
 #include <QWebEnginePage>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
 
 namespace zelvik {
+
+static QString resource(char const* name)
+{
+    QFile file(name);
+    file.open(QIODevice::ReadOnly);
+    return QString::fromUtf8(file.readAll());
+}
+
+static QWebEngineScript page_script()
+{
+    QWebEngineScript script;
+    script.setWorldId(QWebEngineScript::MainWorld);
+    script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    script.setSourceCode(
+        "(() => {\n" + resource(":/qtwebchannel/qwebchannel.js") + resource(":/page_channel.js") + "})()");
+    return script;
+}
 
 PageChannel::PageChannel(std::string_view window, QWebEnginePage& page, Application& application, WindowThread& thread)
     : QObject(&page)
@@ -17,6 +37,7 @@ PageChannel::PageChannel(std::string_view window, QWebEnginePage& page, Applicat
 {
     channel_.registerObject("shell", this);
     page.setWebChannel(&channel_);
+    page.scripts().insert(page_script()); // those of a profile are lost when a page crashes and is loaded again
 }
 
 std::string PageChannel::page_address() const
