@@ -49,7 +49,7 @@ json::Value BrowserPage::call(std::string_view method, json::Object parameters)
             return nullptr; // the page or the whole shell has gone
         auto const answer = json::decode(message->data).value();
         if (auto const* const answered = answer.find("id"); answered && answered->integer() == id)
-            return *answer.find("result");
+            return answer.find("result") ? *answer.find("result") : json::Value(); // none while the page has crashed
     }
 }
 
@@ -61,6 +61,11 @@ json::Value BrowserPage::evaluate(std::string const& expression)
     auto const* const result = answer.find("result");
     auto const* const value = result ? result->find("value") : nullptr;
     return value ? *value : json::Value();
+}
+
+void BrowserPage::crash()
+{
+    (void)connection_->sendText(R"({"id":0,"method":"Page.crash"})"); // which nobody is left to answer
 }
 
 ::testing::AssertionResult BrowserPage::becomes(std::string const& expression)

@@ -16,6 +16,8 @@ public:
     // The value of an expression, once its promise has been kept. A failure's text, too.
     json::Value evaluate(std::string const& expression);
 
+    void crash(); // as a fault in the engine would make it
+
     // These wait until it is so, 20 s at most; a failure tells what the page shows.
     ::testing::AssertionResult becomes(std::string const& expression);
     ::testing::AssertionResult shows(std::string_view text);

@@ -58,6 +58,17 @@ TEST(PageChannelTest, PagesHaveASecureOriginWithFetchAndServiceWorkers)
         "zelvik-app://localhost/");
 }
 
+TEST(PageChannelTest, APageThatCrashedComesBack)
+{
+    Workplace workplace;
+    workplace.start_shell();
+    auto page = workplace.page();
+    page.evaluate("crashed = false");
+    page.crash();
+    EXPECT_TRUE(page.becomes("typeof crashed === 'undefined' && document.readyState === 'complete'"));
+    EXPECT_EQ(page.evaluate("zelvik.invoke('plugin:app|name')"), "Zelvik");
+}
+
 // A page of somebody else's, which asks before anything else happens.
 TEST(PageChannelTest, StrangersReachNothing)
 {
