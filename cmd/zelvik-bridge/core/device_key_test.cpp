@@ -4,6 +4,7 @@
 #include "base/crypto.h"
 #include "base/log.h"
 #include "net/http_server.h"
+#include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 
 #include <gmock/gmock.h>
@@ -14,12 +15,6 @@ namespace {
 
 using ::testing::ElementsAre;
 using testing::TemporaryHome;
-
-class RecordedLog final : public Log {
-public:
-    void write(std::string_view message) override { lines.emplace_back(message); }
-    std::vector<std::string> lines;
-};
 
 TEST(DeviceKey, IsMadeOnceAndKept)
 {
@@ -43,9 +38,9 @@ protected:
     std::vector<std::string> registerWith(std::string base, std::string token)
     {
         ConfigStore const config(home_ / "config.json", { .api_base = base, .access_token = token });
-        RecordedLog log;
+        testing::RecordedLog log;
         registerDeviceKey(Context::background(), config, *device_, &key_, log);
-        return log.lines;
+        return log.take();
     }
 
     TemporaryHome home_;

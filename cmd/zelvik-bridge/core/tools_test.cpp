@@ -4,6 +4,7 @@
 #include "core/tools_path.h"
 #include "core/wsl.h"
 
+#include "testing/environment_variable.h"
 #include "testing/temporary_home.h"
 
 #include <gmock/gmock.h>
@@ -12,24 +13,8 @@ namespace zelvik {
 namespace {
 
 using ::testing::ElementsAre;
+using testing::EnvironmentVariable;
 using testing::TemporaryHome;
-
-// A variable of this process, until the test ends. No other thread runs beside these tests.
-class Variable {
-public:
-    Variable(char const* name, std::string const& value)
-        : name_(name)
-        , before_(environment(name))
-    {
-        EXPECT_TRUE(setEnvironment(name, value));
-    }
-    Variable(Variable const&) = delete;
-    ~Variable() { (void)setEnvironment(name_, before_); }
-
-private:
-    char const* name_;
-    std::string before_;
-};
 
 void addProgram(Path const& path, std::string_view script)
 {
@@ -43,16 +28,16 @@ TEST(BundledTools, ComeFirstOnThePath)
     TemporaryHome const home;
     addProgram(home / "tools/rg", "");
     std::string const tools = home / "tools";
-    Variable const path("PATH", "/usr/bin");
+    EnvironmentVariable const path("PATH", "/usr/bin");
     {
-        Variable const folder("ZELVIK_TOOLS_DIR", " " + tools + " ");
+        EnvironmentVariable const folder("ZELVIK_TOOLS_DIR", " " + tools + " ");
         EXPECT_TRUE(configureBundledTools());
         EXPECT_EQ(environment("PATH"), tools + ":/usr/bin");
         ASSERT_TRUE(setEnvironment("PATH", ""));
         EXPECT_TRUE(configureBundledTools());
         EXPECT_EQ(environment("PATH"), tools);
     }
-    Variable const blank("ZELVIK_TOOLS_DIR", "  ");
+    EnvironmentVariable const blank("ZELVIK_TOOLS_DIR", "  ");
     EXPECT_TRUE(configureBundledTools());
     EXPECT_EQ(environment("PATH"), tools);
 }
@@ -61,11 +46,11 @@ TEST(BundledTools, WithoutRipgrepThePathStays)
 {
     TemporaryHome const home;
     ASSERT_TRUE(makeFolder(home / "rg", Access::Private));
-    Variable const path("PATH", "/usr/bin");
+    EnvironmentVariable const path("PATH", "/usr/bin");
     for (std::string const folder : { home.path(), home / "nowhere" }) {
-        Variable const tools("ZELVIK_TOOLS_DIR", folder);
+        EnvironmentVariable const tools("ZELVIK_TOOLS_DIR", folder);
         EXPECT_EQ(configureBundledTools().error().text(), "bundled ripgrep is missing from " + folder);
-        Variable const wslTools("ZELVIK_WSL_TOOLS_DIR", folder);
+        EnvironmentVariable const wslTools("ZELVIK_WSL_TOOLS_DIR", folder);
         EXPECT_EQ(wslToolsShellPrefix(), "");
     }
     EXPECT_EQ(environment("PATH"), "/usr/bin");
@@ -75,7 +60,7 @@ TEST(Wsl, ShellsFindTheirOwnTools)
 {
     TemporaryHome const home;
     addProgram(home / "it's here/rg", "");
-    Variable const tools("ZELVIK_WSL_TOOLS_DIR", home / "it's here");
+    EnvironmentVariable const tools("ZELVIK_WSL_TOOLS_DIR", home / "it's here");
     EXPECT_EQ(wslToolsShellPrefix(), "export PATH='" + home.path().native() + R"(/it'\''s here':"$PATH"; )");
 }
 
@@ -83,14 +68,14 @@ TEST(Wsl, DrivesAreMounted)
 {
     EXPECT_EQ(wslPath(R"(C:\Program Files\Tools\wsl)"), "/mnt/c/Program Files/Tools/wsl");
     EXPECT_EQ(wslPath("D:/p"), "/mnt/d/p");
-    for (auto const* other : { "C:", "", "/usr/lib", R"(\\server\share)", "a:b" })
+    for (auto const* other : { "C:", "", "/usr/lib", R"(\\server\share)", "a:b", "1:/a", "/:/a" })
         EXPECT_EQ(wslPath(other), other);
 }
 
 TEST(Wsl, DistributionsAreListed)
 {
     TemporaryHome const home;
-    Variable const path("PATH", home.path().native() + ":" + environment("PATH"));
+    EnvironmentVariable const path("PATH", home.path().native() + ":" + environment("PATH"));
     EXPECT_THAT(wslDistros(Context::background()), ElementsAre()) << "no WSL here";
     // UTF-16, as the real one writes.
     addProgram(home / "wsl.exe",
@@ -120,8 +105,8 @@ TEST(ToolSupport, IsRememberedForEachModel)
 TEST(VideoStudio, OverlaysNeedFFmpeg)
 {
     TemporaryHome const home;
-    Variable const path("PATH", "/nowhere");
-    Variable const tools("ZELVIK_TOOLS_DIR", home / "tools");
+    EnvironmentVariable const path("PATH", "/nowhere");
+    EnvironmentVariable const tools("ZELVIK_TOOLS_DIR", home / "tools");
     auto const draw = [&] {
         return runVideoOverlayFFmpeg(Context::background(), home / "managed", home.path(), { "-i", "a b" });
     };

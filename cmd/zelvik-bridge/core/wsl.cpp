@@ -7,9 +7,10 @@ namespace zelvik {
 
 std::string wslPath(std::string_view path)
 {
-    if (path.size() < 3 || path[1] != ':' || (path[2] != '\\' && path[2] != '/'))
+    auto const drive = text::toLower(path.substr(0, 1));
+    if (path.size() < 3 || drive < "a" || drive > "z" || path[1] != ':' || (path[2] != '\\' && path[2] != '/'))
         return std::string(path);
-    return "/mnt/" + text::toLower(path.substr(0, 1)) + text::replaceAll(std::string(path.substr(2)), "\\", "/");
+    return "/mnt/" + drive + text::replaceAll(std::string(path.substr(2)), "\\", "/");
 }
 
 std::string posixQuote(std::string_view text)

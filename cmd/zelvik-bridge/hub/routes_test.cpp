@@ -1,7 +1,7 @@
-#include "base/log.h"
 #include "hub/cross_origin.h"
 #include "hub/settings_routes.h"
 #include "hub/status_routes.h"
+#include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 
 #include <gtest/gtest.h>
@@ -9,19 +9,11 @@
 namespace zelvik {
 namespace {
 
-struct LineLog : Log {
-    void write(std::string_view line) override { lines.emplace_back(line); }
-    std::vector<std::string> lines;
-};
-
 http::RecordedReply ask(http::Handler const& handler, std::string method, std::string path, std::string body = {},
     http::Headers headers = {})
 {
-    http::Request request;
-    request.method = std::move(method);
-    request.path = std::move(path);
+    http::Request request(std::move(method), path, std::move(body));
     request.headers = std::move(headers);
-    request.readBody = [body = std::move(body)]() mutable -> Result<std::string> { return std::exchange(body, {}); };
     http::RecordedReply reply;
     handler(request, reply);
     return reply;
@@ -46,7 +38,7 @@ protected:
     ConfigStore config { home / "config.json",
         { .api_base = "http://a", .tenant_id = 1, .user_id = 2, .local_data_dir = (home / "data").string() } };
     DeviceState device { home / "device.json", { .InstallID = "id-1" } };
-    LineLog log;
+    testing::RecordedLog log;
     localAIRuntimeRegistry registry { log };
     int signIns = 0;
     int refreshes = 0;
@@ -170,7 +162,7 @@ TEST_F(HubRoutes, LogsProviderHealthOnlyWhenItChanges)
     adapter->health = { .State = "unavailable", .Message = "signed out" };
     (void)answer("GET", "/health/providers");
     (void)answer("GET", "/health/providers");
-    EXPECT_EQ(log.lines,
+    EXPECT_EQ(log.take(),
         (std::vector<std::string> {
             "provider health: every provider is ready", "provider health: codex is unavailable: signed out" }));
 
