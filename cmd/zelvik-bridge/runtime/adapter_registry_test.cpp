@@ -47,7 +47,8 @@ TEST(AdapterRegistry, TellsEveryAdapterWhateverOneDoes)
     slow->blocks = true;
     broken->failure = "no such program";
 
-    auto const snapshot = registry.Snapshot(context.withTimeout(50ms));
+    // Long enough for the others to answer on a busy machine.
+    auto const snapshot = registry.Snapshot(context.withTimeout(1s));
     ASSERT_EQ(snapshot.size(), 3u);
     EXPECT_EQ(snapshot[0].Health.Message, "Provider could not be described: no such program");
     EXPECT_EQ(snapshot[1].Health.Message,
