@@ -5,6 +5,7 @@
 #include "core/device_state.h"
 #include "net/http_client.h"
 #include "platform/child_process.h"
+#include "platform/socket.h"
 #include "testing/temporary_home.h"
 
 #include <csignal>
@@ -36,6 +37,12 @@ protected:
     }
 
     Config config() const { return json::decode<Config>(readFile(configPath).value()).value(); }
+
+    // To the daemon, for requests that a client library would not send as they are.
+    Result<Socket> connect() const
+    {
+        return Socket::connect(Context::background(), "127.0.0.1", static_cast<int>(config().bridge_port));
+    }
 
     testing::TemporaryHome const home;
     Path const configPath = home / "AppData/Roaming/Zelvik/config.json";
@@ -80,6 +87,21 @@ private:
     std::unique_ptr<ChildProcess> process_;
     std::string url_;
 };
+
+// What a connection brings, up to the given text or its end.
+std::string readUntil(Socket& socket, std::string_view wanted)
+{
+    auto const patience = Context::background().withTimeout(30s);
+    std::string received;
+    char buffer[1024];
+    while (received.find(wanted) == received.npos) {
+        auto const size = socket.read(buffer, sizeof buffer, patience).value_or(0);
+        if (size == 0)
+            break;
+        received.append(buffer, size);
+    }
+    return received;
+}
 
 TEST_F(Program, TellsItsVersionAndMakesNothing)
 {
@@ -144,6 +166,18 @@ TEST_F(Program, PreparesEverythingBeforeItLooksAtTheMode)
     EXPECT_THAT(hosted.err, EndsWith("stdio mode is unavailable in the hosted runtime\n"));
 }
 
+TEST_F(Program, WithoutADataFolderWritesNothingWhereItWasStarted)
+{
+    testing::TemporaryHome const elsewhere;
+    auto homeless = command({ "--config", configPath });
+    homeless.environment.push_back("HOME=");
+    homeless.folder = elsewhere.path();
+    auto const ended = run(Context::background().withTimeout(30s), homeless).value();
+    EXPECT_EQ(ended.exit.status, 1);
+    EXPECT_THAT(ended.err, EndsWith(" config: HOME is not set\n"));
+    EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
+}
+
 TEST_F(Program, EndsAnIdleBridgeOnASignal)
 {
     Queue<int> ready(1);
@@ -182,6 +216,39 @@ TEST_F(Program, RunsAsADaemonUntilTheShellEndsIt)
     EXPECT_EQ(stopped.status, 202);
     EXPECT_EQ(stopped.body, "{\"ok\":true}\n");
     EXPECT_EQ(daemon.end(), 0);
+}
+
+TEST_F(Program, ARequestInFlightStillHasTheCacheAfterASignal)
+{
+    Daemon daemon(command({ "--mode", "daemon" }));
+    ASSERT_EQ(daemon.ask("POST", "/auth", R"({"tenant_id":1})").status, 200);
+    std::string_view const call
+        = R"({"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"zelvik_list_spaces"}})";
+    auto client = connect().value();
+    ASSERT_TRUE(client.write({ "POST /mcp/messages HTTP/1.1\r\nHost: localhost\r\nExpect: 100-continue\r\n",
+        fmt::format("Content-Length: {}\r\n\r\n", call.size()) }));
+    ASSERT_THAT(readUntil(client, "\r\n\r\n"), StartsWith("HTTP/1.1 100")) << "its handler runs";
+
+    daemon.process().terminate();
+    auto const patience = Context::background().withTimeout(30s);
+    while (connect())
+        ASSERT_TRUE(patience.sleep(5ms)) << "the port stays open";
+    EXPECT_FALSE(daemon.process().wait(patience.withTimeout(100ms))) << "it waits for the request";
+
+    ASSERT_TRUE(client.write({ call }));
+    EXPECT_THAT(readUntil(client, "}\n"), HasSubstr("Spaces:"));
+    EXPECT_EQ(daemon.end(), 0);
+}
+
+TEST_F(Program, PagesReachNoInternalRouteHoweverTheySpellIt)
+{
+    Daemon daemon(command({ "--mode", "daemon" }));
+    for (std::string_view const path : { "/internal/shutdown", "/%69nternal/shutdown", "/internal%2Fshutdown" }) {
+        auto client = connect().value();
+        auto const head = fmt::format("POST {} HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n", path);
+        ASSERT_TRUE(client.write({ head, "Origin: zelvik-app://localhost\r\n\r\n" }));
+        EXPECT_THAT(readUntil(client, "forbidden\n"), EndsWith("\r\n\r\nforbidden\n")) << path;
+    }
 }
 
 TEST_F(Program, HostedDaemonsHaveOnlyTheSharedRoutes)
