@@ -46,6 +46,7 @@ Result<remoteDoc> fetchDoc(Context const& context, CloudAccount const& account, 
 remoteDoc afterAnswer(remoteDoc const& document, std::string_view answer)
 {
     auto told = document;
+    told.ID = 0; // only an answer that names the document speaks of it
     json::Reader reader(answer);
     json::read(reader, told);
     return reader.finish() && told.ID == document.ID ? told : document;

@@ -136,7 +136,8 @@ TEST_F(WriteToolsTest, WithoutTheCloudsCopyTheStoredOneServes)
 
 TEST_F(WriteToolsTest, WithoutAUsableAnswerOnlyTheBodyChanges)
 {
-    for (auto const* answer : { "", "<html>", "{}", "null", R"({"ID": 8, "Title": "Cake"})" }) {
+    for (auto const* answer :
+        { "", "<html>", "{}", "null", R"({"ID": 8, "Title": "Cake"})", R"({"title": "Accepted", "body": ""})" }) {
         storeOldCopy("Old.\n");
         cloud.script("/document/7", { .body = answer }); // to both requests
         EXPECT_THAT(
