@@ -98,6 +98,15 @@ TEST_F(CloudSyncTest, DocumentsBecomeRowsThatTheSearchFinds)
         column("SELECT resource || ' ' || last_synced_at FROM sync_state"), ElementsAre("docs 2026-03-14T09:00:00Z"));
 }
 
+TEST_F(CloudSyncTest, ReplacesTheAuthorAlsoWithoutADateOfCreation)
+{
+    fill({ { .ID = 7, .CreatedAt = "2026-01-02T03:04:05Z", .CreatedByID = 2 } });
+    ASSERT_TRUE(sync.SyncDocuments(context));
+    cloud.script("/document/datatable", { .body = R"({"rows": [{"ID": 7, "CreatedByID": 3}]})" });
+    ASSERT_TRUE(sync.SyncDocuments(context));
+    EXPECT_THAT(column("SELECT json_array(created_at, created_by_id) FROM docs"), ElementsAre(R"(["",3])"));
+}
+
 TEST_F(CloudSyncTest, RowsKeepTheirTenantUnlessTheyHadNone)
 {
     configure([](Config& settings) { settings.tenant_id = 0; }); // a token that was pasted into the file

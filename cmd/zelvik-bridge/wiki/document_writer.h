@@ -21,7 +21,7 @@ struct remoteDoc {
     std::string Visibility;
     bool IsPublished = false;
     bool IsArchived = false;
-    std::optional<std::string> CreatedAt;
+    std::optional<std::string> CreatedAt = ""; // empty when the cloud tells none
     std::optional<std::uint64_t> CreatedByID;
     std::string UpdatedAt;
 
