@@ -100,16 +100,18 @@ Result<> SkillSync::RefreshSkills(Context const& context)
 
 void SkillSync::runSkillSyncLoop(Context const& context)
 {
+    // Events only tell of changes: after a start without a network, or with an expired token, none would bring the
+    // skills.
+    bool loaded = false;
     while (!context.ended()) {
         if (config_.snapshot().access_token.empty()) {
             if (!clock_.sleep(context, pause))
                 return;
             continue;
         }
-        if (std::unique_lock lock(mutex_); !firstRefreshDone_) {
-            lock.unlock();
-            refresh(context, "initial skill refresh");
-            lock.lock();
+        if (!loaded) {
+            loaded = refresh(context, "initial skill refresh");
+            std::lock_guard lock(mutex_);
             firstRefreshDone_ = true;
             refreshed_.notify_all();
         }
@@ -117,16 +119,18 @@ void SkillSync::runSkillSyncLoop(Context const& context)
             log_("skill SSE dropped ({}) - falling back to poll", ended.error().text());
         if (context.ended())
             return;
-        refresh(context, "poll refresh");
+        loaded |= refresh(context, "poll refresh");
         if (!clock_.sleep(context, pause))
             return;
     }
 }
 
-void SkillSync::refresh(Context const& context, std::string_view occasion)
+bool SkillSync::refresh(Context const& context, std::string_view occasion)
 {
-    if (auto const refreshed = RefreshSkills(context); !refreshed && !context.ended())
+    auto const refreshed = RefreshSkills(context);
+    if (!refreshed && !context.ended())
         log_("{}: {}", occasion, refreshed.error().text());
+    return refreshed.has_value();
 }
 
 void SkillSync::awaitFirstRefresh(Context const& context, Duration limit)

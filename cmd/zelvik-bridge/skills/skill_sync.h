@@ -36,7 +36,7 @@ public:
     void reportSkillDelivery(Context const&, cachedSkill const&, std::string_view action);
 
 private:
-    void refresh(Context const&, std::string_view occasion); // a failure is only logged
+    bool refresh(Context const&, std::string_view occasion); // false after a failure, which is logged
     Result<> streamSkillEvents(Context const&);
 
     ConfigStore const& config_;

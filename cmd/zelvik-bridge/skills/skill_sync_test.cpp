@@ -91,6 +91,19 @@ TEST_F(SkillSyncTest, RefreshesOnceWhenSomebodyFirstSignsIn)
     EXPECT_EQ(cache_.snapshot().triggered.size(), 2u);
 }
 
+TEST_F(SkillSyncTest, ABridgeThatStartedWithAnExpiredTokenGetsItsSkillsAfterTheSignIn)
+{
+    signIn("expired");
+    startLoop();
+    EXPECT_EQ(clock_.waitForSleeper(), 60s);
+    EXPECT_THAT(cache_.snapshot().triggered, IsEmpty());
+
+    signIn(cloud_.token);
+    clock_.advance(60s);
+    cloud_.waitForRequests("/ai-skill/sse", 2);
+    EXPECT_EQ(cache_.snapshot().triggered.size(), 2u);
+}
+
 TEST_F(SkillSyncTest, FollowsTheCloudsEvents)
 {
     startLoop();
