@@ -149,6 +149,9 @@ protected:
         }));
     }
 
+    testing::EnvironmentVariable const environment[5]
+        = { { "ZELVIK_TOOL_FEATURE", " site " }, { "ZELVIK_TOOL_SITE_ID", "5" }, { "ZELVIK_CONVERSATION_ID", "c 1" },
+              { "ZELVIK_TOOL_NONCE", "n" }, { "ZELVIK_TOOL_VISUAL_REFERENCE_FILE_IDS", "9" } };
     testing::TemporaryHome home;
     ConfigStore config { home / "config.json", {} };
     std::unique_ptr<testing::Cloud> cloud;
@@ -158,18 +161,24 @@ protected:
 
 TEST_F(Builder, StaysOutOfOtherConversations)
 {
-    testing::EnvironmentVariable const feature("ZELVIK_TOOL_FEATURE", "site");
-    testing::EnvironmentVariable const site("ZELVIK_TOOL_SITE_ID", "0");
-    EXPECT_TRUE(tools.definitions(forever).empty());
-    EXPECT_FALSE(tools.call(forever, "update_page", {}));
+    for (auto const& [name, value] :
+        { std::pair("ZELVIK_TOOL_FEATURE", "design"), std::pair("ZELVIK_TOOL_SITE_ID", "0"),
+            std::pair("ZELVIK_CONVERSATION_ID", " "), std::pair("ZELVIK_TOOL_NONCE", "") }) {
+        testing::EnvironmentVariable const other(name, value);
+        EXPECT_TRUE(tools.definitions(forever).empty()) << name;
+        EXPECT_FALSE(tools.call(forever, "update_page", {})) << name;
+    }
     EXPECT_TRUE(cloud->requests().empty());
+}
+
+TEST_F(Builder, ListsNothingOfACatalogueThatHoldsOtherThingsThanTools)
+{
+    cloud->script("/chat/local-tools/catalog", { .body = R"({"Tools": [{"name": "update_page"}, "paint"]})" });
+    EXPECT_TRUE(tools.definitions(forever).empty()) << "a client would refuse the whole list, our own tools included";
 }
 
 TEST_F(Builder, PassesToolsOnAndTellsTheDaemonWhatChanged)
 {
-    testing::EnvironmentVariable const environment[]
-        = { { "ZELVIK_TOOL_FEATURE", " site " }, { "ZELVIK_TOOL_SITE_ID", "5" }, { "ZELVIK_CONVERSATION_ID", "c 1" },
-              { "ZELVIK_TOOL_NONCE", "n" }, { "ZELVIK_TOOL_VISUAL_REFERENCE_FILE_IDS", "9" } };
     EXPECT_EQ(tools.definitions(forever).size(), 1u);
     EXPECT_EQ(cloud->requests().back().query, "conversationId=c%201&feature=site&siteId=5");
     EXPECT_FALSE(tools.call(forever, "zelvik_search", {})) << "one of the bridge's own";

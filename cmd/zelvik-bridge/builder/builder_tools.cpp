@@ -12,7 +12,7 @@ namespace zelvik {
 namespace {
 
 struct Catalogue {
-    json::Array Tools;
+    std::vector<json::Object> Tools;
 
     static constexpr auto fields = json::fields(json::field("Tools", &Catalogue::Tools));
 };
@@ -98,7 +98,8 @@ Result<json::Array> BuilderTools::fetchLocalBuilderTools(
     auto const answer = TRY(localBuilderRequest(context, config_, "GET", localBuilderCatalogPath(builder)));
     if (answer.status != 200)
         return fail("local tool catalog failed (HTTP {})", answer.status);
-    return TRY(json::decodeFirst<Catalogue>(answer.body)).Tools;
+    auto const catalogue = TRY(json::decodeFirst<Catalogue>(answer.body));
+    return json::Array(catalogue.Tools.begin(), catalogue.Tools.end());
 }
 
 Result<json::Value> BuilderTools::invoke(Context const& context, localBuilderContext const& builder,
