@@ -67,11 +67,27 @@ bool isOperator(std::string_view word)
     return word == "AND" || word == "OR" || word == "NOT";
 }
 
-// Letters and digits, and all beyond ASCII: the index knows itself which of those are letters.
-bool isWordCharacter(char c)
+// Letters and digits, and all beyond ASCII but blanks and punctuation: the index knows itself which of those are
+// letters. Words with a dash or a no-break space between them would be searched for as a phrase.
+bool isWordCharacter(char32_t c)
 {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z')
-        || static_cast<unsigned char>(c) >= 0x80;
+    if (c < 0xC0)
+        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+    bool const isPunctuation = (c >= 0x2000 && c <= 0x206F) || (c >= 0x3000 && c <= 0x3002);
+    return !isPunctuation;
+}
+
+// Takes a word and the character that ends it off the front. Empty when the text begins with none.
+std::string takeWord(std::string_view& text)
+{
+    std::string word;
+    while (!text.empty()) {
+        auto const character = text::takeCharacter(text);
+        if (!isWordCharacter(character))
+            break;
+        text::appendCharacter(word, character);
+    }
+    return word;
 }
 
 } // namespace
@@ -186,14 +202,10 @@ std::string sanitizeFTSQuery(std::string_view text)
     std::string query;
     std::set<std::string> known; // a pasted paragraph says "the" ten times, and each would be searched for
     while (!text.empty()) {
-        std::size_t length = 0;
-        while (length < text.size() && isWordCharacter(text[length]))
-            ++length;
-        std::string const word(text.substr(0, length));
+        auto const word = takeWord(text);
         if (auto const lower = text::toLowerEverywhere(word);
             text::characterCount(word) >= 2 && known.insert(lower).second)
             query.append(query.empty() ? "" : " OR ").append(isOperator(word) ? lower : word);
-        text.remove_prefix(std::max<std::size_t>(length, 1));
     }
     return query;
 }

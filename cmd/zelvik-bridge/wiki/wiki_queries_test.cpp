@@ -71,7 +71,8 @@ TEST_F(WikiQueriesTest, MakesPlainWordsOfAnyText)
         { "", "" },
         { "Übersicht: v22", "Übersicht OR v22" },
         { "Где чай? é", "Где OR чай" },
-        { "“Tea” …… cake?", "“Tea” OR …… OR cake" },
+        { "“Tea” …… cake?", "Tea OR cake" },
+        { "kettle—lamp, hot\u00A0soup?", "kettle OR lamp OR hot OR soup" },
         { "Terms AND conditions?", "Terms OR and OR conditions" },
         { "The tea, the cake and THE tea", "The OR tea OR cake OR and" },
     };
