@@ -1,8 +1,8 @@
 #include "wiki/local_embeddings.h"
 
-#include "base/log.h"
 #include "base/queue.h"
 #include "net/http_server.h"
+#include "testing/recorded_log.h"
 #include "testing/test_clock.h"
 #include "wiki/embedding_routes.h"
 #include "wiki/test_wiki.h"
@@ -18,16 +18,6 @@ using ::testing::ElementsAre;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
-
-struct LineLog : Log {
-    void write(std::string_view line) override
-    {
-        std::lock_guard lock(mutex);
-        lines.emplace_back(line);
-    }
-    std::mutex mutex;
-    std::vector<std::string> lines;
-};
 
 // A vector for each text that begins with its length. Which text it is for, only its index tells.
 void answerWithLengths(http::Request& request, http::Reply& reply)
@@ -103,7 +93,7 @@ protected:
         return fmt::format("{} {}", reply.status(), reply.body);
     }
 
-    LineLog log;
+    testing::RecordedLog log;
     testing::TestClock clock;
     TestModels installed;
     EmbeddingModels models { config, &installed };
@@ -240,7 +230,7 @@ TEST_F(LocalEmbeddingsTest, RunsOnceMoreForAllThatIsAskedMeanwhile)
         (void)answered.push(context, 0);
     EXPECT_THAT(tasks.join(10s), IsEmpty());
     EXPECT_EQ(requests, 2);
-    EXPECT_THAT(log.lines,
+    EXPECT_THAT(log.take(),
         ElementsAre(
             "local embeddings: local embeddings HTTP 500: no", "local embeddings: local embeddings HTTP 500: no"));
 }
@@ -260,7 +250,7 @@ TEST_F(LocalEmbeddingsTest, ChoosesTheModelThroughTheRoute)
     EXPECT_EQ(route("PUT", R"({"model":" chat "})"), "200 {\"available\":true,\"model\":\"chat\"}\n");
     EXPECT_THAT(tasks.join(10s), IsEmpty());
     EXPECT_THAT(stored(), ElementsAre("1 chat 2 8 2026-03-14T09:00:00Z"));
-    EXPECT_THAT(log.lines, ElementsAre("indexed 1 local document embeddings"));
+    EXPECT_THAT(log.take(), ElementsAre("indexed 1 local document embeddings"));
 
     EmbeddingModels const none(config, nullptr);
     EXPECT_EQ(none.provider().error().text(), "no local embedding model installed");
