@@ -69,6 +69,11 @@ std::optional<Result<mcpResult>> SkillDelivery::call(
 {
     if (name != "load_skill")
         return std::nullopt;
+    return handleLoadSkill(context, arguments);
+}
+
+mcpResult SkillDelivery::handleLoadSkill(Context const& context, json::Object const& arguments)
+{
     auto const argument = textArg(arguments, "name");
     auto const key = text::trim(argument);
     if (key.empty())

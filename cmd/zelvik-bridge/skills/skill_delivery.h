@@ -29,6 +29,7 @@ public:
     std::optional<Prompt> prompt(Context const&, std::string_view name) override;
 
 private:
+    mcpResult handleLoadSkill(Context const&, json::Object const& arguments);
     Skill deliver(Context const&, std::string_view key);
 
     ConfigStore const& config_;

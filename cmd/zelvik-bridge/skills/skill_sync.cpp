@@ -50,6 +50,11 @@ struct DeliveryReport {
         json::field("Action", &DeliveryReport::Action));
 };
 
+Result<std::vector<skillManifestEntry>> fetchSkillManifest(Context const& context, CloudAccount const& account)
+{
+    return fetchRecord<std::vector<skillManifestEntry>>(context, account, "/ai-skill/cli/manifest", "manifest");
+}
+
 Result<Skill> fetchSkillBody(Context const& context, CloudAccount const& account, skillManifestEntry const& entry)
 {
     auto record = TRY(fetchRecord<SkillRecord>(
@@ -72,8 +77,7 @@ Result<> SkillSync::RefreshSkills(Context const& context)
     CloudAccount const account(config_.snapshot());
     if (account.token.empty())
         return fail("no access token - sign in via the web app");
-    auto const manifest
-        = TRY(fetchRecord<std::vector<skillManifestEntry>>(context, account, "/ai-skill/cli/manifest", "manifest"));
+    auto const manifest = TRY(fetchSkillManifest(context, account));
 
     skillCache::ByKey skills;
     for (auto const& entry : manifest) {

@@ -37,7 +37,7 @@ Result<mcpResult> toolProposeEdit(json::Object const& arguments)
 
 std::vector<toolDefinition> EditTools::definitions(Context const&)
 {
-    static std::vector<toolDefinition> const all { defineTool("propose_edit",
+    static std::vector<toolDefinition> const editToolDefinitions { defineTool("propose_edit",
         "Propose an edit to the document the user is currently viewing. The edit is shown to the user as a diff they "
         "approve before it is applied - never assume it has been applied. When the user asks you to change, fix, "
         "rewrite, tighten, or improve the document, call this tool rather than writing the revised text into your "
@@ -51,7 +51,7 @@ std::vector<toolDefinition> EditTools::definitions(Context const&)
             { "content", "string", "The new/replacement/inserted text as Markdown.", true },
             { "explanation", "string", "A short, user-facing summary of what this edit changes and why." },
         }) };
-    return all;
+    return editToolDefinitions;
 }
 
 std::optional<Result<mcpResult>> EditTools::call(Context const&, std::string const& name, json::Object const& arguments)

@@ -6,7 +6,7 @@ namespace zelvik {
 
 std::vector<toolDefinition> WebTools::definitions(Context const&)
 {
-    static std::vector<toolDefinition> const all {
+    static std::vector<toolDefinition> const webToolDefinitions {
         defineTool("web_fetch",
             "Fetch a web page by URL and return its readable content as Markdown. Use when the user gives a link or "
             "asks you to read a specific page. Requires the user to have granted web access.",
@@ -19,7 +19,7 @@ std::vector<toolDefinition> WebTools::definitions(Context const&)
                 { "limit", "integer", "Max results (default 5)." },
             }),
     };
-    return config_.snapshot().allow_web_access ? all : std::vector<toolDefinition>();
+    return config_.snapshot().allow_web_access ? webToolDefinitions : std::vector<toolDefinition>();
 }
 
 std::optional<Result<mcpResult>> WebTools::call(

@@ -21,7 +21,7 @@ mcpResult scopedRows(std::string_view label, std::vector<docRow> const& rows, Wi
 
 std::vector<toolDefinition> WikiTools::definitions(Context const&)
 {
-    static std::vector<toolDefinition> const all {
+    static std::vector<toolDefinition> const ToolDefinitions {
         defineTool("zelvik_search",
             "Search the user's wiki using local semantic and keyword ranking, with keyword-only fallback when "
             "embeddings are unavailable.",
@@ -56,7 +56,7 @@ std::vector<toolDefinition> WikiTools::definitions(Context const&)
             }),
         defineTool("zelvik_list_spaces", "List the wiki spaces the user has access to.", {}),
     };
-    return all;
+    return ToolDefinitions;
 }
 
 std::optional<Result<mcpResult>> WikiTools::call(

@@ -63,7 +63,7 @@ mcpResult resultWithMeta(std::string text, json::Object meta)
 
 std::vector<toolDefinition> WriteTools::definitions(Context const&)
 {
-    static std::vector<toolDefinition> const all {
+    static std::vector<toolDefinition> const writeToolDefinitions {
         defineTool("zelvik_create_doc",
             "Create a new document. Returns the new document's ID. Requires write_enabled in the bridge config.",
             {
@@ -79,7 +79,7 @@ std::vector<toolDefinition> WriteTools::definitions(Context const&)
                 { "content", "string", "Content to append. Plain text or Markdown.", true },
             }),
     };
-    return config_.snapshot().write_enabled ? all : std::vector<toolDefinition>();
+    return config_.snapshot().write_enabled ? writeToolDefinitions : std::vector<toolDefinition>();
 }
 
 std::optional<Result<mcpResult>> WriteTools::call(
