@@ -6,6 +6,7 @@
 #include "core/internal_secret.h"
 #include "net/http_server.h"
 #include "platform/system.h"
+#include "testing/environment_variable.h"
 #include "testing/temporary_home.h"
 
 #include <gmock/gmock.h>
@@ -113,6 +114,7 @@ struct Recorder : LiveConversations {
 // Each test of this program runs in a process of its own, so the environment may change.
 TEST(Artifacts, TravelFromTheToolToWhoeverWatches)
 {
+    testing::EnvironmentVariable const conversation("ZELVIK_CONVERSATION_ID", "");
     testing::TemporaryHome const home;
     ConfigStore config(home / "config.json", {});
     ArtifactTools tools(config);
