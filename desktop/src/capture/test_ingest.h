@@ -49,16 +49,6 @@ public:
         auto const found = samples_.find(channel);
         return found == samples_.end() ? std::vector<std::int16_t>() : found->second;
     }
-    // Returns once there are that many, or after 10 s.
-    std::vector<std::int16_t> wait_for_samples(int channel, std::size_t count) const
-    {
-        {
-            std::unique_lock lock(mutex_);
-            noted_.wait_for(lock, std::chrono::seconds(10),
-                [&] { return samples_.contains(channel) && samples_.at(channel).size() >= count; });
-        }
-        return samples(channel);
-    }
 
     std::atomic<int> refusal = 0; // the status that answers the next connections
 

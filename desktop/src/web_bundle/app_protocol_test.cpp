@@ -1,5 +1,6 @@
 #include "web_bundle/app_protocol.h"
 
+#include "lib/test_window.h"
 #include "testing/temporary_home.h"
 #include "web_bundle/brotli_text.h"
 #include "web_bundle/bundle_cache.h"
@@ -52,7 +53,7 @@ protected:
 
     testing::TemporaryHome home_;
     Path const cache_ = home_ / "web-cache";
-    testing::NotingWindow window_;
+    testing::TestWindow window_;
     testing::Lines log_;
     Tasks tasks_ { Context::background(), log_ };
     WebBundles bundles_ { home_.path(), window_, tasks_, log_ };

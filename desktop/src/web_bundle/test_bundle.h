@@ -1,9 +1,9 @@
-// What the tests of this folder share: bundles made on the spot, and a window that writes down what it is asked.
+// What the tests of this folder share: bundles made on the spot, and a log that keeps its lines.
 #pragma once
 
 #include "base/crypto.h"
 #include "base/log.h"
-#include "shell_window.h"
+#include "platform/files.h"
 #include "web_bundle/bundle_manifest.h"
 #include "web_bundle/service_addresses.h"
 
@@ -86,36 +86,6 @@ public:
 private:
     std::mutex mutex_;
     std::vector<std::string> lines_;
-};
-
-// Notes "web-bundle://updated {"version":"2"}" for an event and "reload main" for a reload.
-class NotingWindow final : public ShellWindow {
-public:
-    void emit(std::string event, json::Value payload) override { notes.write(event + " " + json::encode(payload)); }
-    void reload(std::string label) override { notes.write("reload " + label); }
-
-    void bring_forward(std::string) override { unexpected(); }
-    void run_script(std::string, std::string) override { unexpected(); }
-    void notify(std::string, std::string) override { unexpected(); }
-    Result<> open_outside(std::string) override { return unexpected(), Result<>(); }
-    void exit(int) override { unexpected(); }
-    void restart() override { unexpected(); }
-    bool ask(std::string, std::string, std::string, std::string) override { return unexpected(), false; }
-    void tell(std::string, std::string) override { unexpected(); }
-    void warn(std::string, std::string) override { unexpected(); }
-    Result<std::vector<Path>> pick_paths(std::string, bool, bool, std::optional<FileFilter>) override
-    {
-        return unexpected(), std::vector<Path>();
-    }
-    Result<std::optional<Path>> pick_save_path(std::string, std::string, std::optional<FileFilter>) override
-    {
-        return unexpected(), std::nullopt;
-    }
-
-    Lines notes;
-
-private:
-    void unexpected() { ADD_FAILURE() << "the window is asked for something that web bundles don't need"; }
 };
 
 } // namespace zelvik::testing

@@ -1,6 +1,7 @@
 #include "web_bundle/web_bundles.h"
 
 #include "base/text.h"
+#include "lib/test_window.h"
 #include "net/http_server.h"
 #include "testing/temporary_home.h"
 #include "web_bundle/test_bundle.h"
@@ -112,7 +113,7 @@ protected:
     testing::TemporaryHome home_;
     Path const cache_ = home_ / "web-cache";
     Channel channel_;
-    testing::NotingWindow window_;
+    testing::TestWindow window_;
     testing::Lines log_;
     Tasks tasks_ { Context::background(), log_ };
     WebBundles bundles_ { home_.path(), window_, tasks_, log_,
@@ -130,7 +131,7 @@ TEST_F(WebBundlesTest, CachesANewVersionAndServesItOnceApplied)
         ElementsAre("[web-bundle] current active: (none)", "[web-bundle] new version available: (none) -> 1.4.0",
             "[web-bundle] cached version 1.4.0 ready"));
     EXPECT_THAT(
-        window_.notes.take(), ElementsAre("web-bundle://checking null", R"(web-bundle://updated {"version":"1.4.0"})"));
+        window_.take(), ElementsAre("web-bundle://checking null", R"(web-bundle://updated {"version":"1.4.0"})"));
     EXPECT_EQ(status(), R"({"state":"updated","version":"1.4.0","reason":null,"minimumShellVersion":null})");
     EXPECT_THAT(channel_.requests.take(),
         ElementsAre("/desktop-bundle/v2/manifest.json Zelvik", "/desktop-bundle/v2/1.4.0.zip Zelvik"));
@@ -143,10 +144,10 @@ TEST_F(WebBundlesTest, CachesANewVersionAndServesItOnceApplied)
     EXPECT_EQ(bundles_.served_bundle(), cache_ / "1.4.0");
     EXPECT_EQ(status(), R"({"state":"up_to_date","version":"1.4.0","reason":null,"minimumShellVersion":null})");
     EXPECT_EQ(bundles_.apply_pending_web_bundle().error().text(), "no pending update");
-    EXPECT_THAT(window_.notes.take(), IsEmpty());
+    EXPECT_THAT(window_.take(), IsEmpty());
 
     check();
-    EXPECT_THAT(window_.notes.take(), ElementsAre("web-bundle://checking null", "web-bundle://up-to-date null"));
+    EXPECT_THAT(window_.take(), ElementsAre("web-bundle://checking null", "web-bundle://up-to-date null"));
     EXPECT_THAT(channel_.requests.take(), ElementsAre(StartsWith("/desktop-bundle/v2/manifest.json")));
 }
 
@@ -183,7 +184,7 @@ TEST_F(WebBundlesTest, LeavesABundleAloneThatNeedsANewerShell)
     check();
     EXPECT_EQ(status(),
         R"({"state":"incompatible","version":"2","reason":"desktop 9.0.0 or newer is required","minimumShellVersion":"9.0.0"})");
-    EXPECT_THAT(window_.notes.take(),
+    EXPECT_THAT(window_.take(),
         Contains(
             R"(web-bundle://incompatible {"minimumShellVersion":"9.0.0","reason":"desktop 9.0.0 or newer is required","version":"2"})"));
     EXPECT_THAT(log_.take(), Contains("[web-bundle] incompatible bundle 2: desktop 9.0.0 or newer is required"));
@@ -237,11 +238,11 @@ TEST_F(WebBundlesTest, ReportsEveryFailureAndKeepsWhatIsServed)
     for (auto const& [change, reason] : cases) {
         channel_.publish(testing::manifest_of("2", archive), archive);
         change();
-        window_.notes.take();
+        window_.take();
         log_.take();
         check();
         auto const quoted = json::encode(reason);
-        EXPECT_THAT(window_.notes.take(),
+        EXPECT_THAT(window_.take(),
             ElementsAre("web-bundle://checking null",
                 StartsWith("web-bundle://unavailable {\"reason\":" + quoted.substr(0, quoted.size() - 1))));
         EXPECT_THAT(log_.take(), Contains(StartsWith("[web-bundle] background update check failed: " + reason)));
@@ -261,12 +262,12 @@ TEST_F(WebBundlesTest, AManualCheckReloadsTheMainWindowWhenItAppliesSomething)
 {
     channel_.publish("1");
     bundles_.run_manual_web_bundle_check(Context::background());
-    EXPECT_THAT(window_.notes.take(), ElementsAre("web-bundle://checking null", HasSubstr("updated"), "reload main"));
+    EXPECT_THAT(window_.take(), ElementsAre("web-bundle://checking null", HasSubstr("updated"), "reload main"));
     EXPECT_EQ(bundles_.served_bundle(), cache_ / "1");
 
     channel_.set("/desktop-bundle/v2/manifest.json", Channel::text(404, ""));
     bundles_.run_manual_web_bundle_check(Context::background());
-    EXPECT_THAT(window_.notes.take(), ElementsAre("web-bundle://checking null", HasSubstr("unavailable")));
+    EXPECT_THAT(window_.take(), ElementsAre("web-bundle://checking null", HasSubstr("unavailable")));
     EXPECT_THAT(log_.take(), Contains(HasSubstr("manual update check failed: manifest status: HTTP 404")));
 }
 
@@ -276,7 +277,7 @@ TEST_F(WebBundlesTest, ChecksFollowEachOther)
     bundles_.web_bundle_check_now();
     bundles_.web_bundle_check_now();
     EXPECT_THAT(tasks_.join(10s), IsEmpty());
-    EXPECT_THAT(window_.notes.take(),
+    EXPECT_THAT(window_.take(),
         ElementsAre("web-bundle://checking null", HasSubstr("updated"), "web-bundle://checking null",
             "web-bundle://up-to-date null"));
 }
@@ -287,7 +288,7 @@ TEST_F(WebBundlesTest, DoesWithoutACache)
     EXPECT_EQ(homeless.served_bundle(), std::nullopt);
     EXPECT_THAT(log_.take(), ElementsAre("[web-bundle] using embedded asset resolver (app_local_data_dir: no home)"));
     homeless.run_background_web_bundle_check(Context::background());
-    EXPECT_THAT(window_.notes.take(), Contains(HasSubstr("app_local_data_dir: no home")));
+    EXPECT_THAT(window_.take(), Contains(HasSubstr("app_local_data_dir: no home")));
 }
 
 } // namespace
