@@ -2,7 +2,6 @@
 
 namespace zelvik {
 
-constinit std::string_view const WEB_SITE_HOST = ZELVIK_WEB_SITE_HOST;
 constinit std::string_view const TRUSTED_BUNDLE_HOST = ZELVIK_WEB_BUNDLE_HOST;
 constinit std::string_view const BUNDLE_MANIFEST_URL
     = "https://" ZELVIK_WEB_BUNDLE_HOST "/desktop-bundle/v2/manifest.json";

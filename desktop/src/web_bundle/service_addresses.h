@@ -6,8 +6,6 @@
 
 namespace zelvik {
 
-extern std::string_view const WEB_SITE_HOST; // where people meet the service in a browser
-
 // Web-UI bundles: the manifest, and the one host and path that archives may come from.
 extern std::string_view const TRUSTED_BUNDLE_HOST;
 inline constexpr std::string_view TRUSTED_BUNDLE_PATH = "/desktop-bundle/v2/";
