@@ -99,10 +99,12 @@ bool is_safe_cache_identifier(std::string_view version)
 Result<> check_bundle_address(std::string const& url)
 {
     http::CurlAddress address(*TRY(http::loadCurl()));
-    TRY(within("bundle URL", address.go(url)));
+    auto const read = address.go(url); // also fails for a well-formed address that isn't the web's
+    if (!read && read.error().is(Cause::Syntax))
+        return within("bundle URL", read);
 
     auto const outside = fail("bundle URL is outside the trusted v2 channel");
-    if (!address.origin().starts_with(fmt::format("https://{}:", TRUSTED_BUNDLE_HOST)))
+    if (!read || !address.origin().starts_with(fmt::format("https://{}:", TRUSTED_BUNDLE_HOST)))
         return outside;
     auto path = address.text();
     path.erase(0, path.find('/', std::string_view("https://").size()));

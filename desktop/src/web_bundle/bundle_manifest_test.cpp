@@ -136,6 +136,8 @@ TEST(BundleManifest, ValidationNamesTheFirstReason)
         { url(address(host, "@evil.example/desktop-bundle/v2/a.zip")), outside },
         { url(address(host, ".evil.example/desktop-bundle/v2/a.zip")), outside },
         { url("http://" + address(host, "/desktop-bundle/v2/a.zip").substr(8)), outside },
+        { url("ftp://" + address(host, "/desktop-bundle/v2/a.zip").substr(8)), outside },
+        { url("file:///desktop-bundle/v2/a.zip"), outside },
     };
     for (auto const& [change, message] : cases) {
         auto manifest = testing::manifest_of("1.4.0", "archive");
