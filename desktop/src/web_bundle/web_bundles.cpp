@@ -7,16 +7,19 @@
 #include "web_bundle/bundle_cache.h"
 #include "web_bundle/service_addresses.h"
 
+#include <atomic>
+#include <thread>
+
 namespace zelvik {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Duration exchange_limit = 2 * 20s; // as long for the body as for the answer to begin
+constexpr auto wait_limit = 20s; // for an answer to begin, and once more for its body
 
 http::Outgoing request_to(std::string_view address)
 {
-    http::Outgoing request { .url = std::string(address), .timeout = exchange_limit };
+    http::Outgoing request { .url = std::string(address) };
     request.headers.set("User-Agent", PRODUCT_NAME.data());
     // The manifest carries the only digest there is: whoever could change it on its way could put any page in.
     request.allowUrl = [](std::string const& url) -> Result<> {
@@ -50,12 +53,14 @@ Result<> stage_bundle(std::string_view archive, Path const& staging)
 
 } // namespace
 
-WebBundles::WebBundles(Result<Path> app_local_data_dir, ShellWindow& window, Tasks& tasks, Log& log, Fetch fetch)
+WebBundles::WebBundles(
+    Result<Path> app_local_data_dir, ShellWindow& window, Tasks& tasks, Log& log, Fetch fetch, Clock& clock)
     : app_local_data_dir_(std::move(app_local_data_dir))
     , window_(window)
     , tasks_(tasks)
     , log_(log)
     , fetch_(std::move(fetch))
+    , clock_(clock)
 {
 }
 
@@ -128,9 +133,31 @@ Result<> WebBundles::check_web_bundle_update(Context const& context)
     return {};
 }
 
+// The client's own limit is one for the whole exchange.
+Result<http::Answer> WebBundles::fetch_in_time(Context const& context, http::Outgoing request) const
+{
+    Cancellation exchange(context);
+    Cancellation until_head(exchange.context());
+    request.onHead = [&until_head, tell = std::move(request.onHead)](http::Answer const& head) {
+        until_head.cancel();
+        if (tell)
+            tell(head);
+    };
+    std::atomic<bool> late = false;
+    std::jthread const watch([&] {
+        late = clock_.sleep(until_head.context(), wait_limit) || clock_.sleep(exchange.context(), wait_limit);
+        exchange.cancel();
+    });
+    auto answer = fetch_(exchange.context(), request);
+    exchange.cancel();
+    if (!answer && late)
+        return fail(Error(fmt::format("timed out after {} s", wait_limit.count()), Cause::DeadlinePassed));
+    return answer;
+}
+
 Result<BundleManifest> WebBundles::fetch_manifest(Context const& context) const
 {
-    auto const answer = TRY(within("fetch manifest", fetch_(context, request_to(BUNDLE_MANIFEST_URL))));
+    auto const answer = TRY(within("fetch manifest", fetch_in_time(context, request_to(BUNDLE_MANIFEST_URL))));
     TRY(check_status("manifest", answer));
     return within("parse manifest", parse_bundle_manifest(answer.body));
 }
@@ -139,16 +166,18 @@ Result<std::string> WebBundles::download_bundle_archive(Context const& context, 
 {
     std::string archive;
     std::uint64_t received = 0;
+    bool answered = false;
     auto request = request_to(manifest.url);
+    request.onHead = [&](http::Answer const&) { answered = true; };
     request.onBody = [&](std::string_view piece) -> Result<> {
         received += piece.size();
         if (received <= manifest.sizeBytes) // what is too long is counted, not kept
             archive += piece;
         return {};
     };
-    auto const answer = fetch_(context, request);
+    auto const answer = fetch_in_time(context, request);
     if (!answer)
-        return fail(answer.error().within(received == 0 ? "fetch bundle" : "read bundle bytes"));
+        return fail(answer.error().within(answered ? "read bundle bytes" : "fetch bundle"));
     TRY(check_status("bundle", *answer));
     if (received != manifest.sizeBytes)
         return fail("bundle size mismatch: expected {}, received {}", manifest.sizeBytes, received);

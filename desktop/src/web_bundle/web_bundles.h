@@ -3,9 +3,10 @@
 // or at the next start.
 #pragma once
 
+#include "base/clock.h"
 #include "base/tasks.h"
-#include "shell_window.h"
 #include "net/http_client.h"
+#include "shell_window.h"
 #include "web_bundle/bundle_manifest.h"
 
 #include <mutex>
@@ -31,7 +32,8 @@ public:
     using Fetch = std::function<Result<http::Answer>(Context const&, http::Outgoing const&)>;
 
     // The cache is the folder "web-cache" in the given one. The tasks must be joined before this object goes.
-    WebBundles(Result<Path> app_local_data_dir, ShellWindow&, Tasks&, Log&, Fetch fetch = http::send);
+    WebBundles(
+        Result<Path> app_local_data_dir, ShellWindow&, Tasks&, Log&, Fetch fetch = http::send, Clock& = systemClock());
 
     // The commands of the pages.
     WebBundleStatus web_bundle_status() const;
@@ -52,6 +54,7 @@ public:
 
 private:
     Result<> check_web_bundle_update(Context const&);
+    Result<http::Answer> fetch_in_time(Context const&, http::Outgoing) const;
     Result<BundleManifest> fetch_manifest(Context const&) const;
     Result<std::string> download_bundle_archive(Context const&, BundleManifest const&) const;
     Result<> install_bundle(
@@ -70,6 +73,7 @@ private:
     Tasks& tasks_;
     Log& log_;
     Fetch const fetch_;
+    Clock& clock_;
 
     std::mutex check_lock_; // held for a whole check, so that checks follow each other
 

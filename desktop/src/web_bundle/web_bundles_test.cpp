@@ -4,6 +4,7 @@
 #include "lib/test_window.h"
 #include "net/http_server.h"
 #include "testing/temporary_home.h"
+#include "testing/test_clock.h"
 #include "web_bundle/test_bundle.h"
 
 #include <gmock/gmock.h>
@@ -256,6 +257,34 @@ TEST_F(WebBundlesTest, ReportsEveryFailureAndKeepsWhatIsServed)
     channel_.publish("2");
     check();
     EXPECT_EQ(marker("active"), "2");
+}
+
+TEST_F(WebBundlesTest, WaitsTwentySecondsForAnAnswerAndAsLongAgainForItsBody)
+{
+    channel_.publish("1");
+    testing::TestClock clock;
+    bool begins = false; // the archive's answer, just in time
+    auto const stalling = [&](Context const& context, http::Outgoing const& outgoing) -> Result<http::Answer> {
+        if (!outgoing.url.ends_with(".zip"))
+            return channel_.fetch(context, outgoing);
+        EXPECT_EQ(clock.waitForSleeper(), 20s);
+        if (begins) {
+            clock.advance(19s);
+            outgoing.onHead({ .status = 200 });
+            for (auto const limit = context.withTimeout(10s); clock.waitForSleeper() == 1s && limit.sleep(1ms);) { }
+            EXPECT_EQ(clock.waitForSleeper(), 20s);
+        }
+        clock.advance(20s);
+        TRY(context.sleep(10s));
+        return fail("never given up");
+    };
+    WebBundles bundles(home_.path(), window_, tasks_, log_, stalling, clock);
+
+    bundles.run_background_web_bundle_check(Context::background());
+    EXPECT_THAT(window_.take(), Contains(HasSubstr("fetch bundle: timed out after 20 s")));
+    begins = true;
+    bundles.run_background_web_bundle_check(Context::background());
+    EXPECT_THAT(window_.take(), Contains(HasSubstr("read bundle bytes: timed out after 20 s")));
 }
 
 TEST_F(WebBundlesTest, AManualCheckReloadsTheMainWindowWhenItAppliesSomething)
