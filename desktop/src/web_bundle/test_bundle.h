@@ -2,14 +2,13 @@
 #pragma once
 
 #include "base/crypto.h"
-#include "base/log.h"
 #include "platform/files.h"
+#include "testing/recorded_log.h"
 #include "web_bundle/bundle_manifest.h"
 #include "web_bundle/service_addresses.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
-#include <mutex>
 #include <zip.h>
 
 namespace zelvik::testing {
@@ -70,22 +69,6 @@ inline void write_files(Path const& folder, Files const& files)
     }
 }
 
-class Lines final : public Log {
-public:
-    void write(std::string_view message) override
-    {
-        std::lock_guard const lock(mutex_);
-        lines_.emplace_back(message);
-    }
-    std::vector<std::string> take()
-    {
-        std::lock_guard const lock(mutex_);
-        return std::exchange(lines_, {});
-    }
-
-private:
-    std::mutex mutex_;
-    std::vector<std::string> lines_;
-};
+using Lines = RecordedLog;
 
 } // namespace zelvik::testing
