@@ -32,6 +32,21 @@ bool is_our_model_server(ProcessInfo const& process, BridgeFolders const& folder
         || (!folders.llama_dir.empty() && environmentOf(process.id, "LLAMA_DIR") == folders.llama_dir);
 }
 
+// Not by the parent alone: a server may have been started through a launcher, or by another server.
+bool descends_from(Path const& program, ProcessInfo const& process, std::vector<ProcessInfo> const& processes)
+{
+    int parent = process.parent;
+    for (auto steps = processes.size(); steps > 0; --steps) { // the list isn't of one moment, and may hold a circle
+        auto const ancestor = std::ranges::find(processes, parent, &ProcessInfo::id);
+        if (ancestor == processes.end())
+            return false;
+        if (ancestor->program == program)
+            return true;
+        parent = ancestor->parent;
+    }
+    return false;
+}
+
 } // namespace
 
 void end_stray_bridges(Path const& bridge)
@@ -46,12 +61,9 @@ void end_stray_bridges(Path const& bridge)
 void end_stray_model_servers(Path const& bridge, BridgeFolders const& folders)
 {
     auto const processes = ownProcesses();
-    auto const has_bridge = [&](ProcessInfo const& server) {
-        auto const parent = std::ranges::find(processes, server.parent, &ProcessInfo::id);
-        return parent != processes.end() && parent->program == bridge;
-    };
     for (auto const& process : processes) {
-        if (is_our_model_server(process, folders) && !has_bridge(process) && has_our_settings(process.id))
+        if (is_our_model_server(process, folders) && !descends_from(bridge, process, processes)
+            && has_our_settings(process.id))
             killProcessTree(process.id);
     }
 }

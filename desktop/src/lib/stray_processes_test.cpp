@@ -38,7 +38,7 @@ protected:
     Path const bridge_ = home_ / "program/zelvik-bridge";
     BridgeFolders const folders_ = BridgeFolders::resolve({ home_ / "program", home_ / "data", home_ / "config.json" });
     std::string const marked_ = "LLAMA_DIR=" + folders_.llama_dir;
-    std::string const waits_ = "echo; sleep 1000 & wait";
+    std::string const waits_ = "sh -c 'echo; exec sleep 1000' & wait"; // speaks when it has no twin any more
 };
 
 TEST_F(StrayProcesses, AreDaemonsOfThisInstallationAndHome)
@@ -60,13 +60,15 @@ TEST_F(StrayProcesses, AreModelServersWithoutABridge)
     auto const from_elsewhere = start(home_ / "engines/whisper-server", waits_, {}, { marked_ });
     auto const of_the_user = start(home_ / "engines/llama-server", waits_, {});
     auto const other_program = start(home_ / "engines/editor", waits_, {}, { marked_ });
-    auto const of_a_bridge = start(bridge_, "\"$0\" -c '" + waits_ + "' & wait", { "--mode", "stdio" }, { marked_ });
+    auto const of_a_bridge = start(bridge_, R"("$0" -c "$1" & wait)", { waits_ }, { marked_ });
+    auto const through_a_launcher
+        = start(bridge_, R"(sh -c '"$0" -c "$1" & wait' "$0" "$1" & wait)", { waits_ }, { marked_ });
     end_stray_model_servers(bridge_, folders_);
     EXPECT_TRUE(ends(*installed));
     EXPECT_TRUE(ends(*from_elsewhere));
     EXPECT_NE(of_the_user->id(), 0);
     EXPECT_NE(other_program->id(), 0);
-    EXPECT_EQ(std::ranges::count(ownProcesses(), home_ / "engines/llama-server", &ProcessInfo::program), 2);
+    EXPECT_EQ(std::ranges::count(ownProcesses(), home_ / "engines/llama-server", &ProcessInfo::program), 3);
 }
 
 } // namespace
