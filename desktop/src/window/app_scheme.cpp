@@ -36,14 +36,15 @@ static void reply(QWebEngineUrlRequestJob& job, AppResponse const& response)
 
 void AppSchemeHandler::requestStarted(QWebEngineUrlRequestJob* job)
 {
-    QThreadPool::globalInstance()->start(
-        [this, job = QPointer(job), path = job->requestUrl().path(QUrl::FullyEncoded).toStdString()] {
-            auto response = std::make_shared<AppResponse>(application_.handle_app_protocol(path));
-            thread_.post([job, response] {
-                if (job) // the page may be gone
-                    reply(*job, *response);
-            });
+    auto const path = job->requestUrl().path(QUrl::FullyEncoded).toStdString();
+    // At the program's end this handler goes with its profile, while a request may still be under way.
+    QThreadPool::globalInstance()->start([&application = application_, &thread = thread_, job = QPointer(job), path] {
+        auto response = std::make_shared<AppResponse>(application.handle_app_protocol(path));
+        thread.post([job, response] {
+            if (job) // the page may be gone
+                reply(*job, *response);
         });
+    });
 }
 
 } // namespace zelvik
