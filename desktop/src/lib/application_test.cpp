@@ -8,6 +8,7 @@ namespace zelvik {
 namespace {
 
 using ::testing::Contains;
+using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::IsSupersetOf;
 using ::testing::Not;
@@ -35,6 +36,27 @@ TEST(ApplicationTest, SetsUpEverythingAlsoWhenAStepFails)
         IsSupersetOf({ "[chrome] menu/tray setup failed: default window icon missing",
             "[quick-capture] global shortcut registration failed: another program has Ctrl+Shift+N" }));
     EXPECT_THAT(shell.output.take(), Contains("[updater] check failed: ask for updates: no network"));
+}
+
+TEST(ApplicationTest, AnInstallationThatTheSystemUpdatesLooksForNewPagesOnly)
+{
+    setenv("APPX_PACKAGE_FULL_NAME", "Zelvik", true);
+    TestShell shell;
+    shell.application.setup_app({ "Zelvik" });
+    EXPECT_THAT(shell.desktop.notes,
+        IsSupersetOf({ "menu Help: Open diagnostics folder, -, About Zelvik",
+            "tray: Show Zelvik, Quick capture, Sync now, -, Quit Zelvik" }));
+    shell.application.handle_menu_event("help_check_updates");
+    EXPECT_EQ(shell.call("check_for_updates_now"), "null");
+    EXPECT_TRUE(shell.window.wait_for(R"(web-bundle://unavailable {"reason":"fetch manifest: no network"})"));
+
+    shell.application.finish(std::chrono::seconds(10));
+    EXPECT_THAT(shell.asked.take(), Each(BUNDLE_MANIFEST_URL));
+    EXPECT_THAT(shell.errors.take(),
+        IsSupersetOf({ "[updater] skipping launch update check (running as MSIX/Microsoft Store install)",
+            "[updater] native manual check ignored (MSIX install)" }));
+    EXPECT_THAT(shell.output.take(), ElementsAre("[updater] check_for_updates_now: ignored (MSIX install)"));
+    unsetenv("APPX_PACKAGE_FULL_NAME"); // an empty one would still count
 }
 
 TEST(ApplicationTest, MenuItemsAct)
@@ -87,7 +109,7 @@ TEST(ApplicationTest, NoBridgeIsStartedOnceTheEndHasBegun)
 
     shell.application.handle_run_event();
     shell.application.setup_app({ "Zelvik" });
-    shell.application.handle_run_event();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200)); // the end of the tasks would call off a start too
     shell.application.finish(std::chrono::seconds(10));
     EXPECT_THAT(shell.errors.take(), Not(Contains("[bridge] started")));
 }

@@ -52,6 +52,16 @@ TEST_F(StopBridgeGracefully, FailsAtOnceWhenTheBridgeRefuses)
     EXPECT_FALSE(stop());
 }
 
+TEST_F(StopBridgeGracefully, HasMorePatienceWithABusyBridgeThanAPageHas)
+{
+    bridge_.answer("/info", [](http::Request& request, http::Reply& reply) {
+        (void)request.context.sleep(700ms);
+        reply.send(200, R"({"name":"zelvik-bridge"})");
+    });
+    (void)stop();
+    EXPECT_THAT(bridge_.requests.take(), Contains("POST /internal/shutdown {} Bearer stop-it"));
+}
+
 TEST_F(StopBridgeGracefully, TellsTheTokenToNobodyElse)
 {
     bridge_.answer("/info", 200, R"({"name":"something else"})");

@@ -59,9 +59,11 @@ TEST_F(DialogsTest, APdfIsSavedWholeOrNotAtAll)
 {
     Path const file = home_ / "report.PDF";
     std::ofstream(file) << "what stood there";
+    std::filesystem::create_hard_link(file, home_ / "old");
     window_.picks = std::vector { file };
     EXPECT_TRUE(save_pdf_with_dialog(window_, "a/report", "%PDF-").value());
     EXPECT_EQ(readFile(file).value(), "%PDF-");
+    EXPECT_EQ(readFile(home_ / "old").value(), "what stood there") << "the old file is replaced, never written into";
     EXPECT_THAT(window_.take(), ElementsAre("save Save PDF: report.pdf (PDF document: pdf)"));
 
     EXPECT_EQ(failure(save_pdf_with_dialog(window_, "", "%pdf-1.7")), "PDF payload is invalid");
