@@ -16,6 +16,7 @@ public:
     void press(std::string const& keys) const; // "ctrl+shift+n", wherever the focus is
     // As the cross in its corner does.
     void close_window(std::string const& title) const;
+    void go_away() const { server_->terminate(); } // as it may when the person logs out
 
 private:
     std::string run_xdotool(std::vector<std::string> arguments) const;

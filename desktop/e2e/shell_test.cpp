@@ -92,6 +92,16 @@ TEST(ShellTest, TheLastClosedWindowEndsEverything)
     EXPECT_EQ(workplace.wait_for_end().status, 0);
 }
 
+TEST(ShellTest, AScreenThatGoesAwayLeavesNothingBehind)
+{
+    Workplace workplace;
+    workplace.start_shell();
+    EXPECT_TRUE(workplace.page().shows("Running"));
+    workplace.screen.go_away();
+    EXPECT_EQ(workplace.wait_for_end().status, 1);
+    workplace.expect_nothing_runs();
+}
+
 TEST(ShellTest, ASignalAtAnyMomentOfTheStartLeavesNothingBehind)
 {
     Workplace workplace;

@@ -1,6 +1,7 @@
 #include "window/qt_desktop.h"
 
 #include "lib/application.h"
+#include "platform/program.h"
 #include "window/app_scheme.h"
 #include "window/color_scheme.h"
 #include "window/global_shortcut.h"
@@ -22,6 +23,21 @@ static QIcon program_icon()
     for (int const size : { 16, 32, 48, 64, 128, 256 })
         icon.addFile(QString(":/logo/zelvik-%1.png").arg(size));
     return icon;
+}
+
+// When the display goes away, as it may at the end of a session, Qt calls exit() from within its event loop. What
+// belongs to the calling thread is destroyed first, while everything that it takes to stop the bridge still stands.
+static void stop_bridge_when_qt_exits(Application& application)
+{
+    struct LastWill {
+        Application& shell;
+        ~LastWill()
+        {
+            shell.handle_run_event();
+            leave(1);
+        }
+    };
+    thread_local LastWill const will { application };
 }
 
 QtDesktop::QtDesktop(int& argument_count, char** arguments)
@@ -46,6 +62,7 @@ std::optional<int> QtDesktop::run(Application& application, std::vector<std::str
 
     profile_ = make_web_profile(dark, windows_, application, windows_.thread());
     open_window(MAIN_WINDOW, std::string(MAIN_WINDOW.url));
+    stop_bridge_when_qt_exits(application);
     application.setup_app(arguments);
     if (!windows_.wanted_end())
         QApplication::exec();
