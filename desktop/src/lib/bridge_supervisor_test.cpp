@@ -2,6 +2,7 @@
 
 #include "lib/test_bridge.h"
 #include "lib/test_window.h"
+#include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 #include "testing/test_clock.h"
 
@@ -61,7 +62,7 @@ protected:
     testing::TemporaryHome home_;
     BridgePlaces const places_ { home_ / "program", home_ / "data", home_ / "config.json" };
     testing::TestWindow window_;
-    testing::Lines log_;
+    testing::RecordedLog log_;
     testing::TestClock clock_;
     Cancellation shell_ { Context::background() };
     Tasks tasks_ { shell_.context(), log_ };
@@ -225,7 +226,7 @@ TEST_F(BridgeSupervisorTest, EndsWithTheShellsTasks)
 
 TEST_F(BridgeSupervisorTest, MakesWayForAnUpdateAndComesBack)
 {
-    testing::Lines updates;
+    testing::RecordedLog updates;
     install("exit 1");
     supervisor_.start_bridge_sidecar();
     EXPECT_EQ(clock_.waitForSleeper(), 1000ms);

@@ -1,7 +1,7 @@
 #include "lib/deep_link.h"
 
 #include "lib/test_window.h"
-#include "web_bundle/test_bundle.h"
+#include "testing/recorded_log.h"
 
 #include <gmock/gmock.h>
 
@@ -13,7 +13,7 @@ using ::testing::ElementsAre;
 class DeepLinkTest : public ::testing::Test {
 protected:
     testing::TestWindow window_;
-    testing::Lines log_;
+    testing::RecordedLog log_;
     PendingDeepLink links_ { window_, log_ };
 };
 

@@ -4,6 +4,8 @@
 #include "lib/test_service.h"
 #include "platform/files.h"
 
+#include <gtest/gtest.h>
+
 namespace zelvik::testing {
 
 class TestBridge : public TestService {

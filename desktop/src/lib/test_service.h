@@ -3,7 +3,7 @@
 
 #include "base/log.h"
 #include "net/http_server.h"
-#include "web_bundle/test_bundle.h" // Lines
+#include "testing/recorded_log.h"
 
 #include <chrono>
 #include <map>
@@ -36,7 +36,7 @@ public:
         answer(path, [=](http::Request&, http::Reply& reply) { reply.send(status, body); });
     }
 
-    Lines requests; // "POST /sync {} Bearer token"
+    RecordedLog requests; // "POST /sync {} Bearer token"
 
 private:
     void serve(http::Request& request, http::Reply& reply)

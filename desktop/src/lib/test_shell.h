@@ -4,8 +4,8 @@
 #include "lib/application.h"
 #include "lib/test_desktop.h"
 #include "lib/test_window.h"
+#include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
-#include "web_bundle/test_bundle.h" // Lines
 
 #include <future>
 
@@ -16,9 +16,9 @@ public:
     TemporaryHome home;
     TestWindow window;
     TestDesktop desktop;
-    Lines output;
-    Lines errors;
-    Lines asked; // addresses that were asked for
+    RecordedLog output;
+    RecordedLog errors;
+    RecordedLog asked; // addresses that were asked for
     BridgePlaces const places { home / "program", home / "data", home / "config.json" };
     Application application { window, desktop, output, errors, places,
         [this](Context const&, http::Outgoing const& request) -> Result<http::Answer> {

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "lib/test_service.h"
 #include "lib/test_window.h"
+#include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 #include "testing/test_clock.h"
 
@@ -108,7 +109,7 @@ protected:
     testing::TemporaryHome home_;
     BridgePlaces const places_ { home_ / "program", home_ / "data", home_ / "config.json" };
     testing::TestWindow window_;
-    testing::Lines output_;
+    testing::RecordedLog output_;
     testing::TestClock clock_;
     Tasks tasks_ { Context::background(), silentLog() };
     BridgeSupervisor supervisor_ { places_, window_, tasks_, silentLog() };

@@ -1,6 +1,7 @@
 #include "web_bundle/app_protocol.h"
 
 #include "lib/test_window.h"
+#include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 #include "web_bundle/brotli_text.h"
 #include "web_bundle/bundle_cache.h"
@@ -54,7 +55,7 @@ protected:
     testing::TemporaryHome home_;
     Path const cache_ = home_ / "web-cache";
     testing::TestWindow window_;
-    testing::Lines log_;
+    testing::RecordedLog log_;
     Tasks tasks_ { Context::background(), log_ };
     WebBundles bundles_ { home_.path(), window_, tasks_, log_ };
     Assets const assets_ { { { "/index.html", "<!DOCTYPE html>built in" }, { "/splash.html", "<html>splash" },

@@ -1,5 +1,6 @@
 #include "web_bundle/bundle_cache.h"
 
+#include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 #include "web_bundle/test_bundle.h"
 
@@ -23,7 +24,7 @@ protected:
     }
 
     testing::TemporaryHome home_;
-    testing::Lines log_;
+    testing::RecordedLog log_;
 };
 
 TEST_F(BundleCache, MarkersHoldTheVersionAlone)

@@ -1,9 +1,8 @@
-// What the tests of this folder share: bundles made on the spot, and a log that keeps its lines.
+// What the tests of this folder share: bundles made on the spot.
 #pragma once
 
 #include "base/crypto.h"
 #include "platform/files.h"
-#include "testing/recorded_log.h"
 #include "web_bundle/bundle_manifest.h"
 #include "web_bundle/service_addresses.h"
 
@@ -68,7 +67,5 @@ inline void write_files(Path const& folder, Files const& files)
         ASSERT_TRUE(std::ofstream(path, std::ios::binary) << content);
     }
 }
-
-using Lines = RecordedLog;
 
 } // namespace zelvik::testing

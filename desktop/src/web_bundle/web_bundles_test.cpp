@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "lib/test_window.h"
 #include "net/http_server.h"
+#include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 #include "testing/test_clock.h"
 #include "web_bundle/test_bundle.h"
@@ -77,7 +78,7 @@ public:
     int port() const { return server_->port(); }
     std::string local() const { return fmt::format("http://127.0.0.1:{}", port()); }
 
-    testing::Lines requests;
+    testing::RecordedLog requests;
 
 private:
     void serve(http::Request& request, http::Reply& reply)
@@ -115,7 +116,7 @@ protected:
     Path const cache_ = home_ / "web-cache";
     Channel channel_;
     testing::TestWindow window_;
-    testing::Lines log_;
+    testing::RecordedLog log_;
     Tasks tasks_ { Context::background(), log_ };
     WebBundles bundles_ { home_.path(), window_, tasks_, log_,
         [this](Context const& context, http::Outgoing const& outgoing) { return channel_.fetch(context, outgoing); } };
