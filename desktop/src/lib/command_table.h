@@ -22,6 +22,7 @@ struct PageCommand {
         AsTask, // because it may wait: for the bridge, a program, the disk or a person
     } when;
     Reply (*run)(Call const&);
+    std::string_view breakdown = "command failed"; // stands before the reason when `run` breaks off without a reply
 };
 
 std::span<PageCommand const> shell_commands();

@@ -12,7 +12,11 @@ constexpr std::string_view WINDOW_QUESTION = "plugin:window|";
 static Result<std::string> run(
     PageCommand const& command, CommandTargets const& targets, Context const& context, std::string_view arguments)
 {
-    return json::encode(TRY(command.run({ targets, context, CommandArguments(command.name, arguments) })));
+    try {
+        return json::encode(TRY(command.run({ targets, context, CommandArguments(command.name, arguments) })));
+    } catch (std::exception const& error) { // no thread or no memory to be had; the page still waits for its answer
+        return fail("{}: {}", command.breakdown, error.what());
+    }
 }
 
 void Commands::dispatch_command(Caller const& caller, std::string_view name, std::string arguments, Answer answer)

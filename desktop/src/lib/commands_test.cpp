@@ -28,6 +28,13 @@ TEST(CommandsTest, OnlyOurOwnPagesInOurOwnWindowsAreAnswered)
     EXPECT_EQ(shell.call("Is_msix_install_cmd "), "Command Is_msix_install_cmd  not found");
 }
 
+TEST(CommandsTest, ACommandThatBreaksOffIsAnsweredAllTheSame)
+{
+    TestShell shell;
+    shell.window.breaks_off = true;
+    EXPECT_EQ(shell.call("plugin:shell|open", R"({"path":"https://a.example/"})"), "command failed: out of threads");
+}
+
 TEST(CommandsTest, ArgumentsAreReadStrictlyAndInOrder)
 {
     TestShell shell;

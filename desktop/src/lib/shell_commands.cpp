@@ -113,7 +113,8 @@ constexpr PageCommand COMMANDS[] = {
         } },
 
     { "capture_list_devices", AsTask,
-        [](Call const& call) -> Reply { return record(call.shell.capture.list_capture_devices()); } },
+        [](Call const& call) -> Reply { return record(call.shell.capture.list_capture_devices()); },
+        "device listing failed" },
     { "capture_start", AsTask,
         [](Call const& call) -> Reply {
             auto const given = TRY(call.arguments.required<json::Raw>("args"));
@@ -122,12 +123,14 @@ constexpr PageCommand COMMANDS[] = {
                 return call.arguments.refuse("args", args.error().text());
             TRY(call.shell.capture.start_capture_session(call.context, *args));
             return nullptr;
-        } },
+        },
+        "capture start failed" },
     { "capture_stop", AsTask,
         [](Call const& call) -> Reply {
             call.shell.capture.stop_capture_session();
             return nullptr;
-        } },
+        },
+        "capture stop failed" },
     { "capture_status", AtOnce, [](Call const& call) -> Reply { return record(call.shell.capture.capture_status()); } },
 
     { "desktop_pick_path", AsTask,

@@ -35,9 +35,12 @@ public:
     Result<> open_outside(std::string address) override
     {
         note("open " + address);
+        if (breaks_off)
+            throw std::runtime_error("out of threads");
         return opening;
     }
     Result<> opening;
+    bool breaks_off = false;
     void exit(int status) override { note("exit " + std::to_string(status)); }
     void restart() override { note("restart"); }
 
