@@ -6,6 +6,8 @@
 #include "net/http_client.h"
 #include "platform/child_process.h"
 #include "platform/socket.h"
+#include "testing/cloud.h"
+#include "testing/sample_workspace.h"
 #include "testing/temporary_home.h"
 
 #include <csignal>
@@ -216,6 +218,30 @@ TEST_F(Program, RunsAsADaemonUntilTheShellEndsIt)
     EXPECT_EQ(stopped.status, 202);
     EXPECT_EQ(stopped.body, "{\"ok\":true}\n");
     EXPECT_EQ(daemon.end(), 0);
+}
+
+TEST_F(Program, WhatTheDaemonHasSyncedAnAssistantFindsAlsoOffline)
+{
+    auto const call = [](std::string_view tool, json::Object arguments) {
+        json::Object const parameters { { "name", tool }, { "arguments", std::move(arguments) } };
+        return json::encode(json::Object {
+                   { "jsonrpc", "2.0" }, { "id", 2 }, { "method", "tools/call" }, { "params", parameters } })
+            + "\n";
+    };
+    {
+        testing::Cloud cloud(testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value());
+        Daemon daemon(command({ "--mode", "daemon" }));
+        json::Object const account { { "api_base", cloud.base() }, { "access_token", cloud.token },
+            { "tenant_id", 1 } };
+        ASSERT_EQ(daemon.ask("POST", "/auth", json::encode(account)).status, 200);
+        ASSERT_EQ(daemon.ask("POST", "/sync").status, 200);
+
+        std::string const initialize = R"({"jsonrpc":"2.0","id":1,"method":"initialize"})"
+                                       "\n";
+        auto const online = runToEnd({}, initialize + call("load_skill", { { "name", "invitation" } }));
+        EXPECT_THAT(online.out, HasSubstr("Look up the date, time and place"));
+    }
+    EXPECT_THAT(runToEnd({}, call("zelvik_search", { { "query", "tomatoes" } })).out, HasSubstr("Watering rota"));
 }
 
 TEST_F(Program, ARequestInFlightStillHasTheCacheAfterASignal)
