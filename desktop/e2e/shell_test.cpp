@@ -128,6 +128,30 @@ TEST(ShellTest, WhatPagesStoreOutlivesARestart)
         kill(shell.id, SIGTERM);
 }
 
+TEST(ShellTest, ANewBundleRunsNoScriptOfTheOldOne)
+{
+    Workplace workplace;
+    auto const download = [cache = workplace.home / "AppData/Local/com.quorra.zelvik/web-cache"](std::string version) {
+        auto const write = [&](Path const& file, std::string text) {
+            EXPECT_TRUE(replaceFile(cache / file, text, Access::Ordinary));
+        };
+        EXPECT_TRUE(makeFolder(cache / version / "_nuxt", Access::Ordinary));
+        write(version + "/index.html",
+            "<script>markup = " + version + R"(</script><script src="/_nuxt/entry.js"></script>)");
+        write(version + "/_nuxt/entry.js", "script = " + version);
+        write("active", version);
+    };
+    download("1");
+    workplace.start_shell();
+    auto page = workplace.page();
+    EXPECT_TRUE(page.becomes("window.script === 1"));
+
+    download("2");
+    page.evaluate("void zelvik.invoke('web_bundle_apply_update').then(() => location.reload())");
+    EXPECT_TRUE(page.becomes("window.markup === 2 && document.readyState === 'complete'"));
+    EXPECT_EQ(page.evaluate("script"), 2);
+}
+
 // For the figures; the limits are far above them, so that a busy computer doesn't fail.
 TEST(ShellTest, StartsAndAnswersQuickly)
 {

@@ -20,6 +20,7 @@ public:
     virtual void emit(std::string event, json::Value payload) = 0; // to all pages
     virtual void bring_forward(std::string label) = 0;             // show, unminimise, focus
     virtual void reload(std::string label) = 0;
+    virtual void forget_loaded_files() = 0; // pages that load from now on ask for their scripts and styles anew
     virtual void run_script(std::string label, std::string script) = 0;
     virtual void notify(std::string title, std::string text) = 0; // by the system's notifications
     virtual void exit(int status) = 0;

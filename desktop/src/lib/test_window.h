@@ -30,6 +30,7 @@ public:
     void emit(std::string event, json::Value payload) override { note(event + " " + json::encode(payload)); }
     void bring_forward(std::string label) override { note("bring forward " + label); }
     void reload(std::string label) override { note("reload " + label); }
+    void forget_loaded_files() override { note("forget loaded files"); }
     void run_script(std::string label, std::string script) override { note("run in " + label + ": " + script); }
     void notify(std::string title, std::string text) override { note("notify " + title + ": " + text); }
     Result<> open_outside(std::string address) override

@@ -227,6 +227,7 @@ Result<> WebBundles::apply_pending_web_bundle()
     if (!pending || served == pending)
         return fail("no pending update");
     switch_served_bundle();
+    window_.forget_loaded_files();
     set_web_bundle_status("up_to_date", pending);
     return {};
 }

@@ -146,7 +146,7 @@ TEST_F(WebBundlesTest, CachesANewVersionAndServesItOnceApplied)
     EXPECT_EQ(bundles_.served_bundle(), cache_ / "1.4.0");
     EXPECT_EQ(status(), R"({"state":"up_to_date","version":"1.4.0","reason":null,"minimumShellVersion":null})");
     EXPECT_EQ(bundles_.apply_pending_web_bundle().error().text(), "no pending update");
-    EXPECT_THAT(window_.take(), IsEmpty());
+    EXPECT_THAT(window_.take(), ElementsAre("forget loaded files")) << "and nothing is reloaded";
 
     check();
     EXPECT_THAT(window_.take(), ElementsAre("web-bundle://checking null", "web-bundle://up-to-date null"));
@@ -292,7 +292,8 @@ TEST_F(WebBundlesTest, AManualCheckReloadsTheMainWindowWhenItAppliesSomething)
 {
     channel_.publish("1");
     bundles_.run_manual_web_bundle_check(Context::background());
-    EXPECT_THAT(window_.take(), ElementsAre("web-bundle://checking null", HasSubstr("updated"), "reload main"));
+    EXPECT_THAT(window_.take(),
+        ElementsAre("web-bundle://checking null", HasSubstr("updated"), "forget loaded files", "reload main"));
     EXPECT_EQ(bundles_.served_bundle(), cache_ / "1");
 
     channel_.set("/desktop-bundle/v2/manifest.json", Channel::text(404, ""));

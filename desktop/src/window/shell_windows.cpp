@@ -11,6 +11,7 @@
 #include <QFileDialog>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QWebEngineProfile>
 
 namespace zelvik {
 namespace {
@@ -99,6 +100,17 @@ void ShellWindows::bring_forward(std::string label)
 void ShellWindows::reload(std::string label)
 {
     on_window(std::move(label), [](PageWindow& window) { window.page().triggerAction(QWebEnginePage::Reload); });
+}
+
+// The engine can't be told "no-cache" for our scheme, and would keep a file for as long as its name stays the same.
+void ShellWindows::forget_loaded_files()
+{
+    thread_.post([this] {
+        for (auto const& [label, window] : windows_) {
+            if (window)
+                return window->page().profile()->clearHttpCache(); // all windows share it
+        }
+    });
 }
 
 void ShellWindows::run_script(std::string label, std::string script)

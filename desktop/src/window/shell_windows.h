@@ -20,6 +20,7 @@ public:
     void emit(std::string event, json::Value payload) override;
     void bring_forward(std::string label) override;
     void reload(std::string label) override;
+    void forget_loaded_files() override;
     void run_script(std::string label, std::string script) override;
     void notify(std::string title, std::string text) override;
     void exit(int status) override { end(status); }
