@@ -637,6 +637,8 @@ void Writer::string(std::string_view value)
 // The text is valid JSON already, so only its blanks and its markup characters change, and what is no valid UTF-8.
 void Writer::raw(std::string_view json)
 {
+    if (json.empty())
+        return null();
     if (!text::isValidUtf8(json))
         return raw(text::repaired(std::string(json)));
     for (std::size_t at = 0; at < json.size(); ++at) {

@@ -33,7 +33,8 @@ class Value;
 using Array = std::vector<Value>;
 using Object = std::map<std::string, Value, std::less<>>; // written in the order of its keys' bytes
 
-// A sub-document as its text. Read: kept as it came. Written: the same value, laid out like the rest.
+// A sub-document as its text. Read: kept as it came. Written: the same value, laid out like the rest;
+// null while it is empty.
 struct Raw {
     std::string text;
 

@@ -53,6 +53,11 @@ TEST(JsonRecord, KeepsOrderAndLeavesOutWhatIsEmpty)
 })");
 }
 
+TEST(JsonRecord, WritesASubDocumentThatNeverCameAsNull)
+{
+    EXPECT_EQ(encode(Object { { "a", Raw {} }, { "b", Array { Raw {}, 1 } } }), R"({"a":null,"b":[null,1]})");
+}
+
 TEST(JsonRecord, ReadsWhatPeersWrite)
 {
     auto const document = decode<Document>(
