@@ -207,6 +207,8 @@ Result<Answer> Transfer::run(Context const& context, Step const& step)
         return fail(*refused_);
     if (TRY(code) != CURLE_OK && !enough_)
         return fail(failure(*code));
+    if (answer_.status < 200) // libcurl is content with a connection that ends between two headers
+        return fail("the connection ended before the answer's headers were complete");
     if (unpacks_ && answer_.headers.has("Content-Encoding")) {
         answer_.headers.remove("Content-Encoding"); // both told of the bytes as they came
         answer_.headers.remove("Content-Length");
