@@ -18,7 +18,7 @@ constexpr auto farewellTime = 5s;
 // One request's reply on the wire.
 class ServedConnection::SocketReply final : public Reply {
 public:
-    SocketReply(ServedConnection& connection, RequestHead const& head, BodyReader const& body)
+    SocketReply(ServedConnection& connection, RequestHead const& head, BodyReader& body)
         : connection_(connection)
         , body_(body)
         , isHead_(head.request.method == "HEAD")
@@ -43,6 +43,7 @@ public:
         if (started())
             return {};
         connection_.becomeEndless();
+        (void)body_.askForIt(); // later the question would stand in the middle of the reply
         persistent_ = persistent_ && !isVersion10_;
         auto head = firstLines(status);
         chunked_ = mayHaveBody() && !isVersion10_;
@@ -116,7 +117,7 @@ private:
     }
 
     ServedConnection& connection_;
-    BodyReader const& body_;
+    BodyReader& body_;
     bool const isHead_;
     bool const isVersion10_;
     bool persistent_; // another request may follow
@@ -185,7 +186,7 @@ void ServedConnection::refuse(Error const& error)
         : error.is(Cause::DeadlinePassed)          ? 408
                                                    : 400;
     RequestHead const unreadable;
-    BodyReader const body(unreadable, input_, *socket_);
+    BodyReader body(unreadable, input_, *socket_);
     SocketReply reply(*this, unreadable, body);
     writePlainError(reply, status, error.text());
 }

@@ -67,10 +67,16 @@ Result<std::string> BodyReader::next()
     return piece;
 }
 
-Result<std::string> BodyReader::readPiece()
+Result<> BodyReader::askForIt()
 {
     if (std::exchange(awaited_, false) && input_.held().empty())
-        TRY(socket_.write({ "HTTP/1.1 100 Continue\r\n\r\n" }));
+        return socket_.write({ "HTTP/1.1 100 Continue\r\n\r\n" });
+    return {};
+}
+
+Result<std::string> BodyReader::readPiece()
+{
+    TRY(askForIt());
     if (chunked_ && !ended_ && left_ == 0)
         TRY(beginChunk());
     if (ended_)

@@ -38,6 +38,7 @@ public:
     BodyReader(RequestHead const&, Input&, Socket&);
 
     Result<std::string> next(); // the next bytes; nothing at the end
+    Result<> askForIt();        // tells a client that waits for it to send; next() does so by itself
 
     // Whether what is left of it can be read past without much ado. If not, the connection can serve no other request.
     bool canSkip() const;

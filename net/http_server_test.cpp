@@ -186,6 +186,19 @@ TEST(Server, AsksForABodyOnlyWhenSomebodyReadsIt)
         << "what follows could be the body or a request";
 }
 
+TEST(Server, AsksForABodyBeforeAStreamBegins)
+{
+    Running running([](Request& request, Reply& reply) {
+        (void)reply.begin(200);
+        (void)reply.write(request.body().value_or("failed"));
+    });
+    Client client(running.server->port());
+    client.send("PUT / HTTP/1.1\r\nHost: x\r\nExpect: 100-continue\r\nContent-Length: 3\r\n\r\n");
+    EXPECT_EQ(client.readThrough("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
+    EXPECT_TRUE(client.readThrough("\r\n\r\n").starts_with("HTTP/1.1 200 OK"));
+    EXPECT_EQ(client.send("abc").readThrough("0\r\n\r\n"), "3\r\nabc\r\n0\r\n\r\n");
+}
+
 TEST(Server, AnswersAClientThatSendsTooMuch)
 {
     Running running(echo);
