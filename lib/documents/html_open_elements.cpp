@@ -54,14 +54,6 @@ OpenElements::Position OpenElements::find(TagSet const& tags) const
     return position;
 }
 
-OpenElements::Position OpenElements::findNode(std::uint32_t node, Tag tag) const
-{
-    auto position = find(tag);
-    while (position != 0 && at(position).node != node)
-        position = at(position).below;
-    return position;
-}
-
 OpenElements::Position OpenElements::findForeignPoint() const
 {
     using enum Tag;

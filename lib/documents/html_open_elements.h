@@ -57,7 +57,6 @@ public:
     // The innermost one.
     Position find(Tag tag) const { return innermost_[std::size_t(tag)]; }
     Position find(TagSet const&) const;
-    Position findNode(std::uint32_t node, Tag) const;
     // The innermost element that gives a drawing or a formula back to ordinary content.
     Position findForeignPoint() const;
 

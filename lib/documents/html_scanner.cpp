@@ -185,7 +185,8 @@ Token Scanner::declaration(bool allowCdata)
 std::size_t Scanner::findEndTag(Tag tag) const
 {
     auto const hasName = [&](std::size_t start) {
-        auto const name = nameAt(page_.substr(std::min(start, page_.size())));
+        constexpr std::size_t beyondLongestName = 9; // in a run of "<" a name would reach to the end of the page
+        auto const name = nameAt(page_.substr(std::min(start, page_.size()), beyondLongestName));
         return start + name.size() < page_.size() && tagNamed(name) == tag;
     };
     // A script may hold the text of another one, tags included, when a comment stands around it.

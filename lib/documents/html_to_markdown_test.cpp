@@ -1,6 +1,7 @@
 #include "lib/documents/html_to_markdown.h"
 
 #include <chrono>
+#include <ctime>
 #include <gtest/gtest.h>
 
 namespace zelvik {
@@ -111,6 +112,7 @@ TEST(HtmlToMarkdown, LeavesOutWhatNobodyReads)
         { "<iframe>x</iframe><video>x</video><audio>x</audio><template>x<template>x</template></template>a", "a" },
         { "<title>x</title>a<title>x</title>b<svg><title>x</title><path d=''/><text>c</text></svg>", "abc" },
         { "a<noscript><img src=x></noscript>", "a<img src=x>" },
+        { "<head><noscript>x</noscript></head><noscript>a</noscript><body>b", "ab" },
     });
 }
 
@@ -137,6 +139,7 @@ TEST(HtmlToMarkdown, RepairsMarkup)
         { "a < b <3 <a", "a < b <3" },
         { "a<!-->b<!--->c<!-- > -->d<!x>e<?x?>f</ x>g<!-- h", "abcdefg" },
         { "<svg><g><p>a</p>b</svg>", "a\n\nb" },
+        { "<math><annotation-xml encoding=TEXT/html><xmp><i></xmp></annotation-xml><annotation-xml><xmp><i>", "<i>**" },
         { "a</body></html> b", "a b" },
         { "<frameset><frame><noframes>a</noframes></frameset>", "a" },
     });
@@ -166,6 +169,22 @@ TEST(HtmlToMarkdown, StaysLinearOnHostilePages)
     }
     EXPECT_EQ(*HTMLToMarkdown(repeat("<div>", many) + "a" + repeat("</div>", many) + "b"), "ab\n");
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+}
+
+// One long or deep part that every tag behind it could make the parser look through again.
+TEST(HtmlToMarkdown, LooksThroughNothingTwice)
+{
+    constexpr int many = 100'000;
+    std::string const pages[] = {
+        "a<script><!--" + repeat("<<<", many),
+        "a<math><annotation-xml " + repeat("x ", many / 4) + ">" + repeat("<g/>", many / 4),
+        "a<button><b x>" + repeat("<b>", many) + "</b></b></b><table>" + repeat("</b>", many),
+    };
+    for (auto const& page : pages) {
+        auto const start = std::clock();
+        EXPECT_EQ(HTMLToMarkdown(page), "a\n");
+        EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC) << page.substr(0, 20);
+    }
 }
 
 } // namespace

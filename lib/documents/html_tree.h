@@ -1,5 +1,5 @@
 // A page as the tree that browsers make of it, whatever its markup looks like: unclosed, wrongly nested, or hostile.
-// Time and memory grow with the page only, at 20 bytes a node, and nothing here recurses. No packaged parser promises
+// Time and memory grow with the page only, at 24 bytes a node, and nothing here recurses. No packaged parser promises
 // that: one takes forty times a page's size, and minutes for 300,000 nested tags.
 #pragma once
 
@@ -47,9 +47,9 @@ private:
         Node parent = 0;
         std::uint32_t child = 0;  // of a text: its length
         std::uint32_t source = 0; // where it begins in the page
+        std::uint32_t openAt = 0; // its position among the open elements; 0 when nothing more can be added to it
         Tag tag = Tag::Other;
         Kind kind = Kind::Element;
-        bool isOpen = false; // tags that follow may still add to it
     };
 
     explicit Tree(std::string_view page);

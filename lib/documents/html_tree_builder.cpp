@@ -33,6 +33,12 @@ bool isBlank(std::string_view text)
     return text.find_first_not_of(blanks) == std::string_view::npos;
 }
 
+bool announcesHtml(Token const& annotation)
+{
+    auto const encoding = text::toLower(attribute(annotation.source, "encoding").value_or(""));
+    return encoding == "text/html" || encoding == "application/xhtml+xml";
+}
+
 } // namespace
 
 Result<Tree> Tree::parse(std::string_view page)
@@ -124,7 +130,7 @@ void TreeBuilder::readStartTag(Token const& token)
             return;
         if (tag == Frameset)
             return open(token);
-        if (headElements.has(tag)) {
+        if (headElements.has(tag) && !(tag == Noscript && headEnded_)) {
             templates_ += tag == Template;
             if (textElements.has(tag))
                 scanner_.textOf(tag);
@@ -155,6 +161,7 @@ void TreeBuilder::readEndTag(Token const& token)
     if (readsAsForeign(token) && readForeignEndTag(token))
         return;
     if (open_.top().mode == Mode::BeforeBody) {
+        headEnded_ = headEnded_ || token.tag == Head || token.tag == Body || token.tag == Html;
         if (token.tag != Br)
             return;
         openBody();
@@ -379,10 +386,10 @@ void TreeBuilder::readFlowEndTag(Tag tag)
 void TreeBuilder::closeForm()
 {
     auto const form = std::exchange(form_, 0);
-    if (form == 0 || !tree_.records_[form].isOpen || !open_.isInScope(open_.findNode(form, Form)))
+    if (positionOf(form) == 0 || !open_.isInScope(positionOf(form)))
         return;
     closeImplied(endByThemselves);
-    takeOut(form, Form);
+    takeOut(form);
 }
 
 // ---- Tables
@@ -449,10 +456,7 @@ bool TreeBuilder::isAtForeignPoint() const
     auto const& top = open_.top();
     if (open_.findForeignPoint() != open_.size())
         return false;
-    if (top.tag != foreign(AnnotationXml))
-        return true;
-    auto const encoding = text::toLower(tree_.attribute(top.node, "encoding").value_or(""));
-    return encoding == "text/html" || encoding == "application/xhtml+xml";
+    return top.tag != foreign(AnnotationXml) || htmlAnnotations_.contains(top.node);
 }
 
 bool TreeBuilder::readsAsForeign(Token const& token) const
@@ -477,6 +481,8 @@ bool TreeBuilder::readForeignStartTag(Token const& token)
     auto const node = insert(token);
     if (!token.closesItself)
         push(node, foreign(token.tag));
+    if (token.tag == AnnotationXml && announcesHtml(token))
+        htmlAnnotations_.insert(node);
     return true;
 }
 
@@ -515,7 +521,7 @@ void TreeBuilder::openLink(Token const& token)
         closeFormat(A);
         if (auto const left = formats_.findNode(link); left != formats_.size())
             formats_.remove(left);
-        takeOut(link, A);
+        takeOut(link);
     }
     openFormat(token);
 }
@@ -530,8 +536,7 @@ void TreeBuilder::openUnbroken(Token const& token)
 
 void TreeBuilder::reopenFormats()
 {
-    auto const isLost
-        = [this](Format const& format) { return format.node != 0 && !tree_.records_[format.node].isOpen; };
+    auto const isLost = [this](Format const& format) { return format.node != 0 && positionOf(format.node) == 0; };
     auto first = formats_.size();
     while (first > 0 && isLost(formats_[first - 1]))
         --first;
@@ -573,7 +578,7 @@ bool TreeBuilder::closeFormatAround(Formats::Index index)
     constexpr int mostCopies = 3;
 
     auto const format = formats_[index];
-    auto const position = tree_.records_[format.node].isOpen ? open_.findNode(format.node, format.tag) : 0;
+    auto const position = positionOf(format.node);
     if (position == 0) {
         formats_.remove(index);
         return false;
@@ -664,14 +669,14 @@ void TreeBuilder::attach(Node node, OpenElement const& parent)
 void TreeBuilder::push(Node node, Tag tag)
 {
     open_.push(node, tag);
-    tree_.records_[node].isOpen = true;
+    tree_.records_[node].openAt = open_.size();
 }
 
 void TreeBuilder::pop()
 {
     constexpr TagSet keepFormatsInside = tableCells | TagSet { Applet, Caption, Marquee, Object };
     auto const element = open_.pop();
-    tree_.records_[element.node].isOpen = false;
+    tree_.records_[element.node].openAt = 0;
     if (keepFormatsInside.has(element.tag))
         formats_.leaveCell();
 }
@@ -699,18 +704,18 @@ std::vector<OpenElement> TreeBuilder::takeFrom(Position position)
     std::vector<OpenElement> taken;
     while (open_.size() >= position) {
         taken.push_back(open_.pop());
-        tree_.records_[taken.back().node].isOpen = false;
+        tree_.records_[taken.back().node].openAt = 0;
     }
     std::ranges::reverse(taken);
     return taken;
 }
 
 // Takes out one element, and leaves those inside it open.
-void TreeBuilder::takeOut(Node node, Tag tag)
+void TreeBuilder::takeOut(Node node)
 {
-    if (!tree_.records_[node].isOpen)
+    if (positionOf(node) == 0)
         return;
-    auto const inside = takeFrom(open_.findNode(node, tag));
+    auto const inside = takeFrom(positionOf(node));
     for (auto const& element : inside | std::views::drop(1))
         push(element.node, element.tag);
 }

@@ -7,6 +7,8 @@
 #include "lib/documents/html_scanner.h"
 #include "lib/documents/html_tree.h"
 
+#include <set>
+
 namespace zelvik::html {
 
 class TreeBuilder {
@@ -100,14 +102,17 @@ private:
     void closeParagraph();
     void closeImplied(TagSet const&);
     std::vector<OpenElement> takeFrom(Position);
-    void takeOut(Node, Tag);
+    void takeOut(Node);
+    Position positionOf(Node node) const { return tree_.records_[node].openAt; }
 
     Tree& tree_;
     Scanner scanner_;
     OpenElements open_;
     Formats formats_;
     Node form_ = 0;
+    std::set<Node> htmlAnnotations_;       // asked for at every tag inside them, however long their own tag is
     int templates_ = 0;                    // open around here
+    bool headEnded_ = false;               // a `noscript` then begins the body
     bool allowsTablesInParagraphs_ = true; // as pages without a doctype expect
     std::size_t copyAllowance_;
 };
