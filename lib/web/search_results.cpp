@@ -14,14 +14,19 @@ namespace {
 using html::Node;
 using html::Tree;
 
-// The node that follows in the page's order, within one part of it; 0 at its end.
-Node following(Tree const& tree, Node node, Node within)
+// The first node behind this one and all that it holds, within one part of the page; 0 at its end.
+Node behind(Tree const& tree, Node node, Node within)
 {
-    if (auto const child = tree.firstChild(node))
-        return child;
     while (node != within && !tree.next(node))
         node = tree.parent(node);
     return node == within ? 0 : tree.next(node);
+}
+
+// The node that follows in the page's order.
+Node following(Tree const& tree, Node node, Node within)
+{
+    auto const child = tree.firstChild(node);
+    return child ? child : behind(tree, node, within);
 }
 
 bool nodeHasClass(Tree const& tree, Node node, std::string_view name)
@@ -59,14 +64,18 @@ Result<std::vector<SearchResult>> extractDDGResults(std::string_view page, std::
 {
     auto const tree = TRY(Tree::parse(page));
     std::vector<SearchResult> results;
-    for (auto node = tree.body(); node && results.size() < limit; node = following(tree, node, tree.body())) {
+    for (Node node = tree.body(), next = 0; node && results.size() < limit; node = next) {
+        next = following(tree, node, tree.body());
         if (tree.tag(node) != html::Tag::A || !nodeHasClass(tree, node, "result__a"))
             continue;
-        auto const title = nodeText(tree, node);
-        SearchResult result { std::string(text::trim(title)),
-            unwrapDDGRedirect(tree.attribute(node, "href").value_or("")) };
-        if (!result.Title.empty() && !result.URL.empty())
-            results.push_back(std::move(result));
+        auto address = unwrapDDGRedirect(tree.attribute(node, "href").value_or(""));
+        if (address.empty())
+            continue;
+        std::string title(text::trim(nodeText(tree, node)));
+        if (title.empty())
+            next = behind(tree, node, tree.body()); // no link inside it has one either
+        else
+            results.push_back({ std::move(title), std::move(address) });
     }
     return results;
 }

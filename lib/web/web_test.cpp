@@ -1,6 +1,7 @@
 #include "lib/web/search_results.h"
 #include "lib/web/web_guard.h"
 
+#include <ctime>
 #include <gmock/gmock.h>
 
 namespace zelvik {
@@ -77,6 +78,18 @@ TEST(SearchResults, AreReadFromThePage)
     for (int i = 0; i < 50'000; ++i)
         deep += "<div>";
     EXPECT_EQ(extractDDGResults(deep + "<a class=result__a href=http://x>x</a>", 5)->size(), 1u);
+}
+
+// Within a drawing links do nest, and each holds all that follow.
+TEST(SearchResults, AreFoundBehindNestedLinksWithoutATitle)
+{
+    std::string page = "<svg>";
+    for (int i = 0; i < 40'000; ++i)
+        page += "<a class=result__a><a class=result__a href=http://x>";
+    auto const start = std::clock();
+    EXPECT_THAT(*extractDDGResults(page + "</svg><a class=result__a href=http://y>y</a>", 5),
+        ::testing::ElementsAre(SearchResult { "y", "http://y" }));
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
 }
 
 TEST(SearchResults, UnwrapTheEnginesLinks)
