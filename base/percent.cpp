@@ -1,5 +1,8 @@
 #include "base/percent.h"
 
+#include "base/text.h"
+
+#include <algorithm>
 #include <cctype>
 #include <fmt/core.h>
 
@@ -33,6 +36,17 @@ std::string percentDecode(std::string_view text)
         }
     }
     return decoded;
+}
+
+std::string queryValue(std::string_view query, std::string_view key)
+{
+    auto const decoded = [](std::string_view part) { return percentDecode(replaceAll(std::string(part), "+", " ")); };
+    for (auto const pair : split(query, '&')) {
+        auto const keyEnd = std::min(pair.find('='), pair.size());
+        if (decoded(pair.substr(0, keyEnd)) == key)
+            return decoded(pair.substr(std::min(keyEnd + 1, pair.size())));
+    }
+    return {};
 }
 
 } // namespace zelvik::text

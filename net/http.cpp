@@ -76,14 +76,7 @@ Request::Request(std::string method_, std::string_view target, std::string body)
 
 std::string Request::queryValue(std::string_view key) const
 {
-    auto const decoded
-        = [](std::string_view part) { return percentDecode(text::replaceAll(std::string(part), "+", " ")); };
-    for (auto const pair : text::split(query, '&')) {
-        auto const keyEnd = std::min(pair.find('='), pair.size());
-        if (decoded(pair.substr(0, keyEnd)) == key)
-            return decoded(pair.substr(std::min(keyEnd + 1, pair.size())));
-    }
-    return {};
+    return text::queryValue(query, key);
 }
 
 Result<std::string> Request::body(std::size_t limit)

@@ -83,14 +83,7 @@ Result<URL> URL::parse(std::string_view text)
 
 std::string URL::queryValue(std::string_view key) const
 {
-    auto const decoded
-        = [](std::string_view part) { return text::percentDecode(text::replaceAll(std::string(part), "+", " ")); };
-    for (auto const pair : text::split(query, '&')) {
-        auto value = pair;
-        if (decoded(takeUntil(value, "=")) == key)
-            return decoded(value.substr(std::min<std::size_t>(1, value.size())));
-    }
-    return {};
+    return text::queryValue(query, key);
 }
 
 } // namespace zelvik
