@@ -19,7 +19,7 @@ public:
     {
     }
 
-    // Waits for room. False when the queue is closed or the context has ended; the value is then dropped.
+    // Waits for room. False when the queue is closed or the context ends while it is full; the value is then dropped.
     bool push(Context const& context, T value)
     {
         std::unique_lock lock(mutex_);
