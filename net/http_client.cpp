@@ -77,4 +77,11 @@ Result<Answer> send(Context const& context, Outgoing const& outgoing)
     }
 }
 
+Result<> httpsOnly(std::string const& url)
+{
+    if (!url.starts_with("https://"))
+        return fail("refusing the unprotected address {}", url);
+    return {};
+}
+
 } // namespace zelvik::http

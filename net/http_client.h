@@ -49,6 +49,9 @@ struct Answer {
 // address. Connections are kept and used again. The first call of a process takes some 10 ms more than the others.
 Result<Answer> send(Context const&, Outgoing const&);
 
+// An `allowUrl` for what must never travel unprotected, not even after a redirect.
+Result<> httpsOnly(std::string const& url);
+
 using text::percentDecode;
 using text::percentEncode;
 

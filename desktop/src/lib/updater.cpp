@@ -29,11 +29,7 @@ http::Outgoing request_to(std::string_view url)
     http::Outgoing request { .url = std::string(url) };
     request.headers.set("User-Agent", std::string(PRODUCT_NAME));
     request.headers.set("Accept-Encoding", "identity"); // so that the announced length is that of the package
-    request.allowUrl = [](std::string const& address) -> Result<> {
-        if (!address.starts_with("https://"))
-            return fail("refusing the unprotected address {}", address);
-        return {};
-    };
+    request.allowUrl = http::httpsOnly;
     return request;
 }
 

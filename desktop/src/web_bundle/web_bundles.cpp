@@ -22,11 +22,7 @@ http::Outgoing request_to(std::string_view address)
     http::Outgoing request { .url = std::string(address) };
     request.headers.set("User-Agent", PRODUCT_NAME.data());
     // The manifest carries the only digest there is: whoever could change it on its way could put any page in.
-    request.allowUrl = [](std::string const& url) -> Result<> {
-        if (!url.starts_with("https://"))
-            return fail("refusing the unprotected address {}", url);
-        return {};
-    };
+    request.allowUrl = http::httpsOnly;
     return request;
 }
 
