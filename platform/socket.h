@@ -31,7 +31,7 @@ public:
     // the context has ended: the last words of a peer that left are not lost.
     Result<std::size_t> read(char* buffer, std::size_t size, Context const& = Context::background());
 
-    // The pieces leave together, and at once.
+    // The pieces, four at most, leave together and at once.
     Result<> write(std::initializer_list<std::string_view> pieces);
     void limitWrites(Duration limit); // a write fails when the peer takes nothing for that long
 
