@@ -67,8 +67,8 @@ bool BridgeSupervisor::stop_for_update(Log& updater)
 void BridgeSupervisor::keep_running(Context const& wanted)
 {
     for (int attempt = 0; !wanted.ended();) {
-        auto const child = spawn_bridge_sidecar(wanted);
         auto const started = clock_.steadyNow();
+        auto const child = spawn_bridge_sidecar(wanted);
         auto const code = child ? watch_bridge_sidecar(wanted, child) : std::nullopt;
         if (wanted.ended())
             return;
