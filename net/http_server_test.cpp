@@ -6,7 +6,6 @@
 #include <atomic>
 #include <future>
 #include <gtest/gtest.h>
-#include <list>
 #include <sys/resource.h>
 #include <thread>
 
@@ -19,7 +18,7 @@ using namespace std::chrono_literals;
 class Client {
 public:
     explicit Client(int port)
-        : socket_(*Socket::connect(limit_, "127.0.0.1", port))
+        : socket_(Socket::connect(limit_, "127.0.0.1", port).value())
     {
     }
 
@@ -341,22 +340,25 @@ TEST(Server, WaitsForWorkButNotForItsClientToLeave)
 
 TEST(Server, LetsNewClientsWaitWhileDescriptorsAreShort)
 {
-    Running running(echo);
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitisers of this build need descriptors of their own to look at an object";
+#endif
+    KeptLog log;
+    auto const server = Server::listen(0, echo, log).value();
+    Client client(server->port());
+    client.send("GET / HTTP/1.0\r\n\r\n");
+
     rlimit before {};
     getrlimit(RLIMIT_NOFILE, &before);
-    std::list<Client> clients;
-    while (running.log.text().empty()) { // again when another thread has closed something in between
-        setrlimit(RLIMIT_NOFILE, &before);
-        int const nextFree = dup(0);
-        close(nextFree);
-        rlimit const oneMore { rlim_t(nextFree) + 1, before.rlim_max };
-        setrlimit(RLIMIT_NOFILE, &oneMore);
-        clients.emplace_back(running.server->port()).send("GET / HTTP/1.0\r\n\r\n");
-        std::this_thread::sleep_for(5ms);
-    }
-    EXPECT_EQ(running.log.text(), "new connections have to wait: too many open files\n");
+    rlimit const standardStreamsOnly { 3, before.rlim_max };
+    setrlimit(RLIMIT_NOFILE, &standardStreamsOnly);
+    std::jthread const serving([&] { EXPECT_TRUE(server->serve()); });
+    for (auto const patience = Context::background().withTimeout(20s); log.text().empty() && patience.sleep(1ms);) { }
     setrlimit(RLIMIT_NOFILE, &before);
-    EXPECT_TRUE(clients.back().readAll().starts_with("HTTP/1.1 200 OK\r\n"));
+
+    EXPECT_EQ(log.text(), "new connections have to wait: too many open files\n");
+    EXPECT_TRUE(client.readAll().starts_with("HTTP/1.1 200 OK\r\n"));
+    server->shutdown(0s);
 }
 
 TEST(ServedConnection, GivesHeadersALimitedTime)
