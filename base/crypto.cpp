@@ -16,6 +16,13 @@ bool sodiumReady()
     return ready;
 }
 
+// Left to itself, OpenSSL takes itself apart at exit(), under the threads of connections that are just ending.
+bool openSslReady()
+{
+    static bool const ready = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr) == 1;
+    return ready;
+}
+
 unsigned char const* bytesOf(std::string_view text)
 {
     return reinterpret_cast<unsigned char const*>(text.data());
@@ -75,6 +82,14 @@ void wipe(std::string& secret)
     secret.clear();
 }
 
+std::string sha1(std::string_view bytes)
+{
+    std::string digest(20, '\0');
+    if (!openSslReady() || !EVP_Digest(bytes.data(), bytes.size(), bytesOf(digest), nullptr, EVP_sha1(), nullptr))
+        throw std::bad_alloc();
+    return digest;
+}
+
 std::string sha256Hex(std::string_view bytes)
 {
     Sha256 digest;
@@ -85,7 +100,7 @@ std::string sha256Hex(std::string_view bytes)
 // OpenSSL's digest uses the processor's own instructions, several times faster than libsodium's on model files. Nothing
 // but a lack of memory makes it fail.
 Sha256::Sha256()
-    : state_(EVP_MD_CTX_new())
+    : state_(openSslReady() ? EVP_MD_CTX_new() : nullptr)
 {
     if (!state_ || !EVP_DigestInit_ex(state_.get(), EVP_sha256(), nullptr))
         throw std::bad_alloc();

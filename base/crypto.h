@@ -35,6 +35,7 @@ private:
     std::string& secret_;
 };
 
+std::string sha1(std::string_view bytes); // as bytes; only for protocols that ask for it, it protects nothing
 std::string sha256Hex(std::string_view bytes);
 
 // A digest over bytes that come in pieces.

@@ -7,9 +7,7 @@
 #include "net/socket_connection.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
-#include <openssl/sha.h>
 
 namespace zelvik::http {
 
@@ -18,10 +16,7 @@ namespace {
 // Shows that the answer comes from somebody who has understood the question.
 std::string acceptanceOf(std::string_view key)
 {
-    std::string const text = std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11";
-    std::array<unsigned char, SHA_DIGEST_LENGTH> digest;
-    SHA1(reinterpret_cast<unsigned char const*>(text.data()), text.size(), digest.data());
-    return crypto::base64({ reinterpret_cast<char const*>(digest.data()), digest.size() });
+    return crypto::base64(crypto::sha1(std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11"));
 }
 
 bool originAllowed(Request const& request, std::vector<std::string> const& patterns)
