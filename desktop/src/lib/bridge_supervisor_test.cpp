@@ -206,11 +206,13 @@ TEST_F(BridgeSupervisorTest, LeavesNothingBehindWhateverTheMoment)
 {
     install(stays);
     for (auto moment = 0ms; moment < 15ms; moment += 1ms) {
-        BridgeSupervisor supervisor(places_, window_, tasks_, log_);
+        Tasks tasks(shell_.context(), log_);
+        BridgeSupervisor supervisor(places_, window_, tasks, log_);
         supervisor.start_bridge_sidecar();
         std::this_thread::sleep_for(moment);
         supervisor.shut_down();
         EXPECT_EQ(running(), 0) << moment.count();
+        EXPECT_THAT(tasks.join(10s), IsEmpty());
     }
 }
 
