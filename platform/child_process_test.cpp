@@ -321,9 +321,13 @@ TEST(KillProcessTree, KnowsWhatIsNoProcess)
 
 TEST(OwnProcesses, ListsProgramsAndParents)
 {
-    auto const child
-        = ChildProcess::start({ .program = "cat", .arguments = { "-", "" }, .environment = { "MARK=a=b" } }, {})
-              .value();
+    Queue<bool> running(1);
+    Command const cat { .program = "cat", .arguments = { "-", "" }, .environment = { "MARK=a=b" } };
+    auto const child = ChildProcess::start(cat, { .onOutputLine = [&](auto) { running.tryPush(true); } }).value();
+    // The system tells arguments and environment only a moment after the start.
+    ASSERT_TRUE(child->write("\n"));
+    ASSERT_TRUE(running.pop(forever.withTimeout(20s)));
+
     auto const processes = ownProcesses();
     auto const found = std::ranges::find(processes, child->id(), &ProcessInfo::id);
     ASSERT_NE(found, processes.end());
