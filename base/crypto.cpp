@@ -16,13 +16,6 @@ bool sodiumReady()
     return ready;
 }
 
-// Left to itself, OpenSSL takes itself apart at exit(), under the threads of connections that are just ending.
-bool openSslReady()
-{
-    static bool const ready = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr) == 1;
-    return ready;
-}
-
 unsigned char const* bytesOf(std::string_view text)
 {
     return reinterpret_cast<unsigned char const*>(text.data());
@@ -42,6 +35,12 @@ std::string encodeBase64(std::string_view bytes, int variant)
 }
 
 } // namespace
+
+bool openSslReady()
+{
+    static bool const ready = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr) == 1;
+    return ready;
+}
 
 Result<std::string> randomBytes(std::size_t count)
 {

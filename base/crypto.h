@@ -11,6 +11,10 @@ struct evp_md_ctx_st;
 
 namespace zelvik::crypto {
 
+// To be asked before another library starts OpenSSL. Left to itself, it takes itself apart at exit(), under the threads
+// that are just ending.
+bool openSslReady();
+
 Result<std::string> randomBytes(std::size_t count);
 Result<std::string> randomHex(std::size_t bytes); // two lowercase characters a byte
 Result<std::string> newUuid();                    // version 4, lowercase, with hyphens

@@ -1,5 +1,6 @@
 #include "net/curl_library.h"
 
+#include "base/crypto.h"
 #include "platform/program.h"
 
 #include <dlfcn.h>
@@ -21,6 +22,8 @@ Result<Curl> load()
     ZELVIK_CURL_FUNCTIONS(ZELVIK_CURL_LOOK_UP)
 #undef ZELVIK_CURL_LOOK_UP
     ignoreBrokenPipes(); // TLS writes to a closed connection would raise the signal
+    if (!crypto::openSslReady())
+        return fail("start libcurl: OpenSSL is unavailable");
     if (auto const code = curl.global_init(CURL_GLOBAL_DEFAULT); code != CURLE_OK)
         return fail("start libcurl: {}", curl.easy_strerror(code));
     return curl;
