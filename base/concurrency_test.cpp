@@ -24,7 +24,7 @@ TEST(Context, EndsWithItsParentAndTellsHow)
     EXPECT_TRUE(Cancellation(outer.context()).context().cancelled()) << "a child made too late is born ended";
 
     Context const late = Context::background().withTimeout(0s);
-    EXPECT_TRUE(late.withTimeout(1h).check().error().is(Cause::DeadlinePassed))
+    EXPECT_TRUE(late.withTimeout(1h).check().error().is(Cause::DeadlineExceeded))
         << "a child can't outlive its parent's deadline";
 }
 
@@ -57,7 +57,7 @@ TEST(Queue, ReleasesEveryWaiter)
         std::jthread reader([&] { EXPECT_TRUE(queue.pop(cancellation.context()).error().is(Cause::Cancelled)); });
         cancellation.cancel();
     }
-    EXPECT_TRUE(queue.pop(Context::background().withTimeout(1ms)).error().is(Cause::DeadlinePassed));
+    EXPECT_TRUE(queue.pop(Context::background().withTimeout(1ms)).error().is(Cause::DeadlineExceeded));
     ASSERT_TRUE(queue.tryPush(1));
     std::jthread writer([&] { EXPECT_FALSE(queue.push(Context::background(), 2)); });
     queue.close();
@@ -77,6 +77,32 @@ TEST(Tasks, AreJoinedAndNamed)
     release = true;
     release.notify_all();
     EXPECT_TRUE(tasks.join(10s).empty());
+}
+
+TEST(Tasks, OneIsCancelledAndJoinedWhileTheOthersRun)
+{
+    Cancellation owner(Context::background());
+    Tasks tasks(owner.context(), silentLog());
+    auto const sleep = [](Context const& context) { (void)context.sleep(1h); };
+    auto const first = tasks.start("first", sleep);
+    auto const second = tasks.start("second", sleep);
+
+    first.cancel();
+    EXPECT_TRUE(first.join(Context::background().withTimeout(10s)));
+    EXPECT_TRUE(second.join(Context::background().withTimeout(20ms)).error().is(Cause::DeadlineExceeded));
+    owner.cancel();
+    EXPECT_TRUE(second.join());
+}
+
+TEST(ErrorKind, SurvivesWrappingAndIsNotMatchedByText)
+{
+    static constexpr ErrorKind missing { "missing" };
+    static constexpr ErrorKind sameText { "missing" };
+    auto const error = within("load", Result<>(fail(missing))).error();
+    EXPECT_EQ(error.text(), "load: missing");
+    EXPECT_TRUE(error.is(missing));
+    EXPECT_FALSE(error.is(sameText));
+    EXPECT_FALSE(Error("missing").is(missing));
 }
 
 TEST(Lazy, IsMadeOnceAndNeverAfterClosing)

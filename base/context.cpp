@@ -20,8 +20,8 @@ Result<> Context::check() const
 {
     if (cancelled())
         return fail(Error("context canceled", Cause::Cancelled));
-    if (deadlinePassed())
-        return fail(Error("context deadline exceeded", Cause::DeadlinePassed));
+    if (deadlineExceeded())
+        return fail(Error("context deadline exceeded", Cause::DeadlineExceeded));
     return {};
 }
 

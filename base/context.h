@@ -25,11 +25,11 @@ public:
     Context withDeadline(SteadyTime deadline) const;
     Context withTimeout(Duration limit) const { return withDeadline(SteadyClock::now() + limit); }
 
-    bool ended() const { return cancelled() || deadlinePassed(); }
+    bool ended() const { return cancelled() || deadlineExceeded(); }
     bool cancelled() const { return stop_.stop_requested(); }
-    bool deadlinePassed() const { return deadline_ && SteadyClock::now() >= *deadline_; }
+    bool deadlineExceeded() const { return deadline_ && SteadyClock::now() >= *deadline_; }
 
-    // Fails with Cause::Cancelled or Cause::DeadlinePassed once the context has ended.
+    // Fails with Cause::Cancelled or Cause::DeadlineExceeded once the context has ended.
     Result<> check() const;
 
     std::optional<SteadyTime> deadline() const { return deadline_; }

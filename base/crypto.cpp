@@ -54,7 +54,7 @@ Result<std::string> randomBytes(std::size_t count)
 Result<std::string> randomHex(std::size_t bytes)
 {
     auto random = TRY(randomBytes(bytes));
-    WipeAtEnd const wiped(random);
+    ScopedWipe const wiped(random);
     return text::hex(random);
 }
 

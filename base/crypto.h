@@ -26,14 +26,14 @@ bool equalInConstantTime(std::string_view, std::string_view);
 void wipe(std::string&);
 
 // Wipes a text when the scope ends, on every way out.
-class WipeAtEnd {
+class ScopedWipe {
 public:
-    explicit WipeAtEnd(std::string& secret)
+    explicit ScopedWipe(std::string& secret)
         : secret_(secret)
     {
     }
-    WipeAtEnd(WipeAtEnd const&) = delete;
-    ~WipeAtEnd() { wipe(secret_); }
+    ScopedWipe(ScopedWipe const&) = delete;
+    ~ScopedWipe() { wipe(secret_); }
 
 private:
     std::string& secret_;

@@ -40,7 +40,7 @@ TEST(Crypto, WipesTheBytesThemselves)
     std::string secret(64, 's');
     char const* const bytes = secret.data();
     {
-        WipeAtEnd const wiped(secret);
+        ScopedWipe const wiped(secret);
         secret.resize(8);
     }
     EXPECT_TRUE(secret.empty());

@@ -365,7 +365,7 @@ std::string Reader::readText()
     std::string decoded;
     if (!scanText(&decoded))
         return {};
-    return text::repaired(std::move(decoded));
+    return text::toValidUtf8(std::move(decoded));
 }
 
 void Reader::enter(char bracket)
@@ -640,7 +640,7 @@ void Writer::raw(std::string_view json)
     if (json.empty())
         return null();
     if (!text::isValidUtf8(json))
-        return raw(text::repaired(std::string(json)));
+        return raw(text::toValidUtf8(std::string(json)));
     for (std::size_t at = 0; at < json.size(); ++at) {
         switch (char const c = json[at]) {
         case '"': {

@@ -16,12 +16,33 @@ enum class Cause {
     NotFound,
     AlreadyExists,
     Cancelled,
-    DeadlinePassed,
+    DeadlineExceeded,
     Closed,     // the thing was shut for good: a queue, a file, a database, a connection
     HttpStatus, // code() is the status
     System,     // code() is the operating system's error number
     Database,   // code() is the database's result code
     Syntax,     // the input is not well formed
+};
+
+// An error that one feature defines and its callers test for, so that nobody matches on message text. Kinds are
+// compared by address, so define each once:
+//
+//     inline constexpr ErrorKind errModelNotFound { "model not found" };
+//     return fail(errModelNotFound);                                     // with the kind's own message
+//     return fail(Error(fmt::format("no model {}", id), errModelNotFound)); // with another one
+//     if (error.is(errModelNotFound)) …
+class ErrorKind {
+public:
+    constexpr explicit ErrorKind(std::string_view message)
+        : message_(message)
+    {
+    }
+    ErrorKind(ErrorKind const&) = delete;
+
+    constexpr std::string_view message() const { return message_; }
+
+private:
+    std::string_view message_;
 };
 
 class Error {
@@ -33,25 +54,40 @@ public:
     {
     }
 
+    Error(std::string text, ErrorKind const& kind, int code = 0)
+        : text_(std::move(text))
+        , kind_(&kind)
+        , code_(code)
+    {
+    }
+
     std::string const& text() const { return text_; }
     Cause cause() const { return cause_; }
     int code() const { return code_; }
     bool is(Cause cause) const { return cause_ == cause; }
+    bool is(ErrorKind const& kind) const { return kind_ == &kind; }
 
-    // The same failure, told with what was being done: "open db: " in front of the text.
+    // The same error with the operation in front of its text: "open db: …". Cause, kind and code stay.
     Error within(std::string_view operation) const
     {
-        return Error(fmt::format("{}: {}", operation, text_), cause_, code_);
+        Error wrapped = *this;
+        wrapped.text_ = fmt::format("{}: {}", operation, text_);
+        return wrapped;
     }
 
 private:
     std::string text_;
-    Cause cause_;
+    Cause cause_ = Cause::Other;
+    ErrorKind const* kind_ = nullptr;
     int code_;
 };
 
+// A class and not an alias, because only a class can be [[nodiscard]]. Ignore a result on purpose with (void).
 template <class T = void>
-using Result = std::expected<T, Error>;
+class [[nodiscard]] Result : public std::expected<T, Error> {
+public:
+    using std::expected<T, Error>::expected;
+};
 
 template <class... Arguments>
 std::unexpected<Error> fail(fmt::format_string<Arguments...> format, Arguments&&... arguments)
@@ -64,7 +100,12 @@ inline std::unexpected<Error> fail(Error error)
     return std::unexpected(std::move(error));
 }
 
-// Puts a context in front of a failure and leaves a success alone: TRY(within("open db", OpenDB(path))).
+inline std::unexpected<Error> fail(ErrorKind const& kind)
+{
+    return std::unexpected(Error(std::string(kind.message()), kind));
+}
+
+// Puts the operation in front of an error's text and leaves a success alone: TRY(within("open db", OpenDB(path))).
 template <class T>
 Result<T> within(std::string_view operation, Result<T> result)
 {

@@ -40,7 +40,7 @@ struct PoolState : std::enable_shared_from_this<PoolState> {
     Result<std::unique_ptr<Session>> connect(Context const&) const;
 
     Result<> beginWriting(Context const&);
-    void endWriting();
+    void shutdownWrite();
 
     std::string const path;
     Duration const busyTimeout;
@@ -125,7 +125,7 @@ Result<> PoolState::beginWriting(Context const& context)
     return {};
 }
 
-void PoolState::endWriting()
+void PoolState::shutdownWrite()
 {
     std::lock_guard lock(mutex);
     writer = {};
@@ -163,7 +163,7 @@ Result<> Pool::write(Context const& context, Work const& work)
     TRY(state_->beginWriting(context));
     struct EndWriting {
         PoolState& state;
-        ~EndWriting() { state.endWriting(); }
+        ~EndWriting() { state.shutdownWrite(); }
     } const atEnd { *state_ };
 
     auto const session = TRY(state_->lease(context));

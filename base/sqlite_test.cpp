@@ -202,7 +202,7 @@ TEST_F(SqliteTest, StopsAQueryWithItsContext)
 {
     auto const pool = openPool();
     auto late = pool->read(context_.withTimeout(20ms), endlessCount);
-    EXPECT_TRUE(late->next().error().is(Cause::DeadlinePassed));
+    EXPECT_TRUE(late->next().error().is(Cause::DeadlineExceeded));
 
     Cancellation cancellation(context_);
     auto rows = pool->read(cancellation.context(), endlessCount);
@@ -226,7 +226,7 @@ TEST_F(SqliteTest, WaitsForAnotherWriter)
         std::vector<std::jthread> others;
         for (auto* const other : { pool.get(), patient.get() }) { // within the process, and as if from another one
             others.emplace_back([this, other] {
-                EXPECT_TRUE(insert(*other, "late", context_.withTimeout(10ms)).error().is(Cause::DeadlinePassed));
+                EXPECT_TRUE(insert(*other, "late", context_.withTimeout(10ms)).error().is(Cause::DeadlineExceeded));
                 Cancellation cancellation(context_);
                 std::jthread const canceller([&] { cancellation.cancel(); });
                 EXPECT_TRUE(insert(*other, "cancelled", cancellation.context()).error().is(Cause::Cancelled));

@@ -104,7 +104,7 @@ std::string toLower(std::string_view text)
     return result;
 }
 
-std::string toLowerEverywhere(std::string_view text)
+std::string toLowerUnicode(std::string_view text)
 {
     // The C library's table, whatever the language of the system is.
     static locale_t const table = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
@@ -195,7 +195,7 @@ bool isValidUtf8(std::string_view text)
     return validLength(text) == text.size();
 }
 
-std::string repaired(std::string text)
+std::string toValidUtf8(std::string text)
 {
     auto done = validLength(text);
     if (done == text.size())

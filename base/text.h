@@ -18,7 +18,7 @@ std::string toLower(std::string_view);
 bool equalsIgnoringCase(std::string_view, std::string_view);
 
 // Letters of every alphabet, as a reader would compare names.
-std::string toLowerEverywhere(std::string_view);
+std::string toLowerUnicode(std::string_view);
 
 std::vector<std::string_view> split(std::string_view text, char separator); // "" gives one empty piece
 std::string join(std::vector<std::string> const& pieces, std::string_view separator);
@@ -31,7 +31,7 @@ std::string_view firstBytes(std::string_view text, std::size_t count); // at mos
 
 // Whole and valid UTF-8: every invalid byte becomes U+FFFD. repair() copies only when it must.
 bool isValidUtf8(std::string_view);
-std::string repaired(std::string);
+std::string toValidUtf8(std::string);
 void appendCharacter(std::string& text, char32_t character);
 
 // Takes one character off the front; an invalid byte gives U+FFFD. The text must not be empty.

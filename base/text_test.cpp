@@ -27,7 +27,7 @@ TEST(Text, CutsWithoutSplittingACharacter)
 
 TEST(Text, RepairsEveryInvalidByte)
 {
-    EXPECT_EQ(text::repaired("a\xc0\xaf é \xed\xa0\x80"), "a\uFFFD\uFFFD é \uFFFD\uFFFD\uFFFD");
+    EXPECT_EQ(text::toValidUtf8("a\xc0\xaf é \xed\xa0\x80"), "a\uFFFD\uFFFD é \uFFFD\uFFFD\uFFFD");
     EXPECT_TRUE(text::isValidUtf8("é😀"));
     EXPECT_FALSE(text::isValidUtf8("\xf4\x90\x80\x80"));
 }
@@ -39,7 +39,7 @@ TEST(Text, QuotesForLogs)
 
 TEST(Text, LowersTheLettersOfEveryAlphabet)
 {
-    EXPECT_EQ(text::toLowerEverywhere("ÉCOLE Ωмега ЖУК"), "école ωмега жук");
+    EXPECT_EQ(text::toLowerUnicode("ÉCOLE Ωмега ЖУК"), "école ωмега жук");
     EXPECT_EQ(text::toLower("ÉCOLE"), "École");
 }
 

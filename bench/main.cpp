@@ -76,7 +76,7 @@ int measure(Arguments const& wanted)
 int main(int count, char** arguments)
 {
     ignoreBrokenPipes();
-    returnLargeMemory(); // as the bridge does
+    releaseLargeAllocations(); // as the bridge does
     Arguments given(arguments + 1, arguments + count);
     for (auto const& [name, run] : parts) {
         if (!given.empty() && given.front() == name) {

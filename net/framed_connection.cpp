@@ -31,7 +31,7 @@ FramedConnection::FramedConnection(End end, std::unique_ptr<Connection> connecti
     , options_(options)
     , connection_(std::move(connection))
 {
-    connection_->limitWrites(options.sendLimit);
+    connection_->setWriteTimeout(options.sendTimeout);
 }
 
 Result<WebSocket::Message> FramedConnection::receive(Context const& context)
@@ -161,7 +161,7 @@ void FramedConnection::close(int code, std::string_view reason)
         return connection_->close();
     if (std::exchange(closed_, true))
         return;
-    connection_->limitWrites(std::min<Duration>(options_.sendLimit, closeLimit));
+    connection_->setWriteTimeout(std::min<Duration>(options_.sendTimeout, closeLimit));
     (void)writeFrame(Opcode::Close, payload);
     connection_->finish();
 }

@@ -70,9 +70,9 @@ public:
     virtual ~Connection() = default;
     virtual Result<std::size_t> read(char* buffer, std::size_t size, Context const&) = 0; // 0 at the end
     virtual Result<> write(std::string_view) = 0;
-    virtual void limitWrites(Duration) = 0; // a write fails when the peer takes nothing for that long
-    virtual void finish() = 0;              // nothing more will be written; the peer reads what is under way
-    virtual void close() = 0;               // at once; wakes whoever reads or writes
+    virtual void setWriteTimeout(Duration) = 0; // a write fails when the peer takes nothing for that long
+    virtual void finish() = 0;                  // nothing more will be written; the peer reads what is under way
+    virtual void close() = 0;                   // at once; wakes whoever reads or writes
 };
 
 // The answer to one request: either finished in one piece with send(), or streamed with begin() and write(). A handler

@@ -19,7 +19,7 @@ Result<> checkHeaders(Headers const& headers)
     return {};
 }
 
-Result<Answer> ask(Context const& context, Curl const& curl, Outgoing const& outgoing, Step const& step)
+Result<ClientResponse> ask(Context const& context, Curl const& curl, ClientRequest const& outgoing, Step const& step)
 {
     if (outgoing.allowUrl)
         TRY(outgoing.allowUrl(step.address.text()));
@@ -33,7 +33,7 @@ Result<Answer> ask(Context const& context, Curl const& curl, Outgoing const& out
 }
 
 // As browsers do it: a changed method loses its body, and another origin learns nothing about who asks.
-Result<> follow(Step& step, Answer const& answer)
+Result<> follow(Step& step, ClientResponse const& answer)
 {
     auto const origin = step.address.origin();
     TRY(step.address.go(std::string(answer.headers.get("Location"))));
@@ -56,7 +56,7 @@ Result<> follow(Step& step, Answer const& answer)
 
 } // namespace
 
-Result<Answer> send(Context const& context, Outgoing const& outgoing)
+Result<ClientResponse> send(Context const& context, ClientRequest const& outgoing)
 {
     TRY(checkHeaders(outgoing.headers));
     auto const& curl = *TRY(loadCurl());

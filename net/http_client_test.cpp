@@ -120,7 +120,7 @@ std::string redirect(int status, std::string_view to)
 TEST(HttpClient, SendsARequestAndGivesTheAnswer)
 {
     Peer peer([](auto&) { return answer("told", "X-Kind: tea\r\nx-kind: green\r\n", "418 I'm a teapot"); });
-    Outgoing ask { .method = "PUT", .url = peer.url("/a b?c=d e#part"), .body = std::string("one\0two", 7) };
+    ClientRequest ask { .method = "PUT", .url = peer.url("/a b?c=d e#part"), .body = std::string("one\0two", 7) };
     ask.headers.set("Authorization", "Bearer t");
     ask.headers.set("X-Empty", "");
     auto const told = send(forever, ask).value();
@@ -173,7 +173,7 @@ TEST(HttpClient, FollowsRedirectsAsBrowsersDo)
                 return head ? "HTTP/1.1 303 Moved\r\nLocation: ../new\r\n\r\n" : redirect(status, "../new");
             return head ? "HTTP/1.1 200 OK\r\n\r\n" : answer("here");
         });
-        Outgoing ask { .method = method, .url = peer.url("/old/page") };
+        ClientRequest ask { .method = method, .url = peer.url("/old/page") };
         ask.body = std::string_view(method) == "HEAD" ? "" : "text";
         auto const told = send(forever, ask).value();
         EXPECT_EQ(told.url, peer.url("/new"));
@@ -199,7 +199,7 @@ TEST(HttpClient, CarriesNoCredentialsElsewhere)
     Peer peer([&](auto& request) {
         return redirect(307, request.find(" /near ") != std::string::npos ? elsewhere.url() : "/near");
     });
-    Outgoing ask { .url = fmt::format("http://ann:s3cret@127.0.0.1:{}/", peer.port()) };
+    ClientRequest ask { .url = fmt::format("http://ann:s3cret@127.0.0.1:{}/", peer.port()) };
     ask.headers.set("Cookie", "session=1");
     ask.headers.set("X-Api-Key", "k");
     ask.headers.set("Accept", "text/html");
@@ -223,7 +223,7 @@ TEST(HttpClient, SpeaksNothingButHttp)
         auto const error = send(forever, { .url = url }).error();
         EXPECT_EQ(error.text(), "the URL is not well formed") << url;
     }
-    Outgoing ask { .url = peer.url() };
+    ClientRequest ask { .url = peer.url() };
     ask.headers.set("X-Name", "one\r\nAuthorization: two");
     EXPECT_EQ(send(forever, ask).error().text(), "the header \"X-Name\" holds a line break");
     EXPECT_EQ(peer.requests().size(), 1u);
@@ -240,21 +240,21 @@ TEST(HttpClient, HoldsBodiesToTheirLimit)
         bool const compressed = request.find("Accept-Encoding: gzip") != std::string::npos;
         return compressed ? answer(packed, "Content-Encoding: gzip\r\n") : answer(std::string(100'000, 'a'));
     });
-    Outgoing whole { .url = peer.url(), .bodyLimit = 100'000 };
+    ClientRequest whole { .url = peer.url(), .bodyLimit = 100'000 };
     auto const told = send(forever, whole).value();
     EXPECT_EQ(told.body, std::string(100'000, 'a'));
-    EXPECT_FALSE(told.cut);
+    EXPECT_FALSE(told.truncated);
     EXPECT_FALSE(told.headers.has("Content-Length")) << "it counted other bytes";
 
     for (bool const part : { false, true }) {
-        Outgoing small { .url = peer.url(), .bodyLimit = 99'999 };
+        ClientRequest small { .url = peer.url(), .bodyLimit = 99'999 };
         if (part)
             small.headers.set("Range", "bytes=0-");
         EXPECT_EQ(send(forever, small).error().text(), "the answer is longer than 99999 bytes");
-        small.cutAtLimit = true;
+        small.truncateAtLimit = true;
         auto const cut = send(forever, small).value();
         EXPECT_EQ(cut.body.size(), 99'999u);
-        EXPECT_TRUE(cut.cut);
+        EXPECT_TRUE(cut.truncated);
     }
 }
 
@@ -265,8 +265,8 @@ TEST(HttpClient, HandsTheBodyOverAsItComes)
                                                                : answer(std::string(1 << 20, 'b'));
     });
     std::size_t taken = 0;
-    Outgoing ask { .url = peer.url(), .bodyLimit = 10 };
-    ask.onHead = [&](Answer const& head) {
+    ClientRequest ask { .url = peer.url(), .bodyLimit = 10 };
+    ask.onHeaders = [&](ClientResponse const& head) {
         EXPECT_EQ(head.status, 200);
         EXPECT_EQ(taken, 0u) << "told before the body comes";
     };
@@ -276,7 +276,7 @@ TEST(HttpClient, HandsTheBodyOverAsItComes)
     };
     EXPECT_EQ(send(forever, ask)->body, "");
     EXPECT_EQ(taken, 1u << 20) << "whoever takes the pieces sets the limit";
-    ask.onHead = nullptr;
+    ask.onHeaders = nullptr;
 
     ask.onBody = [&](std::string_view) -> Result<> { return fail(Error("disk full", Cause::System, 28)); };
     EXPECT_EQ(send(forever, ask).error().text(), "disk full");
@@ -291,8 +291,8 @@ TEST(HttpClient, EndsAtAnyMoment)
     Peer stalling([&](auto&) { return ++asked, "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf"; });
     auto const handshake = fmt::format("https://127.0.0.1:{}/", silent.port()); // never answered, nor counted
     for (auto const& url : { silent.url(), stalling.url(), handshake }) {
-        EXPECT_TRUE(send(forever, { .url = url, .timeout = 20ms }).error().is(Cause::DeadlinePassed));
-        EXPECT_TRUE(send(forever.withTimeout(20ms), { .url = url }).error().is(Cause::DeadlinePassed));
+        EXPECT_TRUE(send(forever, { .url = url, .timeout = 20ms }).error().is(Cause::DeadlineExceeded));
+        EXPECT_TRUE(send(forever.withTimeout(20ms), { .url = url }).error().is(Cause::DeadlineExceeded));
 
         Cancellation cancellation(forever);
         auto const before = asked.load();
@@ -346,7 +346,7 @@ TEST(HttpClient, AsksBeforeEachRequestAndConnection)
             return {};
         };
     };
-    Outgoing ask { .url = outer.url("/", "localhost") };
+    ClientRequest ask { .url = outer.url("/", "localhost") };
     ask.allowAddress = allowing("127.0.0.2");
     EXPECT_EQ(send(forever, ask).error().text(), "not 127.0.0.2");
     EXPECT_THAT(asked, ::testing::Contains("127.0.0.1"));

@@ -183,7 +183,7 @@ void ServedConnection::refuse(Error const& error)
         return;
     int const status = error.is(Cause::HttpStatus) ? error.code()
         : error.is(Cause::Syntax)                  ? 431
-        : error.is(Cause::DeadlinePassed)          ? 408
+        : error.is(Cause::DeadlineExceeded)        ? 408
                                                    : 400;
     RequestHead const unreadable;
     BodyReader body(unreadable, input_, *socket_);
@@ -241,7 +241,7 @@ bool ServedConnection::endRequest()
     auto const ending = std::exchange(request_, nullptr);
     bool const goesOn = !stopping_;
     if (stopping_) // the client need not know, and may keep the connection for its next request
-        socket_->endReading();
+        socket_->shutdownRead();
     lock.unlock();
     ending->cancel();
     return goesOn;
@@ -262,7 +262,7 @@ void ServedConnection::stopSoon()
     std::unique_lock lock(mutex_);
     stopping_ = true;
     if (!request_)
-        socket_->endReading();
+        socket_->shutdownRead();
     auto const ending = endless_ ? request_ : nullptr;
     lock.unlock();
     if (ending)
@@ -272,7 +272,7 @@ void ServedConnection::stopSoon()
 void ServedConnection::stopNow()
 {
     clientLeft();
-    socket_->end();
+    socket_->shutdown();
 }
 
 } // namespace zelvik::http

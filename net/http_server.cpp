@@ -157,7 +157,7 @@ void Server::shutdown(Duration grace)
         if (std::exchange(state_->stopping, true))
             return;
     }
-    state_->listener.end();
+    state_->listener.shutdown();
     for (auto const& connection : state_->all())
         connection->stopSoon();
     if (!state_->waitForHandlers(grace)) {

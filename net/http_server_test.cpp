@@ -164,7 +164,7 @@ TEST(Server, ReadsBodiesOfEitherKind)
         EXPECT_TRUE(chunked(broken).starts_with("HTTP/1.1 400 ")) << broken;
 
     Client cut(running.server->port());
-    cut.send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 10\r\n\r\nabc").socket().endWriting();
+    cut.send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 10\r\n\r\nabc").socket().shutdownWrite();
     EXPECT_NE(cut.readAll().find("the client left before the end of the body"), std::string::npos);
 }
 
@@ -221,7 +221,7 @@ TEST(Server, RefusesWhatIsNoRequestAndServesTheNext)
     EXPECT_TRUE(running.ask("\x16\x03\x01 hello \r\n\r\n").starts_with("HTTP/1.1 400 Bad Request\r\n"));
     EXPECT_TRUE(running.ask("GET / HTTP/3\r\n\r\n").ends_with("\r\n\r\nunsupported protocol version\n"));
     Client half(running.server->port());
-    half.send("GET / HTTP/1.1\r\nHost").socket().endWriting();
+    half.send("GET / HTTP/1.1\r\nHost").socket().shutdownWrite();
     EXPECT_TRUE(half.readAll().starts_with("HTTP/1.1 400 "));
     EXPECT_TRUE(running.ask("GET / HTTP/1.0\r\n\r\n").starts_with("HTTP/1.1 200 "));
 }
@@ -277,7 +277,7 @@ TEST(Server, HandsAConnectionOver)
         EXPECT_TRUE(connection->write(std::string(bytes, 3) + "!"));
         EXPECT_EQ(*connection->read(bytes, 10, request.context), 1U);
         EXPECT_TRUE(connection->write(std::string(bytes, 1)));
-        EXPECT_TRUE(connection->read(bytes, 10, request.context.withTimeout(1ms)).error().is(Cause::DeadlinePassed));
+        EXPECT_TRUE(connection->read(bytes, 10, request.context.withTimeout(1ms)).error().is(Cause::DeadlineExceeded));
     });
     EXPECT_EQ(running.ask(get("/") + "abcd"), "abc!d") << "the end of the handler is the end of the connection";
 }
@@ -373,7 +373,7 @@ TEST(ServedConnection, GivesHeadersALimitedTime)
         Client client(listener.port());
         std::jthread server([&] { ServedConnection(*listener.accept(), handler, silentLog(), 20ms).serve(); });
         EXPECT_TRUE(client.send(bytes).readAll().starts_with(answer)) << bytes;
-        client.socket().end();
+        client.socket().shutdown();
     }
 }
 

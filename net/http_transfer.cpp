@@ -81,7 +81,7 @@ private:
 class Transfer {
 public:
     // Without addresses it may connect to any.
-    Transfer(Session& session, Outgoing const& outgoing, std::vector<std::string> const& addresses)
+    Transfer(Session& session, ClientRequest const& outgoing, std::vector<std::string> const& addresses)
         : session_(session)
         , outgoing_(outgoing)
         , addresses_(addresses)
@@ -91,7 +91,7 @@ public:
     }
     Transfer(Transfer const&) = delete;
 
-    Result<Answer> run(Context const&, Step const&);
+    Result<ClientResponse> run(Context const&, Step const&);
 
 private:
     void describe(Step const&);
@@ -121,12 +121,12 @@ private:
     }
 
     Session& session_;
-    Outgoing const& outgoing_;
+    ClientRequest const& outgoing_;
     std::vector<std::string> const& addresses_;
     List headers_;
     List resolved_;
     char message_[CURL_ERROR_SIZE] = "";
-    Answer answer_;
+    ClientResponse answer_;
     bool unpacks_ = false;
     bool headersEnded_ = false;
     std::size_t skipped_ = 0;
@@ -185,7 +185,7 @@ curl_socket_t Transfer::openSocket(void* self, curlsocktype, curl_sockaddr* to)
     return socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
 }
 
-Result<Answer> Transfer::run(Context const& context, Step const& step)
+Result<ClientResponse> Transfer::run(Context const& context, Step const& step)
 {
     auto& session = session_;
     session.curl.easy_reset(session.easy);
@@ -262,8 +262,8 @@ void Transfer::onHeaderLine(std::string_view line)
         answer_.status = static_cast<int>(status);
         headersEnded_ = true;
         bool const interim = status < 200;
-        if (outgoing_.onHead && !interim && !isFollowed())
-            outgoing_.onHead(answer_);
+        if (outgoing_.onHeaders && !interim && !isFollowed())
+            outgoing_.onHeaders(answer_);
     } else if (auto const colon = line.find(':'); colon != std::string_view::npos && !headersEnded_) {
         answer_.headers.add(text::trim(line.substr(0, colon)), std::string(text::trim(line.substr(colon + 1))));
     }
@@ -290,8 +290,8 @@ bool Transfer::onBody(std::string_view piece)
     answer_.body += piece.substr(0, room);
     if (piece.size() <= room)
         return true;
-    if (outgoing_.cutAtLimit)
-        answer_.cut = enough_ = true;
+    if (outgoing_.truncateAtLimit)
+        answer_.truncated = enough_ = true;
     else
         refused_ = Error(fmt::format("the answer is longer than {} bytes", outgoing_.bodyLimit));
     return false;
@@ -299,14 +299,14 @@ bool Transfer::onBody(std::string_view piece)
 
 } // namespace
 
-bool leadsOn(Answer const& answer)
+bool leadsOn(ClientResponse const& answer)
 {
     static constexpr int redirects[] = { 301, 302, 303, 307, 308 };
     return std::ranges::count(redirects, answer.status) > 0 && answer.headers.has("Location");
 }
 
-Result<Answer> transfer(Context const& context, Curl const& curl, Outgoing const& outgoing, Step const& step,
-    std::vector<std::string> const& onlyAddresses)
+Result<ClientResponse> transfer(Context const& context, Curl const& curl, ClientRequest const& outgoing,
+    Step const& step, std::vector<std::string> const& onlyAddresses)
 {
     if (!onlyAddresses.empty()) {
         Session session(curl);

@@ -15,11 +15,11 @@ struct Step {
 };
 
 // The answer sends the client elsewhere.
-bool leadsOn(Answer const&);
+bool leadsOn(ClientResponse const&);
 
 // Follows nothing: a redirect is an answer, without its body when the call follows redirects. With a list of addresses
 // it connects to one of them, and shares its connection with nobody.
-Result<Answer> transfer(
-    Context const&, Curl const&, Outgoing const&, Step const&, std::vector<std::string> const& onlyAddresses);
+Result<ClientResponse> transfer(
+    Context const&, Curl const&, ClientRequest const&, Step const&, std::vector<std::string> const& onlyAddresses);
 
 } // namespace zelvik::http

@@ -26,9 +26,9 @@ public:
         return count;
     }
     Result<> write(std::string_view bytes) override { return socket_->write({ bytes }); }
-    void limitWrites(Duration limit) override { socket_->limitWrites(limit); }
-    void finish() override { socket_->endWriting(); }
-    void close() override { socket_->end(); }
+    void setWriteTimeout(Duration limit) override { socket_->setWriteTimeout(limit); }
+    void finish() override { socket_->shutdownWrite(); }
+    void close() override { socket_->shutdown(); }
 
 private:
     std::shared_ptr<Socket> socket_;

@@ -86,7 +86,7 @@ Result<std::unique_ptr<WebSocket>> connectWebSocket(
 
     auto const socket
         = std::make_shared<Socket>(TRY(Socket::connect(context, std::string(authority.substr(0, colon)), port)));
-    socket->limitWrites(options.sendLimit);
+    socket->setWriteTimeout(options.sendTimeout);
     auto const key = crypto::base64(TRY(crypto::randomBytes(16)));
     TRY(socket->write({ fmt::format("GET {}{} HTTP/1.1\r\nHost: {}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n"
                                     "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: {}\r\n\r\n",

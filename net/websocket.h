@@ -29,7 +29,7 @@ public:
 
 struct WebSocketOptions {
     std::size_t messageLimit = 1 << 20; // a longer message closes with 1009
-    Duration sendLimit = std::chrono::seconds(30);
+    Duration sendTimeout = std::chrono::seconds(30);
 };
 
 // Only ws:// addresses of this computer. Errors never hold the address, which may carry a secret. A server that refuses

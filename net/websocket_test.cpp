@@ -86,7 +86,7 @@ TEST(WebSocket, CarriesMessagesBothWays)
     EXPECT_TRUE(socket->sendBinary("\xFF"));
     EXPECT_TRUE(socket->receive(soon())->binary);
 
-    EXPECT_TRUE(socket->receive(Context::background().withTimeout(1ms)).error().is(Cause::DeadlinePassed));
+    EXPECT_TRUE(socket->receive(Context::background().withTimeout(1ms)).error().is(Cause::DeadlineExceeded));
     EXPECT_TRUE(socket->sendText("after a pause"));
     EXPECT_EQ(socket->receive(soon())->data, "after a pause");
 
@@ -123,7 +123,7 @@ std::string afterHandshake(int port, std::string const& frames)
     EXPECT_TRUE(socket.write({ "GET / HTTP/1.1\r\nHost: x\r\nConnection: keep-alive, Upgrade\r\nUpgrade: WebSocket\r\n"
                                "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n",
         frames }));
-    socket.endWriting();
+    socket.shutdownWrite();
     std::string received;
     char bytes[4096];
     while (auto const count = socket.read(bytes, sizeof bytes, limit).value_or(0))
@@ -219,9 +219,9 @@ TEST(WebSocket, GivesUpOnAPeerThatTakesNothing)
                     return failed.set_value(sent.error());
             }
         },
-        { .sendLimit = 20ms });
+        { .sendTimeout = 20ms });
     auto const socket = *connectWebSocket(soon(), running.url());
-    EXPECT_TRUE(failed.get_future().get().is(Cause::DeadlinePassed));
+    EXPECT_TRUE(failed.get_future().get().is(Cause::DeadlineExceeded));
 }
 
 TEST(WebSocket, IsRefusedToStrangers)

@@ -29,9 +29,9 @@ struct Exit {
 
 struct Output {
     Exit exit;
-    std::string out;  // standard output
-    std::string err;  // standard error
-    bool cut = false; // more came than was kept
+    std::string out;        // standard output
+    std::string err;        // standard error
+    bool truncated = false; // more came than was kept
 };
 
 // Runs a program to its end and keeps what it wrote, up to the given number of bytes each way. A program that can't be

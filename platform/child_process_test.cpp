@@ -72,14 +72,14 @@ TEST(Run, CarriesMoreThanAPipeHolds)
     std::string const much = std::string(3 << 20, 'x');
     auto const echoed = run(forever, { .program = "cat", .input = much }).value();
     EXPECT_TRUE(echoed.out == much);
-    EXPECT_FALSE(echoed.cut);
+    EXPECT_FALSE(echoed.truncated);
 
     auto const unread = run(forever, { .program = "true", .input = much }).value();
     EXPECT_TRUE(unread.exit.succeeded());
 
     auto const kept = run(forever, { .program = "cat", .input = much }, 1000).value();
     EXPECT_EQ(kept.out.size(), 1000);
-    EXPECT_TRUE(kept.cut);
+    EXPECT_TRUE(kept.truncated);
     EXPECT_TRUE(kept.exit.succeeded()) << "the rest was drained";
 }
 
@@ -150,7 +150,7 @@ TEST(Run, EndsTheWholeGroupWithItsContext)
     EXPECT_TRUE(lifeline.waitForEndOfAll());
 
     EXPECT_TRUE(run(cancellation.context(), script("true")).error().is(Cause::Cancelled)) << "not even started";
-    EXPECT_TRUE(run(forever.withTimeout(1ms), script("sleep 1000")).error().is(Cause::DeadlinePassed));
+    EXPECT_TRUE(run(forever.withTimeout(1ms), script("sleep 1000")).error().is(Cause::DeadlineExceeded));
 }
 
 // ---- ChildProcess
@@ -165,7 +165,7 @@ TEST(ChildProcess, GivesLinesAsTheyCome)
         ASSERT_TRUE(child->write(line + "\r\n"));
         EXPECT_EQ(lines.pop(forever.withTimeout(10s)).value(), line) << "while the child still runs";
     }
-    EXPECT_TRUE(child->wait(forever.withTimeout(1ms)).error().is(Cause::DeadlinePassed));
+    EXPECT_TRUE(child->wait(forever.withTimeout(1ms)).error().is(Cause::DeadlineExceeded));
     ASSERT_TRUE(child->write("no line end"));
     child->closeInput();
     EXPECT_TRUE(child->write("x").error().is(Cause::Closed));

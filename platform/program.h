@@ -19,7 +19,7 @@ void openStandardStreams();
 void ignoreBrokenPipes();
 
 // Gives the memory of large requests back to the system as soon as they are done with.
-void returnLargeMemory();
+void releaseLargeAllocations();
 
 // Calls the function on a thread of its own when the program is first asked to end: SIGINT, SIGTERM, or SIGHUP when its
 // terminal is closed. Later signals are dropped. Once a watch was made, they no longer end the program, also when the
@@ -57,6 +57,6 @@ Result<> writeAll(int descriptor, std::string_view bytes, Context const& = Conte
 
 // Leaves at once, without running global destructors under threads that still live. What stands in the buffers of
 // stdio or iostreams is lost: flushing them could wait for a reader that never comes. writeAll() buffers nothing.
-[[noreturn]] void leave(int status);
+[[noreturn]] void exitNow(int status);
 
 } // namespace zelvik

@@ -34,7 +34,7 @@ TEST(Program, OpensMissingStandardStreams)
         close(STDIN_FILENO);
         close(STDERR_FILENO);
         openStandardStreams();
-        leave(open("/dev/null", O_RDONLY) > STDERR_FILENO ? 0 : 1);
+        exitNow(open("/dev/null", O_RDONLY) > STDERR_FILENO ? 0 : 1);
     };
     EXPECT_EXIT(startedWithoutStreams(), ::testing::ExitedWithCode(0), "");
 }
@@ -102,7 +102,7 @@ TEST(LineReader, WakesWhenItsContextEnds)
         });
         cancellation.cancel();
     }
-    EXPECT_TRUE(reader.next(Context::background().withTimeout(1ms)).error().is(Cause::DeadlinePassed));
+    EXPECT_TRUE(reader.next(Context::background().withTimeout(1ms)).error().is(Cause::DeadlineExceeded));
 
     ASSERT_TRUE(writeAll(pipe.writing(), "line\n"));
     EXPECT_TRUE(reader.next(cancellation.context()).error().is(Cause::Cancelled));

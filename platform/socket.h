@@ -33,11 +33,11 @@ public:
 
     // The pieces, four at most, leave together and at once.
     Result<> write(std::initializer_list<std::string_view> pieces);
-    void limitWrites(Duration limit); // a write fails when the peer takes nothing for that long
+    void setWriteTimeout(Duration limit); // a write fails when the peer takes nothing for that long
 
-    void endReading(); // what has arrived is still read, then the end follows; wakes a reader
-    void endWriting(); // the peer reads what is under way, then the end
-    void end();        // both; wakes reader and writer. The descriptor lives until the destructor
+    void shutdownRead();  // what has arrived is still read, then the end follows; wakes a reader
+    void shutdownWrite(); // the peer reads what is under way, then the end
+    void shutdown();      // both; wakes reader and writer. The descriptor lives until the destructor
 
     // Ends writing and drops what still comes in, until the peer has closed too or the time is up. A socket that is
     // closed with unread input takes back what the peer hasn't read yet.
@@ -58,8 +58,8 @@ public:
     }
 
     int port() const { return port_; }
-    Result<Socket> accept(); // waits; Cause::Closed after end()
-    void end();              // refuses who comes from now on; wakes accept()
+    Result<Socket> accept(); // waits; Cause::Closed after shutdown()
+    void shutdown();         // refuses who comes from now on; wakes accept()
 
 private:
     Listener(Socket socket, int port)

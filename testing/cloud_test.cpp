@@ -21,7 +21,7 @@ struct Told {
 // A signed-in call.
 Told ask(Cloud const& cloud, std::string_view path, std::string body = "", std::string key = "")
 {
-    http::Outgoing request { .method = body.empty() ? "GET" : "POST", .url = cloud.base() + std::string(path) };
+    http::ClientRequest request { .method = body.empty() ? "GET" : "POST", .url = cloud.base() + std::string(path) };
     request.headers.set("Authorization", "Bearer " + cloud.token);
     request.headers.set("Idempotency-Key", key);
     request.body = std::move(body);
@@ -86,7 +86,7 @@ TEST(Cloud, AnnouncesSkills)
 {
     Cloud cloud;
     std::string heard;
-    http::Outgoing listening { .url = cloud.base() + "/ai-skill/sse" };
+    http::ClientRequest listening { .url = cloud.base() + "/ai-skill/sse" };
     listening.headers.set("Authorization", "Bearer " + cloud.token);
     listening.onBody = [&](std::string_view piece) -> Result<> {
         heard += piece;
@@ -119,7 +119,7 @@ TEST(Cloud, RunsTools)
 TEST(Cloud, FailsAsTold)
 {
     Cloud cloud;
-    http::Outgoing request { .url = cloud.base() + "/document/1" };
+    http::ClientRequest request { .url = cloud.base() + "/document/1" };
     cloud.script("/document/1", { .status = 503, .body = "closed", .times = 1 });
     EXPECT_EQ(http::send(forever, request)->body, "closed");
     EXPECT_EQ(http::send(forever, request)->status, 401) << "its own answer again";
@@ -128,7 +128,7 @@ TEST(Cloud, FailsAsTold)
     EXPECT_THAT(http::send(forever, request).error().text(), HasSubstr("4 bytes remaining"));
     cloud.script("/document/1", { .sent = Cloud::Script::Nothing });
     request.timeout = 20ms;
-    EXPECT_TRUE(http::send(forever, request).error().is(Cause::DeadlinePassed));
+    EXPECT_TRUE(http::send(forever, request).error().is(Cause::DeadlineExceeded));
 }
 
 } // namespace

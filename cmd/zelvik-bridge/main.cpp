@@ -7,6 +7,6 @@ int main(int count, char** arguments)
 {
     zelvik::openStandardStreams();
     zelvik::ignoreBrokenPipes();
-    zelvik::returnLargeMemory();
-    zelvik::leave(zelvik::runBridge(buildStamps, { arguments + 1, arguments + count }));
+    zelvik::releaseLargeAllocations();
+    zelvik::exitNow(zelvik::runBridge(buildStamps, { arguments + 1, arguments + count }));
 }

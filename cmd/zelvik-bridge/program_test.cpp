@@ -68,12 +68,12 @@ public:
     {
     }
 
-    http::Answer ask(
+    http::ClientResponse ask(
         std::string method, std::string const& path, std::string body = {}, http::Headers headers = {}) const
     {
         return http::send(Context::background().withTimeout(10s),
             { .method = std::move(method), .url = url_ + path, .headers = std::move(headers), .body = std::move(body) })
-            .value_or(http::Answer());
+            .value_or(http::ClientResponse());
     }
 
     std::string const& url() const { return url_; }

@@ -125,7 +125,7 @@ std::string MarkdownBuffer::take()
     sb_.resize(start + trimmed.size());
     sb_.erase(0, start);
     sb_ += '\n';
-    return text::repaired(std::move(sb_));
+    return text::toValidUtf8(std::move(sb_));
 }
 
 } // namespace zelvik

@@ -19,7 +19,7 @@ std::string_view textOf(std::array<unsigned char, 32> const& key)
 Result<Keypair> Keypair::Generate()
 {
     auto bytes = TRY(within("sealedbox: generate keypair", crypto::randomBytes(crypto_box_SECRETKEYBYTES)));
-    crypto::WipeAtEnd const wiped(bytes);
+    crypto::ScopedWipe const wiped(bytes);
     return FromPrivate(bytes);
 }
 

@@ -77,7 +77,7 @@ Result<Output> run(Context const& context, Command const& command, std::size_t o
     auto keepIn = [&](std::string& kept) {
         return [&](std::string_view bytes) {
             std::size_t const room = outputLimit - kept.size();
-            output.cut = output.cut || bytes.size() > room;
+            output.truncated = output.truncated || bytes.size() > room;
             kept += bytes.substr(0, room);
         };
     };

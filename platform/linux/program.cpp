@@ -20,7 +20,7 @@ void openStandardStreams()
     Descriptor const beyond(descriptor);
 }
 
-void returnLargeMemory()
+void releaseLargeAllocations()
 {
     // Left to itself, the allocator raises this limit to the largest block it has seen and then keeps such blocks.
     mallopt(M_MMAP_THRESHOLD, 256 << 10);
@@ -71,7 +71,7 @@ TerminationWatch::~TerminationWatch()
     sem_post(&signalled);
 }
 
-void leave(int status)
+void exitNow(int status)
 {
     _exit(status);
 }

@@ -53,7 +53,7 @@ bool handOver(Context const& context, Path const& path, std::string_view message
     if (connect(connection.descriptor(), SocketAddress(path).get(), SocketAddress::size) != 0
         || !connection.write({ message }))
         return false;
-    connection.endWriting();
+    connection.shutdownWrite();
     char answer[taken.size()];
     return connection.read(answer, sizeof answer, context).value_or(0) > 0;
 }
@@ -124,7 +124,7 @@ void SingleInstance::listen(std::function<void(std::string)> onMessage)
 void SingleInstance::stopListening()
 {
     thread_.request_stop();
-    listening_.end(); // wakes accept()
+    listening_.shutdown(); // wakes accept()
     std::error_code missing;
     std::filesystem::remove(socket_, missing);
     if (thread_.joinable())

@@ -36,7 +36,7 @@ Error connectionError()
     case ENOTCONN:
         return Error("the other end has closed the connection", Cause::Closed);
     case EAGAIN:
-        return Error("the other end takes nothing", Cause::DeadlinePassed);
+        return Error("the other end takes nothing", Cause::DeadlineExceeded);
     default:
         return systemError(errno);
     }
@@ -141,7 +141,7 @@ Result<> Socket::write(std::initializer_list<std::string_view> pieces)
     return {};
 }
 
-void Socket::limitWrites(Duration limit)
+void Socket::setWriteTimeout(Duration limit)
 {
     auto const seconds = std::chrono::floor<std::chrono::seconds>(limit);
     auto const rest = std::chrono::ceil<std::chrono::microseconds>(limit - seconds);
@@ -149,24 +149,24 @@ void Socket::limitWrites(Duration limit)
     setsockopt(descriptor_, SOL_SOCKET, SO_SNDTIMEO, &value, sizeof value);
 }
 
-void Socket::endReading()
+void Socket::shutdownRead()
 {
-    shutdown(descriptor_, SHUT_RD);
+    ::shutdown(descriptor_, SHUT_RD);
 }
 
-void Socket::endWriting()
+void Socket::shutdownWrite()
 {
-    shutdown(descriptor_, SHUT_WR);
+    ::shutdown(descriptor_, SHUT_WR);
 }
 
-void Socket::end()
+void Socket::shutdown()
 {
-    shutdown(descriptor_, SHUT_RDWR);
+    ::shutdown(descriptor_, SHUT_RDWR);
 }
 
 void Socket::finish(Duration limit)
 {
-    endWriting();
+    shutdownWrite();
     char dropped[16 << 10];
     auto const context = Context::background().withTimeout(limit);
     while (read(dropped, sizeof dropped, context).value_or(0) > 0) { }
@@ -206,9 +206,9 @@ Result<Socket> Listener::accept()
     }
 }
 
-void Listener::end()
+void Listener::shutdown()
 {
-    socket_.end();
+    socket_.shutdown();
 }
 
 } // namespace zelvik

@@ -138,7 +138,7 @@ Result<> validateSpreadsheetSheets(json::Array const& sheets)
             return fail("{}.name must be a non-empty string of at most 31 characters", path);
         if (name->find_first_of("[]:*?/\\") != std::string::npos)
             return fail("{}.name contains an invalid spreadsheet character", path);
-        if (!names.insert(text::toLowerEverywhere(*name)).second)
+        if (!names.insert(text::toLowerUnicode(*name)).second)
             return fail("{}.name must be unique", path);
         TRY(validateSheetRows(*sheet, path));
     }

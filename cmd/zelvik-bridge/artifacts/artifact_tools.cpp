@@ -138,7 +138,7 @@ void ArtifactTools::postInternalGeneratedArtifact(std::string const& conversatio
     auto const port = config_.snapshot().bridge_port;
     if (port == 0)
         return;
-    http::Outgoing outgoing { .method = "POST",
+    http::ClientRequest outgoing { .method = "POST",
         .url = fmt::format("http://127.0.0.1:{}/internal/generated-artifact", port),
         .body = json::encode(json::Object { { "Artifact", artifact }, { "ConversationID", conversationId } }),
         .timeout = std::chrono::seconds(3) };

@@ -135,7 +135,7 @@ void BuilderTools::maybeSurfaceBuilderResult(localBuilderContext const& builder,
             port > 0);
         return;
     }
-    http::Outgoing outgoing { .method = "POST",
+    http::ClientRequest outgoing { .method = "POST",
         .url = fmt::format("http://127.0.0.1:{}/internal/builder-event", port),
         .body = json::encode(json::Object { { "ConversationID", builder.ConversationID }, { "Nonce", builder.Nonce },
             { "Event", event->Event }, { "Data", event->Data } }),

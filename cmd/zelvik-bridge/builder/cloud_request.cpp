@@ -21,7 +21,7 @@ struct Problem {
 
 } // namespace
 
-Result<http::Answer> localBuilderRequest(
+Result<http::ClientResponse> localBuilderRequest(
     Context const& context, ConfigStore const& config, std::string method, std::string_view path, std::string body)
 {
     CloudAccount const account(config.snapshot());
@@ -34,7 +34,7 @@ Result<http::Answer> localBuilderRequest(
     return http::send(context, outgoing);
 }
 
-Error bridgeAPIProblemError(std::string_view action, http::Answer const& answer)
+Error bridgeAPIProblemError(std::string_view action, http::ClientResponse const& answer)
 {
     auto const problem = json::decodeFirst<Problem>(std::string_view(answer.body).substr(0, readOfAProblem));
     if (problem && answer.status < 500) {

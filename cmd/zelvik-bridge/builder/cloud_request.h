@@ -7,10 +7,10 @@
 namespace zelvik {
 
 // Any status is an answer. The body is JSON text, or empty.
-Result<http::Answer> localBuilderRequest(
+Result<http::ClientResponse> localBuilderRequest(
     Context const&, ConfigStore const&, std::string method, std::string_view path, std::string body = {});
 
 // What the cloud says went wrong, made safe to show; only the status when it says nothing or failed itself.
-Error bridgeAPIProblemError(std::string_view action, http::Answer const&);
+Error bridgeAPIProblemError(std::string_view action, http::ClientResponse const&);
 
 } // namespace zelvik

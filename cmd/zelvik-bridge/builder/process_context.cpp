@@ -38,7 +38,7 @@ Result<ProcessContextFile> writeMCPProcessContext(Path const& workspace, mcpProc
     if (context.internal_secret.empty())
         return fail("MCP process context requires an internal secret");
     auto content = json::encode(context) + "\n";
-    crypto::WipeAtEnd const wipe(content);
+    crypto::ScopedWipe const wipe(content);
     for (;;) {
         auto const random = TRY(crypto::randomBytes(sizeof(std::uint64_t)));
         std::uint64_t number = 0;
@@ -62,7 +62,7 @@ Result<> applyMCPProcessContext(Path const& given)
     if (error)
         return fail("{}: {}", given.string(), error.message());
     auto content = TRY(readFile(path));
-    crypto::WipeAtEnd const wipe(content);
+    crypto::ScopedWipe const wipe(content);
     if (content.size() > largestContext)
         return fail("MCP process context is too large");
     auto const context = TRY(json::decode<mcpProcessContext>(content));

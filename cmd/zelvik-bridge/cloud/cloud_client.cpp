@@ -13,14 +13,14 @@ CloudAccount::CloudAccount(Config const& config)
 {
 }
 
-http::Outgoing CloudAccount::request(std::string method, std::string_view path) const
+http::ClientRequest CloudAccount::request(std::string method, std::string_view path) const
 {
-    http::Outgoing outgoing { .method = std::move(method), .url = base + std::string(path) };
+    http::ClientRequest outgoing { .method = std::move(method), .url = base + std::string(path) };
     outgoing.headers.set("Authorization", "Bearer " + token);
     return outgoing;
 }
 
-Result<std::string> sendToCloud(Context const& context, http::Outgoing const& outgoing)
+Result<std::string> sendToCloud(Context const& context, http::ClientRequest const& outgoing)
 {
     auto answer = TRY(http::send(context, outgoing));
     if (answer.status >= 400)

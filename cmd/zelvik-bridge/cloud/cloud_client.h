@@ -21,11 +21,11 @@ struct CloudAccount {
 
     // A request to base + path with the bearer token. What else it carries, and how long it may take, is the caller's:
     // the cloud's interfaces differ in that.
-    http::Outgoing request(std::string method, std::string_view path) const;
+    http::ClientRequest request(std::string method, std::string_view path) const;
 };
 
 // The reply's body. A status of 400 and above is an error that carries it (Cause::HttpStatus).
-Result<std::string> sendToCloud(Context const&, http::Outgoing const&);
+Result<std::string> sendToCloud(Context const&, http::ClientRequest const&);
 
 // Calls for documents.
 Result<std::string> cloudPost(Context const&, CloudAccount const&, std::string_view path, std::string payload);

@@ -13,12 +13,12 @@ Result<Keypair> LoadOrCreateSealKeypair(Path const& localDataFolder)
     auto const path = localDataFolder / "device.key";
     if (isMissing(path)) {
         auto created = TRY(Keypair::Generate()).PrivateBytes();
-        crypto::WipeAtEnd const wipe(created);
+        crypto::ScopedWipe const wipe(created);
         TRY(createIfMissing(path, created));
     }
 
     auto privateKey = TRY(within("read device key", readFile(path)));
-    crypto::WipeAtEnd const wipe(privateKey);
+    crypto::ScopedWipe const wipe(privateKey);
     return Keypair::FromPrivate(privateKey);
 }
 
@@ -35,7 +35,7 @@ void registerDeviceKey(
     if (!sealKey || config.access_token.empty() || base.empty())
         return;
 
-    http::Outgoing request {
+    http::ClientRequest request {
         .method = "POST",
         .url = fmt::format("{}/desktop-device/register", base),
         .body = json::encode(json::Object {
@@ -45,7 +45,7 @@ void registerDeviceKey(
         }),
         .timeout = std::chrono::seconds(15),
         .bodyLimit = 0, // only the status counts
-        .cutAtLimit = true,
+        .truncateAtLimit = true,
     };
     request.headers.set("Authorization", "Bearer " + config.access_token);
     request.headers.set("Content-Type", "application/json");

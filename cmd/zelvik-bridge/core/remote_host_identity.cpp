@@ -13,7 +13,7 @@ Result<RemoteHostIdentity> LoadOrCreateRemoteHostIdentity(Path const& localDataF
     auto const path = localDataFolder / "remote_host.key";
     if (isMissing(path)) {
         auto created = TRY(crypto::newSigningKey());
-        crypto::WipeAtEnd const wipe(created);
+        crypto::ScopedWipe const wipe(created);
         TRY(createIfMissing(path, created));
     }
 
@@ -46,7 +46,7 @@ Result<std::string> RemoteHostIdentity::sign(std::string_view message) const
 bool sameRemoteHostAccessToken(std::string_view authorization, std::string_view token)
 {
     auto expected = fmt::format("Bearer {}", token);
-    crypto::WipeAtEnd const wipe(expected);
+    crypto::ScopedWipe const wipe(expected);
     return crypto::equalInConstantTime(authorization, expected);
 }
 

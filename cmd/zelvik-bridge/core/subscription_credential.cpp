@@ -57,7 +57,7 @@ SubscriptionEnvironment openCodeEnvironment(std::string_view key)
     writer.close('}');
     writer.close('}');
     auto content = writer.take();
-    crypto::WipeAtEnd const wipe(content);
+    crypto::ScopedWipe const wipe(content);
     return SubscriptionEnvironment("OPENCODE_AUTH_CONTENT=" + content);
 }
 
@@ -91,7 +91,7 @@ Result<SubscriptionEnvironment> prepareSubscriptionEnvironment(
     auto opened = sealKey->Open(sealed);
     if (!opened)
         return fail("could not open the personal subscription credential");
-    crypto::WipeAtEnd const wipe(*opened);
+    crypto::ScopedWipe const wipe(*opened);
 
     if (tool == "opencode") {
         if (credentialType != "opencode_go_key")

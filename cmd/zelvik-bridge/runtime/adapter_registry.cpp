@@ -16,7 +16,7 @@ aiRuntimeInstanceSnapshot unreachable(std::string id, Error error)
 
 Error overBudget()
 {
-    return Error("provider did not answer inside the health budget", Cause::DeadlinePassed);
+    return Error("provider did not answer inside the health budget", Cause::DeadlineExceeded);
 }
 
 aiRuntimeInstanceSnapshot describe(Context const& context, std::string const& id, Adapter& adapter)

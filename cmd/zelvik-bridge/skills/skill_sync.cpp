@@ -150,7 +150,7 @@ Result<> SkillSync::streamSkillEvents(Context const& context)
 {
     auto outgoing = CloudAccount(config_.snapshot()).request("GET", "/ai-skill/sse");
     outgoing.headers.set("Accept", "text/event-stream");
-    outgoing.onHead = [&](http::Answer const& answer) {
+    outgoing.onHeaders = [&](http::ClientResponse const& answer) {
         if (answer.status == 200)
             log_("skill SSE connected");
     };

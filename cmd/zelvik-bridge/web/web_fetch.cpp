@@ -13,7 +13,9 @@ Result<std::string> FetchURLAsMarkdown(Context const& context, std::string const
     TRY(WebURLSafe(url));
     int requests = 0;
     int status = 0;
-    http::Outgoing page { .url = url, .timeout = webFetchTimeout, .bodyLimit = webFetchMaxBytes, .cutAtLimit = true };
+    http::ClientRequest page {
+        .url = url, .timeout = webFetchTimeout, .bodyLimit = webFetchMaxBytes, .truncateAtLimit = true
+    };
     page.headers.set("User-Agent", webUserAgent);
     page.headers.set("Accept", "text/html,application/xhtml+xml,text/plain;q=0.9,*/*;q=0.8");
     page.allowUrl = [&](std::string const& next) {
@@ -26,7 +28,7 @@ Result<std::string> FetchURLAsMarkdown(Context const& context, std::string const
         refused = !safe;
         return safe;
     };
-    page.onHead = [&](http::Answer const& head) { status = head.status; };
+    page.onHeaders = [&](http::ClientResponse const& head) { status = head.status; };
 
     auto const answer = http::send(context, page);
     if (status >= 400)

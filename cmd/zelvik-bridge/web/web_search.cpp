@@ -12,13 +12,13 @@ WebSearchProvider duckDuckGoSearch(std::string page)
                std::size_t limit) -> Result<std::vector<SearchResult>> {
         auto const escaped = text::replaceAll(text::percentEncode(query), "%20", "+");
         int status = 0;
-        http::Outgoing results { .url = page + "?q=" + escaped,
+        http::ClientRequest results { .url = page + "?q=" + escaped,
             .timeout = webFetchTimeout,
             .bodyLimit = webFetchMaxBytes,
-            .cutAtLimit = true,
+            .truncateAtLimit = true,
             .useProxy = false };
         results.headers.set("User-Agent", webUserAgent);
-        results.onHead = [&](http::Answer const& head) { status = head.status; };
+        results.onHeaders = [&](http::ClientResponse const& head) { status = head.status; };
         auto const answer = http::send(context, results);
         if (status == 0)
             return fail(answer.error().within("web search unavailable"));

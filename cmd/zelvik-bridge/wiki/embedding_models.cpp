@@ -106,12 +106,12 @@ void EmbeddingModels::stopServers() const
 Result<std::vector<EmbeddingVector>> requestLocalEmbeddingVectors(
     Context const& context, std::string_view base, std::string const& model, std::vector<std::string> const& texts)
 {
-    http::Outgoing outgoing { .method = "POST",
+    http::ClientRequest outgoing { .method = "POST",
         .url = std::string(text::trimRight(base, "/")) + "/v1/embeddings",
         .body = json::encode(EmbeddingRequest { model, texts }),
         .timeout = std::chrono::seconds(120),
         .bodyLimit = longestReply,
-        .cutAtLimit = true };
+        .truncateAtLimit = true };
     outgoing.headers.set("Content-Type", "application/json");
     auto const answer = TRY(within("local embeddings request", http::send(context, outgoing)));
     if (answer.status < 200 || answer.status > 299) {

@@ -125,7 +125,7 @@ void LocalEmbeddings::scheduleLocalEmbeddingRefresh()
             return;
         }
     }
-    bool const started = tasks_.start("local embeddings", [this](Context const& context) {
+    auto const started = tasks_.start("local embeddings", [this](Context const& context) {
         do
             runRefresh(context);
         while (runAgain());

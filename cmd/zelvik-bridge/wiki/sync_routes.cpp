@@ -32,7 +32,7 @@ void SyncRoutes::handleSync(http::Request& request, http::Reply& reply)
 
     // The desktop shell hangs up after three seconds and leaves the bridge to finish.
     auto const finished = std::make_shared<Queue<SyncReport>>(1);
-    bool const started = tasks_.start("sync", [&sync = sync_, finished](Context const& context) {
+    auto const started = tasks_.start("sync", [&sync = sync_, finished](Context const& context) {
         auto documents = sync.SyncDocuments(context);
         finished->tryPush({ std::move(documents), sync.SyncSpaces(context) });
     });

@@ -203,7 +203,7 @@ std::string sanitizeFTSQuery(std::string_view text)
     std::set<std::string> known; // a pasted paragraph says "the" ten times, and each would be searched for
     while (!text.empty()) {
         auto const word = takeWord(text);
-        if (auto const lower = text::toLowerEverywhere(word);
+        if (auto const lower = text::toLowerUnicode(word);
             text::characterCount(word) >= 2 && known.insert(lower).second)
             query.append(query.empty() ? "" : " OR ").append(isOperator(word) ? lower : word);
     }

@@ -16,7 +16,7 @@ Result<std::unique_ptr<AudioUpload>> AudioUpload::connect(
     auto const address = fmt::format("ws://127.0.0.1:{}/transcribe/ingest?session={}&pin={}", port,
         text::percentEncode(session), text::percentEncode(pin));
     return std::make_unique<AudioUpload>(
-        TRY(http::connectWebSocket(context.withTimeout(connect_limit), address, { .sendLimit = send_limit })));
+        TRY(http::connectWebSocket(context.withTimeout(connect_limit), address, { .sendTimeout = send_limit })));
 }
 
 AudioUpload::AudioUpload(std::unique_ptr<http::WebSocket> socket)

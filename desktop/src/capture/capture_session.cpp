@@ -55,7 +55,7 @@ Result<> CaptureSession::start_thread(CaptureChannelContext channel)
 Result<> CaptureSession::next_start_report(Context const& context)
 {
     auto const report = shared_->start_reports.pop(context.withTimeout(limits_.start));
-    if (!report && report.error().is(Cause::DeadlinePassed))
+    if (!report && report.error().is(Cause::DeadlineExceeded))
         return fail("audio device did not start in time");
     return report ? *report : fail(report.error());
 }

@@ -64,8 +64,8 @@ Result<std::string> BridgeCommands::bridge_binary_path() const
         for (auto const& candidate : { *folder / BRIDGE_PROGRAM, *folder / "binaries" / BRIDGE_PROGRAM }) {
             std::error_code unreadable;
             if (std::filesystem::exists(candidate, unreadable))
-                return text::repaired(candidate);
-            tried.push_back(text::repaired(candidate));
+                return text::toValidUtf8(candidate);
+            tried.push_back(text::toValidUtf8(candidate));
         }
     }
     return fail("zelvik-bridge binary not found. Tried: {}. Reinstall the desktop app or report this with your install "

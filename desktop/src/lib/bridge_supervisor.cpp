@@ -110,7 +110,7 @@ Result<std::shared_ptr<ChildProcess>> BridgeSupervisor::start_child()
 
 void BridgeSupervisor::pass_on(std::string_view line)
 {
-    auto const whole = text::repaired(std::string(line));
+    auto const whole = text::toValidUtf8(std::string(line));
     log_("[bridge] {}", without_end_space(whole));
     window_.emit("bridge-log", whole);
 }

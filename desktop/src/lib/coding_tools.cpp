@@ -116,9 +116,9 @@ Result<std::string> to_wsl_path(std::string const& path)
 Result<std::string> cli_output_result(Output const& output, CodingTool const& tool)
 {
     if (output.exit.succeeded())
-        return std::string(text::trim(text::repaired(output.out + output.err)));
+        return std::string(text::trim(text::toValidUtf8(output.out + output.err)));
     for (auto const& printed : { output.err, output.out }) {
-        if (auto const reason = text::repaired(printed); !text::trim(reason).empty())
+        if (auto const reason = text::toValidUtf8(printed); !text::trim(reason).empty())
             return fail("{}", text::trim(reason));
     }
     return fail("{} mcp add failed (exit code {})", tool.name, exit_code_text(exit_code(output.exit)));

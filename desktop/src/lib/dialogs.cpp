@@ -91,7 +91,7 @@ Result<std::string> open_bridge_resource(
     Path const data
         = text::trim(written).empty() ? TRY(localDataFolder()) / "Zelvik" / "data" : Path(std::string(written));
     Path const logs = data / "logs";
-    auto const name = text::repaired(logs);
+    auto const name = text::toValidUtf8(logs);
     TRY(within("create diagnostics folder " + name, makeFolder(logs, Access::Private)));
     TRY(within("open diagnostics folder", window.open_outside(logs)));
     return name;

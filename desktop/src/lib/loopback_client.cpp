@@ -48,7 +48,7 @@ Result<json::Value> post_loopback_raw(Context const& context, std::string const&
 
     auto connection
         = TRY(Socket::connect(context.withTimeout(silence_limit), address.host(), std::stoi(address.port())));
-    connection.limitWrites(silence_limit);
+    connection.setWriteTimeout(silence_limit);
     TRY(within("send headers", connection.write({ head })));
     TRY(within("send body", connection.write({ content })));
     auto const reply = TRY(within("read", read_to_end(context, connection)));
@@ -63,7 +63,7 @@ Result<json::Value> post_loopback_raw(Context const& context, std::string const&
 Result<json::Value> post_bridge_json(
     Context const& context, std::string const& url, std::string const& token, json::Value const& body)
 {
-    http::Outgoing request {
+    http::ClientRequest request {
         .method = "POST", .url = url, .body = json::encode(body), .timeout = exchange_limit, .redirects = 0
     };
     request.headers.set("Authorization", "Bearer " + token);

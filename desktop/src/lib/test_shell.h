@@ -21,7 +21,7 @@ public:
     RecordedLog asked; // addresses that were asked for
     BridgePlaces const places { home / "program", home / "data", home / "config.json" };
     Application application { window, desktop, output, errors, places,
-        [this](Context const&, http::Outgoing const& request) -> Result<http::Answer> {
+        [this](Context const&, http::ClientRequest const& request) -> Result<http::ClientResponse> {
             asked.write(request.url);
             return fail("no network");
         } };

@@ -92,7 +92,7 @@ protected:
         return done ? "" : done.error().text();
     }
 
-    Result<http::Answer> fetch(Context const& context, http::Outgoing outgoing) const
+    Result<http::ClientResponse> fetch(Context const& context, http::ClientRequest outgoing) const
     {
         TRY(outgoing.allowUrl(outgoing.url));
         outgoing.allowUrl = nullptr;

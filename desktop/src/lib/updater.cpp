@@ -24,16 +24,16 @@ Result<MinisignKey> parse_key(std::string_view base64)
     return MinisignKey::parse(TRY(within("public key", crypto::decodeBase64(base64))));
 }
 
-http::Outgoing request_to(std::string_view url)
+http::ClientRequest request_to(std::string_view url)
 {
-    http::Outgoing request { .url = std::string(url) };
+    http::ClientRequest request { .url = std::string(url) };
     request.headers.set("User-Agent", std::string(PRODUCT_NAME));
     request.headers.set("Accept-Encoding", "identity"); // so that the announced length is that of the package
     request.allowUrl = http::httpsOnly;
     return request;
 }
 
-Result<> check_status(http::Answer const& answer)
+Result<> check_status(http::ClientResponse const& answer)
 {
     if (answer.status >= 200 && answer.status <= 299)
         return {};
@@ -81,7 +81,7 @@ Result<std::string> Updater::download(
     std::string announced;
     std::atomic<std::size_t> received = 0;
     auto request = request_to(release.url);
-    request.onHead = [&](http::Answer const& head) { announced = head.headers.get("Content-Length"); };
+    request.onHeaders = [&](http::ClientResponse const& head) { announced = head.headers.get("Content-Length"); };
     request.onBody = [&](std::string_view piece) -> Result<> {
         package += piece;
         if (package.size() > largest_package)

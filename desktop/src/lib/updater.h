@@ -24,7 +24,7 @@ struct Release {
 
 class Updater {
 public:
-    using Fetch = std::function<Result<http::Answer>(Context const&, http::Outgoing const&)>;
+    using Fetch = std::function<Result<http::ClientResponse>(Context const&, http::ClientRequest const&)>;
 
     explicit Updater(
         Fetch fetch = http::send, Clock& clock = systemClock(), std::string_view public_key = UPDATE_PUBLIC_KEY);

@@ -138,7 +138,7 @@ void remove_old_bundles(Path const& cache, std::vector<std::string> const& spare
         std::error_code ignored;
         if (name.starts_with('.') || std::ranges::find(spared, name) != spared.end() || !entries->is_directory(ignored))
             continue;
-        log("[web-bundle] gc removing old version: {}", text::repaired(name));
+        log("[web-bundle] gc removing old version: {}", text::toValidUtf8(name));
         (void)removeAll(entries->path());
     }
 }

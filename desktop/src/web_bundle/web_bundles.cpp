@@ -17,16 +17,16 @@ using namespace std::chrono_literals;
 
 constexpr auto wait_limit = 20s; // for an answer to begin, and once more for its body
 
-http::Outgoing request_to(std::string_view address)
+http::ClientRequest request_to(std::string_view address)
 {
-    http::Outgoing request { .url = std::string(address) };
+    http::ClientRequest request { .url = std::string(address) };
     request.headers.set("User-Agent", PRODUCT_NAME.data());
     // The manifest carries the only digest there is: whoever could change it on its way could put any page in.
     request.allowUrl = http::httpsOnly;
     return request;
 }
 
-Result<> check_status(std::string_view what, http::Answer const& answer)
+Result<> check_status(std::string_view what, http::ClientResponse const& answer)
 {
     if (answer.status >= 400)
         return fail(Error(fmt::format("{} status: HTTP {} for {}", what, answer.status, answer.url), Cause::HttpStatus,
@@ -130,11 +130,11 @@ Result<> WebBundles::check_web_bundle_update(Context const& context)
 }
 
 // The client's own limit is one for the whole exchange.
-Result<http::Answer> WebBundles::fetch_in_time(Context const& context, http::Outgoing request) const
+Result<http::ClientResponse> WebBundles::fetch_in_time(Context const& context, http::ClientRequest request) const
 {
     Cancellation exchange(context);
     Cancellation until_head(exchange.context());
-    request.onHead = [&until_head, tell = std::move(request.onHead)](http::Answer const& head) {
+    request.onHeaders = [&until_head, tell = std::move(request.onHeaders)](http::ClientResponse const& head) {
         until_head.cancel();
         if (tell)
             tell(head);
@@ -147,7 +147,7 @@ Result<http::Answer> WebBundles::fetch_in_time(Context const& context, http::Out
     auto answer = fetch_(exchange.context(), request);
     exchange.cancel();
     if (!answer && late)
-        return fail(Error(fmt::format("timed out after {} s", wait_limit.count()), Cause::DeadlinePassed));
+        return fail(Error(fmt::format("timed out after {} s", wait_limit.count()), Cause::DeadlineExceeded));
     return answer;
 }
 
@@ -164,7 +164,7 @@ Result<std::string> WebBundles::download_bundle_archive(Context const& context, 
     std::uint64_t received = 0;
     bool answered = false;
     auto request = request_to(manifest.url);
-    request.onHead = [&](http::Answer const&) { answered = true; };
+    request.onHeaders = [&](http::ClientResponse const&) { answered = true; };
     request.onBody = [&](std::string_view piece) -> Result<> {
         received += piece.size();
         if (received <= manifest.sizeBytes) // what is too long is counted, not kept

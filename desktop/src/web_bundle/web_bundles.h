@@ -29,7 +29,7 @@ struct WebBundleStatus {
 
 class WebBundles {
 public:
-    using Fetch = std::function<Result<http::Answer>(Context const&, http::Outgoing const&)>;
+    using Fetch = std::function<Result<http::ClientResponse>(Context const&, http::ClientRequest const&)>;
 
     // The cache is the folder "web-cache" in the given one. The tasks must be joined before this object goes.
     WebBundles(
@@ -54,7 +54,7 @@ public:
 
 private:
     Result<> check_web_bundle_update(Context const&);
-    Result<http::Answer> fetch_in_time(Context const&, http::Outgoing) const;
+    Result<http::ClientResponse> fetch_in_time(Context const&, http::ClientRequest) const;
     Result<BundleManifest> fetch_manifest(Context const&) const;
     Result<std::string> download_bundle_archive(Context const&, BundleManifest const&) const;
     Result<> install_bundle(

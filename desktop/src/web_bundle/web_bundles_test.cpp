@@ -67,7 +67,7 @@ public:
         publish(testing::manifest_of(version, archive), archive);
     }
 
-    Result<http::Answer> fetch(Context const& context, http::Outgoing outgoing) const
+    Result<http::ClientResponse> fetch(Context const& context, http::ClientRequest outgoing) const
     {
         outgoing.url = text::replaceAll(outgoing.url, secure_, local());
         outgoing.allowUrl = [this, allow = outgoing.allowUrl](
@@ -119,7 +119,9 @@ protected:
     testing::RecordedLog log_;
     Tasks tasks_ { Context::background(), log_ };
     WebBundles bundles_ { home_.path(), window_, tasks_, log_,
-        [this](Context const& context, http::Outgoing const& outgoing) { return channel_.fetch(context, outgoing); } };
+        [this](Context const& context, http::ClientRequest const& outgoing) {
+            return channel_.fetch(context, outgoing);
+        } };
 };
 
 TEST_F(WebBundlesTest, CachesANewVersionAndServesItOnceApplied)
@@ -265,13 +267,14 @@ TEST_F(WebBundlesTest, WaitsTwentySecondsForAnAnswerAndAsLongAgainForItsBody)
     channel_.publish("1");
     testing::TestClock clock;
     bool begins = false; // the archive's answer, just in time
-    auto const stalling = [&](Context const& context, http::Outgoing const& outgoing) -> Result<http::Answer> {
+    auto const stalling
+        = [&](Context const& context, http::ClientRequest const& outgoing) -> Result<http::ClientResponse> {
         if (!outgoing.url.ends_with(".zip"))
             return channel_.fetch(context, outgoing);
         EXPECT_EQ(clock.waitForSleeper(), 20s);
         if (begins) {
             clock.advance(19s);
-            outgoing.onHead({ .status = 200 });
+            outgoing.onHeaders({ .status = 200 });
             for (auto const limit = context.withTimeout(10s); clock.waitForSleeper() == 1s && limit.sleep(1ms);) { }
             EXPECT_EQ(clock.waitForSleeper(), 20s);
         }

@@ -7,5 +7,5 @@ int main(int count, char** arguments)
     zelvik::openStandardStreams();
     zelvik::ignoreBrokenPipes();
     zelvik::QtDesktop desktop(count, arguments);
-    zelvik::leave(zelvik::run_app(desktop.windows(), desktop, { arguments, arguments + count }));
+    zelvik::exitNow(zelvik::run_app(desktop.windows(), desktop, { arguments, arguments + count }));
 }

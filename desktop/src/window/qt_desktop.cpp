@@ -34,7 +34,7 @@ static void stop_bridge_when_qt_exits(Application& application)
         ~LastWill()
         {
             shell.handle_run_event();
-            leave(1);
+            exitNow(1);
         }
     };
     thread_local LastWill const will { application };
