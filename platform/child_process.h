@@ -1,5 +1,6 @@
-// Programs that this one starts. Never through a shell; without our descriptors, signal mask or terminal; each in a
-// session and process group of its own, which is ended whole.
+// Child processes. They are started without a shell and inherit no descriptors, signal mask or terminal. Each has a
+// session and process group of its own, and signals go to the whole group. exitNow() kills the children that are still
+// running, except those from startDetached().
 #pragma once
 
 #include "base/context.h"
@@ -40,16 +41,25 @@ struct Output {
 // taken as it is.
 Result<Output> run(Context const&, Command const&, std::size_t outputLimit = 16 << 20);
 
-// A program that runs beside this one.
+inline constexpr ErrorKind errOutputLineTooLong { "skipped a line of more than 1 MiB on standard output" };
+inline constexpr ErrorKind errErrorLineTooLong { "skipped a line of more than 1 MiB on standard error" };
+inline constexpr ErrorKind errListenerThrew { "a listener threw an exception" };
+
+// A program that runs in the background.
 class ChildProcess {
 public:
-    // Called from one thread, never two at a time, and perhaps already before start() has returned. A line comes as
-    // soon as it is complete, without its line break; one beyond 1 MiB is skipped. All are optional: what nobody reads
-    // is drained. A listener may destroy the ChildProcess; it is then the last one called.
+    // Called from one thread, one at a time, possibly before start() has returned. A line is delivered as soon as it is
+    // complete, without its line break; one over 1 MiB is skipped. However slow the listeners are, they get everything
+    // the child wrote. All are optional: output without a listener is discarded. A listener may destroy the
+    // ChildProcess; no listener is called after that.
     struct Listeners {
         std::function<void(std::string_view)> onOutputLine;
         std::function<void(std::string_view)> onErrorLine;
-        std::function<void(Exit)> onExit; // once, after the last line
+        std::function<void(std::string_view)> onErrorBytes; // standard error unchanged, in the pieces that are read
+        std::function<void(Exit)> onExit;                   // once, after the last output
+        // One of the three error kinds above. The child keeps running and later output is still delivered. Without this
+        // listener the error is written to our own standard error.
+        std::function<void(Error const&)> onFailure;
     };
 
     static Result<std::unique_ptr<ChildProcess>> start(Command const&, Listeners);

@@ -11,6 +11,7 @@
 #include <future>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <thread>
 
 namespace zelvik {
@@ -34,7 +35,20 @@ public:
 
     std::string variable() const { return "LIFELINE=" + path().native(); }
     void waitForFirst() { descriptor_ = open(path().c_str(), O_RDONLY | O_CLOEXEC); }
-    bool waitForEndOfAll() { return LineReader(descriptor_).next(forever.withTimeout(10s)).error().is(Cause::Closed); }
+    bool waitForEndOfAll(Duration timeout = 10s)
+    {
+        return LineReader(descriptor_).next(forever.withTimeout(timeout)).error().is(Cause::Closed);
+    }
+
+    // Returns the last of them.
+    std::string readLines(int count)
+    {
+        LineReader reader(descriptor_);
+        std::string line;
+        while (count-- > 0)
+            line = reader.next(forever.withTimeout(10s)).value();
+        return line;
+    }
 
 private:
     Path path() const { return home_ / "lifeline"; }
@@ -181,11 +195,76 @@ TEST(ChildProcess, SkipsLinesThatAreTooLong)
     std::string const input = "before\n" + longest + "\n" + std::string(limit, 'b') + "\n" + std::string(3 * limit, 'c')
         + "\nafter\n" + std::string(limit, 'd');
     std::vector<std::string> lines;
-    auto const child = ChildProcess::start({ .program = "cat", .input = input }, { .onOutputLine = [&](auto line) {
-        lines.emplace_back(line);
-    } }).value();
+    int skipped = 0;
+    auto const child = ChildProcess::start({ .program = "cat", .input = input },
+        { .onOutputLine = [&](auto line) { lines.emplace_back(line); },
+            .onFailure = [&](Error const& error) { skipped += error.is(errOutputLineTooLong); } })
+                           .value();
     EXPECT_TRUE(child->wait(forever).value().succeeded());
     EXPECT_TRUE((lines == std::vector<std::string> { "before", longest, "after" })) << lines.size();
+    EXPECT_EQ(skipped, 3);
+}
+
+TEST(ChildProcess, DeliversStandardErrorUnchanged)
+{
+    std::string const input = "10%\r20%\r\n\n" + std::string(2 << 20, 'x') + "\nend";
+    std::string bytes;
+    int skipped = 0;
+    auto const child = ChildProcess::start({ .program = "sh", .arguments = { "-c", "cat >&2" }, .input = input },
+        { .onErrorLine = [](auto) {},
+            .onErrorBytes = [&](auto piece) { bytes += piece; },
+            .onFailure = [&](Error const& error) { skipped += error.is(errErrorLineTooLong); } })
+                           .value();
+    EXPECT_TRUE(child->wait(forever).value().succeeded());
+    EXPECT_TRUE(bytes == input);
+    EXPECT_EQ(skipped, 1);
+}
+
+TEST(ChildProcess, ReportsExceptionsOfListenersAndContinues)
+{
+    std::vector<std::string> failures;
+    {
+        auto const child = ChildProcess::start(script("echo 1; echo 2"),
+            { .onOutputLine = [](auto line) { throw std::runtime_error(std::string(line)); },
+                .onExit = [](Exit) { throw 3; },
+                .onFailure =
+                    [&](Error const& error) {
+                        EXPECT_TRUE(error.is(errListenerThrew));
+                        failures.push_back(error.text());
+                        throw std::runtime_error("this one too");
+                    } }).value();
+        EXPECT_TRUE(child->wait(forever).value().succeeded());
+    }
+    EXPECT_THAT(failures,
+        ::testing::ElementsAre(
+            "a listener threw an exception: 1", "a listener threw an exception: 2", "a listener threw an exception"));
+}
+
+TEST(ChildProcess, LosesNoOutputToASlowListener)
+{
+    // The listener is busy for longer than the 2 s that the pipes are read after the exit.
+    TemporaryHome const home;
+    Path const fifo = home / "continue";
+    ASSERT_EQ(mkfifo(fifo.c_str(), 0600), 0);
+    std::vector<std::string> lines;
+    auto const slow = [&](std::string_view line) {
+        lines.emplace_back(line);
+        if (line == "first") {
+            close(open(fifo.c_str(), O_WRONLY | O_CLOEXEC));
+            std::this_thread::sleep_for(300ms); // the child fills the pipe and exits
+        } else if (line == "slow") {
+            std::this_thread::sleep_for(2100ms);
+        }
+    };
+    // The child enlarges its pipe (1031 is F_SETPIPE_SZ), so that it holds more than one read returns.
+    auto const child = ChildProcess::start(
+        script("echo first; cat \"$FIFO\"; perl -e 'fcntl(STDOUT, 1031, 1 << 20)'; echo slow; seq 50000",
+            { "FIFO=" + fifo.native() }),
+        { .onOutputLine = slow })
+                           .value();
+    EXPECT_TRUE(child->wait(forever).value().succeeded());
+    EXPECT_EQ(lines.size(), 50'002);
+    EXPECT_EQ(lines.back(), "50000");
 }
 
 TEST(ChildProcess, KeepsUpWithAMillionLines)
@@ -289,6 +368,37 @@ TEST(StartDetached, RunsWithoutUs)
     lifeline.waitForFirst();
     EXPECT_TRUE(killProcessTree(id));
     EXPECT_TRUE(lifeline.waitForEndOfAll());
+}
+
+TEST(ExitNow, KillsEveryChildExceptDetachedOnes)
+{
+    Lifeline children;
+    Lifeline detached;
+    pid_t const program = fork();
+    if (program == 0) {
+        // Both hold the lifeline, and so does a grandchild in another session.
+        auto const command = script(
+            "trap '' TERM HUP; exec 3>\"$LIFELINE\"; setsid sleep 1000 & echo >&3; wait", { children.variable() });
+        TerminationWatch const watch([] { exitNow(7); });
+        std::unique_ptr<ChildProcess> child;
+        std::thread([&] { child = ChildProcess::start(command, {}).value(); }).join();
+        std::thread([&] { (void)run(forever, command); }).detach();
+        (void)startDetached(script("exec 3>\"$LIFELINE\"; echo $$ >&3; exec sleep 1000", { detached.variable() }));
+        (void)forever.sleep(30s);
+        exitNow(1);
+    }
+    detached.waitForFirst();
+    int const detachedId = std::stoi(detached.readLines(1));
+    children.waitForFirst();
+    children.readLines(2);
+
+    kill(program, SIGTERM);
+    int status = 0;
+    waitpid(program, &status, 0);
+    EXPECT_EQ(status, W_EXITCODE(7, 0));
+    EXPECT_TRUE(children.waitForEndOfAll());
+    EXPECT_FALSE(detached.waitForEndOfAll(100ms)) << "the detached child still runs";
+    killProcessTree(detachedId);
 }
 
 // ---- Any process

@@ -55,8 +55,9 @@ private:
 // that takes nothing; what it has room for is written even when the context has ended.
 Result<> writeAll(int descriptor, std::string_view bytes, Context const& = Context::background());
 
-// Leaves at once, without running global destructors under threads that still live. What stands in the buffers of
-// stdio or iostreams is lost: flushing them could wait for a reader that never comes. writeAll() buffers nothing.
+// Kills the child processes that are still running (except detached ones) with their descendants, and exits without
+// running global destructors, because other threads may still use the globals. The buffers of stdio and iostreams are
+// not flushed, as that could block forever. writeAll() buffers nothing.
 [[noreturn]] void exitNow(int status);
 
 } // namespace zelvik

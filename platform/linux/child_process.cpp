@@ -4,6 +4,7 @@
 #include "platform/linux/process.h"
 #include "platform/linux/spawn.h"
 #include "platform/linux/system_error.h"
+#include "platform/program.h"
 #include "platform/thread.h"
 
 #include <condition_variable>
@@ -15,11 +16,12 @@
 namespace zelvik {
 namespace {
 
-// Cuts a stream into lines.
-class LineCutter {
+// Splits a stream into lines.
+class LineSplitter {
 public:
-    explicit LineCutter(Process::Bytes onLine)
+    LineSplitter(Process::Bytes onLine, std::function<void()> onTooLong)
         : onLine_(std::move(onLine))
+        , onTooLong_(std::move(onTooLong))
     {
     }
 
@@ -27,31 +29,36 @@ public:
     {
         for (auto end = bytes.find('\n'); end != std::string_view::npos; end = bytes.find('\n')) {
             std::string_view line = bytes.substr(0, end);
-            if (!begun_.empty())
-                line = begun_ += line;
-            if (!tooLong_ && line.size() < limit)
-                deliver(line);
-            begun_.clear();
-            tooLong_ = false;
+            if (accepts(line))
+                deliver(partial_.empty() ? line : partial_ += line);
+            partial_.clear();
+            skipping_ = false;
             bytes.remove_prefix(end + 1);
         }
-        if (!tooLong_)
-            begun_ += bytes;
-        if (begun_.size() >= limit) {
-            tooLong_ = true;
-            begun_.clear();
-        }
+        if (accepts(bytes))
+            partial_ += bytes;
     }
 
     // The last line may lack its line break.
     void finish()
     {
-        if (!begun_.empty())
-            deliver(begun_);
+        if (!partial_.empty())
+            deliver(partial_);
     }
 
 private:
-    static constexpr std::size_t limit = 1 << 20; // with the line feed
+    static constexpr std::size_t limit = 1 << 20; // including the line feed
+
+    // Whether the current line is still within the limit with these bytes added. Reports each long line once.
+    bool accepts(std::string_view bytes)
+    {
+        if (!skipping_ && partial_.size() + bytes.size() >= limit) {
+            skipping_ = true;
+            partial_.clear();
+            onTooLong_();
+        }
+        return !skipping_;
+    }
 
     void deliver(std::string_view line)
     {
@@ -61,9 +68,23 @@ private:
     }
 
     Process::Bytes onLine_;
-    std::string begun_;
-    bool tooLong_ = false; // the line that has begun is skipped
+    std::function<void()> onTooLong_;
+    std::string partial_;
+    bool skipping_ = false; // the current line is too long
 };
+
+// Runs a listener and turns an exception into an error.
+Result<> catchExceptions(std::invocable auto const& listener)
+{
+    try {
+        listener();
+        return {};
+    } catch (std::exception const& exception) {
+        return fail(Error(fmt::format("{}: {}", errListenerThrew.message(), exception.what()), errListenerThrew));
+    } catch (...) {
+        return fail(errListenerThrew);
+    }
+}
 
 } // namespace
 
@@ -87,15 +108,22 @@ Result<Output> run(Context const& context, Command const& command, std::size_t o
     return output;
 }
 
-// Shared with the thread that serves the process: it lives on for a moment when a listener destroys the ChildProcess.
+// Shared with the reader thread, which outlives the ChildProcess briefly when a listener destroys it.
 struct ChildProcess::State {
     void serve(std::string const& commandInput)
     {
-        LineCutter outputLines([this](std::string_view line) { call(listeners.onOutputLine, line); });
-        LineCutter errorLines([this](std::string_view line) { call(listeners.onErrorLine, line); });
-        Exit const result = process.serve(
-            killed.context(), commandInput, [&](std::string_view bytes) { outputLines.add(bytes); },
-            [&](std::string_view bytes) { errorLines.add(bytes); });
+        LineSplitter outputLines = splitterFor(listeners.onOutputLine, errOutputLineTooLong);
+        LineSplitter errorLines = splitterFor(listeners.onErrorLine, errErrorLineTooLong);
+        auto const onOutput = [&](std::string_view bytes) {
+            if (listeners.onOutputLine)
+                outputLines.add(bytes);
+        };
+        auto const onErrors = [&](std::string_view bytes) {
+            call(listeners.onErrorBytes, bytes);
+            if (listeners.onErrorLine)
+                errorLines.add(bytes);
+        };
+        Exit const result = process.serve(killed.context(), commandInput, onOutput, onErrors);
         outputLines.finish();
         errorLines.finish();
         {
@@ -106,13 +134,30 @@ struct ChildProcess::State {
         call(listeners.onExit, result);
     }
 
+    LineSplitter splitterFor(Process::Bytes const& listener, ErrorKind const& tooLong)
+    {
+        return { [this, &listener](std::string_view line) { call(listener, line); },
+            [this, &tooLong] { report(fail(tooLong).error()); } };
+    }
+
     template <class Argument>
     void call(std::function<void(Argument)> const& listener, Argument argument)
     {
-        if (listener && !abandoned)
-            listener(argument);
+        if (!listener || abandoned)
+            return;
+        if (auto const called = catchExceptions([&] { listener(argument); }); !called)
+            report(called.error());
     }
 
+    void report(Error const& error)
+    {
+        if (listeners.onFailure && !abandoned && catchExceptions([&] { listeners.onFailure(error); }))
+            return;
+        (void)writeAll(STDERR_FILENO, fmt::format("{}: {}\n", program, error.text()),
+            Context::background().withTimeout(std::chrono::seconds(1)));
+    }
+
+    std::string program;
     Process process;
     Cancellation killed { Context::background() };
     Listeners listeners;
@@ -135,6 +180,7 @@ ChildProcess::ChildProcess(std::shared_ptr<State> state)
 Result<std::unique_ptr<ChildProcess>> ChildProcess::start(Command const& command, Listeners listeners)
 {
     auto state = std::make_shared<State>();
+    state->program = command.program;
     state->listeners = std::move(listeners);
     TRY(state->process.start(command, Process::Input::Piped));
     if (command.input.empty())

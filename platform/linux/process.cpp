@@ -1,5 +1,6 @@
 #include "platform/linux/process.h"
 
+#include "platform/linux/child_registry.h"
 #include "platform/linux/context_poll.h"
 #include "platform/linux/open_file.h"
 #include "platform/linux/process_files.h"
@@ -7,6 +8,7 @@
 #include "platform/linux/system_error.h"
 
 #include <csignal>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
 
 namespace zelvik {
@@ -42,6 +44,17 @@ void drain(Descriptor& pipe, Process::Bytes const& take)
         pipe.close();
 }
 
+// Reads what the pipe holds now, and nothing that is written later.
+void readBuffered(Descriptor const& pipe, Process::Bytes const& onBytes)
+{
+    int size = 0;
+    if (!pipe || ioctl(pipe.number(), FIONREAD, &size) != 0 || size == 0)
+        return;
+    std::string bytes(std::size_t(size), '\0');
+    if (ssize_t const count = read(pipe.number(), bytes.data(), bytes.size()); count > 0)
+        onBytes({ bytes.data(), std::size_t(count) });
+}
+
 } // namespace
 
 Result<> Process::start(Command const& command, Input kind)
@@ -54,7 +67,8 @@ Result<> Process::start(Command const& command, Input kind)
     if (ourInput)
         fcntl(ourInput.number(), F_SETFL, O_NONBLOCK);
 
-    id_ = TRY(spawn(command, { childInput.number(), childOutput.number(), childErrors.number() }));
+    StandardStreams const streams { childInput.number(), childOutput.number(), childErrors.number() };
+    id_ = TRY(startRegisteredChild([&] { return spawn(command, streams); }));
     ended_ = watchProcess(id_);
     if (!ended_)
         return failSystem("start {}", command.program);
@@ -101,6 +115,9 @@ Exit Process::serve(Context const& context, std::string_view input, Bytes const&
         if (files[3].revents)
             drain(errors_, onErrors);
     }
+    // Slow callbacks may have used up the timeout while the end of the output was still in the pipes.
+    readBuffered(output_, onOutput);
+    readBuffered(errors_, onErrors);
     return reap();
 }
 
@@ -132,6 +149,7 @@ Exit Process::reap()
         return {};
     if (signalled_) // some of the group may not have listened
         kill(-id_, SIGKILL);
+    unregisterChild(id_);
     int status = W_EXITCODE(255, 0); // should anybody else have reaped it, that is no success
     while (waitpid(id_, &status, 0) < 0 && errno == EINTR) { }
     id_ = 0;

@@ -1,5 +1,6 @@
 #include "platform/program.h"
 
+#include "platform/linux/child_registry.h"
 #include "platform/linux/descriptor.h"
 
 #include <cerrno>
@@ -73,6 +74,7 @@ TerminationWatch::~TerminationWatch()
 
 void exitNow(int status)
 {
+    killRegisteredChildren();
     _exit(status);
 }
 
