@@ -1,6 +1,7 @@
 #include "base/json.h"
 
 #include "base/text.h"
+#include "base/time_text.h"
 
 #include <array>
 #include <charconv>
@@ -10,6 +11,8 @@
 namespace zelvik::json {
 
 namespace {
+
+constexpr std::string_view unsetTime = "0001-01-01T00:00:00Z";
 
 bool isDigit(char c)
 {
@@ -61,6 +64,11 @@ std::optional<double> parseReal(std::string_view text)
 } // namespace
 
 // ---- Value
+
+bool Raw::empty() const
+{
+    return text::trim(text).empty();
+}
 
 std::optional<bool> Value::boolean() const
 {
@@ -419,6 +427,17 @@ std::string Reader::readKey()
     return key_;
 }
 
+Time Reader::readTime()
+{
+    auto const written = readText();
+    if (failed() || written == unsetTime)
+        return {};
+    auto const time = parseRfc3339(written);
+    if (!time)
+        fail("expected an RFC 3339 time");
+    return time.value_or(Time {});
+}
+
 Value Reader::readValue()
 {
     switch (next()) {
@@ -635,8 +654,14 @@ void Writer::string(std::string_view value)
 }
 
 // The text is valid JSON already, so only its blanks and its markup characters change, and what is no valid UTF-8.
+void Writer::time(Time value)
+{
+    text(value == Time {} ? std::string(unsetTime) : formatRfc3339(value));
+}
+
 void Writer::raw(std::string_view json)
 {
+    json = text::trim(json);
     if (json.empty())
         return null();
     if (!text::isValidUtf8(json))

@@ -13,8 +13,12 @@
 //
 // Reading a record: keys match exactly, else without regard to case; unknown keys are ignored; null leaves a field as
 // it is; a wrong type is an error that names the key. Text that is no valid UTF-8 is repaired, both ways.
+//
+// A Time is RFC 3339 text in UTC and is always written. The default value, Time {}, means "not set" and is written as
+// "0001-01-01T00:00:00Z".
 #pragma once
 
+#include "base/clock.h"
 #include "base/result.h"
 
 #include <concepts>
@@ -38,7 +42,7 @@ using Object = std::map<std::string, Value, std::less<>>; // written in the orde
 struct Raw {
     std::string text;
 
-    bool empty() const { return text.empty(); }
+    bool empty() const; // also when the text is only white space
     bool operator==(Raw const&) const = default;
 };
 
@@ -140,6 +144,7 @@ public:
     std::uint64_t readUnsignedInteger();
     double readNumber();
     std::string readText();
+    Time readTime();
     Value readValue();
     std::string_view skipValue(); // checked to the same rules; gives its text
 
@@ -196,6 +201,7 @@ public:
     void unsignedInteger(std::uint64_t);
     void number(double);
     void text(std::string_view);
+    void time(Time);
     void value(Value const&);
     void raw(std::string_view);
 
@@ -218,25 +224,34 @@ private:
 
 // ---- Records
 
+enum class WhenEmpty { Write, Omit, WriteNull };
+
 template <class Record, class Member>
 struct Field {
     std::string_view key;
     Member Record::*member;
-    bool omitEmpty;
+    WhenEmpty whenEmpty;
 };
 
 // Always written.
 template <class Record, class Member>
 constexpr Field<Record, Member> field(std::string_view key, Member Record::*member)
 {
-    return { key, member, false };
+    return { key, member, WhenEmpty::Write };
 }
 
 // Left out while it holds its empty value: "", 0, false, an empty list, nothing.
 template <class Record, class Member>
 constexpr Field<Record, Member> optional(std::string_view key, Member Record::*member)
 {
-    return { key, member, true };
+    return { key, member, WhenEmpty::Omit };
+}
+
+// Written as null while it holds its empty value.
+template <class Record, class Member>
+constexpr Field<Record, Member> nullable(std::string_view key, Member Record::*member)
+{
+    return { key, member, WhenEmpty::WriteNull };
 }
 
 template <class... Fields>
@@ -343,6 +358,8 @@ void write(Writer& writer, T const& value)
         writer.number(value);
     } else if constexpr (std::convertible_to<T, std::string_view>) {
         writer.text(value);
+    } else if constexpr (std::same_as<T, Time>) {
+        writer.time(value);
     } else if constexpr (detail::isOptional<T>) {
         value ? write(writer, *value) : writer.null();
     } else if constexpr (detail::isList<T>) {
@@ -363,10 +380,11 @@ void write(Writer& writer, T const& value)
         static_assert(IsRecord<T>, "a record lists its fields");
         writer.open('{');
         auto const one = [&](auto const& field) {
-            if (field.omitEmpty && detail::isEmpty(value.*field.member))
+            bool const empty = field.whenEmpty != WhenEmpty::Write && detail::isEmpty(value.*field.member);
+            if (empty && field.whenEmpty == WhenEmpty::Omit)
                 return;
             writer.key(field.key);
-            write(writer, value.*field.member);
+            empty ? writer.null() : write(writer, value.*field.member);
         };
         std::apply([&](auto const&... all) { (one(all), ...); }, T::fields);
         writer.close('}');
@@ -402,6 +420,8 @@ void read(Reader& reader, T& value)
         value = static_cast<T>(reader.readNumber());
     } else if constexpr (std::same_as<T, std::string>) {
         value = reader.readText();
+    } else if constexpr (std::same_as<T, Time>) {
+        value = reader.readTime();
     } else if constexpr (detail::isOptional<T>) {
         read(reader, value ? *value : value.emplace());
     } else if constexpr (detail::isList<T>) {

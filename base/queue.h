@@ -7,7 +7,10 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <utility>
+#include <variant>
+#include <vector>
 
 namespace zelvik {
 
@@ -26,7 +29,7 @@ public:
         if (!waitFor(lock, context, [&] { return closed_ || values_.size() < capacity_; }) || closed_)
             return false;
         values_.push_back(std::move(value));
-        changed_.notify_all();
+        notifyReaders();
         return true;
     }
 
@@ -37,7 +40,7 @@ public:
         if (closed_ || values_.size() >= capacity_)
             return false;
         values_.push_back(std::move(value));
-        changed_.notify_all();
+        notifyReaders();
         return true;
     }
 
@@ -58,6 +61,39 @@ public:
         return value;
     }
 
+    // Waits for a value of this queue or of the other one, which goes first when both have one. Fails like pop() of
+    // this queue; that the other one is closed doesn't end the wait.
+    template <class Other>
+    Result<std::variant<T, Other>> popEither(Context const& context, Queue<Other>& other)
+    {
+        using Either = std::variant<T, Other>;
+        Queue<bool> wakeups(1);
+        Watch const watchThis(*this, wakeups);
+        typename Queue<Other>::Watch const watchOther(other, wakeups);
+        while (true) {
+            if (auto value = other.tryPop())
+                return Either(std::in_place_index<1>, *std::move(value));
+            bool const wasClosed = closed();
+            if (auto value = tryPop())
+                return Either(std::in_place_index<0>, *std::move(value));
+            if (wasClosed)
+                return fail(Error("queue closed", Cause::Closed));
+            TRY(wakeups.pop(context));
+        }
+    }
+
+    // Never waits.
+    std::optional<T> tryPop()
+    {
+        std::lock_guard lock(mutex_);
+        if (values_.empty())
+            return std::nullopt;
+        std::optional<T> value = std::move(values_.front());
+        values_.pop_front();
+        changed_.notify_all();
+        return value;
+    }
+
     // Takes what is there, without waiting.
     std::deque<T> drain()
     {
@@ -71,10 +107,56 @@ public:
     {
         std::lock_guard lock(mutex_);
         closed_ = true;
+        notifyReaders();
+    }
+
+    bool closed() const
+    {
+        std::lock_guard lock(mutex_);
+        return closed_;
+    }
+
+    // Values beyond a lowered capacity stay; writers wait until there is room again.
+    void setCapacity(std::size_t capacity)
+    {
+        std::lock_guard lock(mutex_);
+        capacity_ = capacity;
         changed_.notify_all();
     }
 
 private:
+    template <class>
+    friend class Queue;
+
+    // While it lives, every push to the watched queue and its closing put a value on `wakeups`.
+    class Watch {
+    public:
+        Watch(Queue& watched, Queue<bool>& wakeups)
+            : watched_(watched)
+            , wakeups_(wakeups)
+        {
+            std::lock_guard lock(watched_.mutex_);
+            watched_.watchers_.push_back(&wakeups_);
+        }
+        Watch(Watch const&) = delete;
+        ~Watch()
+        {
+            std::lock_guard lock(watched_.mutex_);
+            std::erase(watched_.watchers_, &wakeups_);
+        }
+
+    private:
+        Queue& watched_;
+        Queue<bool>& wakeups_;
+    };
+
+    void notifyReaders()
+    {
+        changed_.notify_all();
+        for (auto* watcher : watchers_)
+            watcher->tryPush(true);
+    }
+
     template <class Ready>
     bool waitFor(std::unique_lock<std::mutex>& lock, Context const& context, Ready ready)
     {
@@ -83,11 +165,12 @@ private:
         return changed_.wait(lock, context.stopToken(), ready);
     }
 
-    std::size_t const capacity_;
-    std::mutex mutex_; // guards what follows
+    mutable std::mutex mutex_; // guards what follows
+    std::size_t capacity_;
     std::condition_variable_any changed_;
     std::deque<T> values_;
     bool closed_ = false;
+    std::vector<Queue<bool>*> watchers_;
 };
 
 } // namespace zelvik

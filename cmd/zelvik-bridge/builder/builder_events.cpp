@@ -3,7 +3,6 @@
 #include "base/crypto.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "base/time_text.h"
 
 #include <algorithm>
 
@@ -66,7 +65,7 @@ Result<airuntimeprotocol::EventEnvelope> runtimeBuilderToolEvent(runtimeBuilderE
         data.insert_or_assign(std::string(kind->flag), true);
     return airuntimeprotocol::EventEnvelope {
         .EventID = TRY(crypto::newUuid()),
-        .OccurredAt = formatRfc3339(now),
+        .OccurredAt = now,
         .Kind = "tool.completed",
         .Data = { .Tool = airuntimeprotocol::ToolEvent { .CallID = TRY(crypto::newUuid()),
                       .Name = "zelvik." + event.Event,

@@ -1,0 +1,39 @@
+// Removes secrets and local paths from what provider tools report, before it is stored or shown. Paths are handled as
+// text, so "C:\x" and "/x" are both recognised on every system.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelvik::airuntimeprotocol {
+
+// Replaces tokens, passwords, keys and authorization values by "[redacted]".
+std::string sanitizeRuntimeSecrets(std::string_view);
+
+// Trimmed, without secrets, and cut to 1000 bytes.
+std::string SanitizeApprovalCommand(std::string_view command);
+
+// Trimmed, without secrets and NULs, with "local path" for every absolute path, and cut to 8000 bytes.
+std::string SanitizeToolDetail(std::string_view detail);
+
+// Replaces every absolute Windows path, then every absolute Unix path, by what `display` returns for it.
+std::string replaceAbsolutePaths(
+    std::string_view text, std::function<std::string(std::string_view path)> const& display);
+
+// "Managed workspace / " and the folder's last element; never the full path.
+std::string ApprovalWorkingDirectory(std::string_view folder);
+
+// The path relative to the first root that contains it ("." for the root itself).
+std::optional<std::string> SafeRepositoryRelativePath(
+    std::string_view candidate, std::vector<std::string> const& roots);
+
+// The relative path, or "local path" outside the roots. Trailing punctuation is kept.
+std::string RepositoryPathDisplay(std::string_view candidate, std::vector<std::string> const& roots);
+
+// Puts a blank before a streamed piece that begins with a redacted path, so that the joined pieces stay separate words.
+std::string PreserveRedactedDeltaBoundary(std::string_view raw, std::string sanitized);
+
+} // namespace zelvik::airuntimeprotocol
