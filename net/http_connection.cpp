@@ -125,24 +125,23 @@ private:
     bool chunked_ = false;
 };
 
-ServedConnection::ServedConnection(Socket socket, Handler const& handler, Log& log, Duration headTime)
+ServedConnection::ServedConnection(Socket socket, Log& log, Duration headTime)
     : socket_(std::make_shared<Socket>(std::move(socket)))
-    , handler_(handler)
     , log_(log)
     , headTime_(headTime)
     , input_(*socket_)
 {
 }
 
-void ServedConnection::serve()
+void ServedConnection::serve(Handler const& handler)
 {
     auto firstByte = Context::background().withTimeout(headTime_);
-    while (serveNext(firstByte))
+    while (serveNext(handler, firstByte))
         firstByte = Context::background(); // between two requests a client may rest as long as it likes
     socket_->finish(farewellTime);
 }
 
-bool ServedConnection::serveNext(Context const& firstByte)
+bool ServedConnection::serveNext(Handler const& handler, Context const& firstByte)
 {
     auto head = receiveHead(firstByte);
     if (!head) {
@@ -154,7 +153,7 @@ bool ServedConnection::serveNext(Context const& firstByte)
     auto& request = head->request;
     request.readBody = [&] { return body.next(); };
     request.context = beginRequest();
-    handle(request, reply);
+    handle(handler, request, reply);
     if (!endRequest() || !reply.persistent())
         return false;
     body.skip();
@@ -191,11 +190,11 @@ void ServedConnection::refuse(Error const& error)
     writePlainError(reply, status, error.text());
 }
 
-void ServedConnection::handle(Request& request, SocketReply& reply)
+void ServedConnection::handle(Handler const& handler, Request& request, SocketReply& reply)
 {
     std::string trouble;
     try {
-        handler_(request, reply);
+        handler(request, reply);
         if (!reply.started())
             trouble = "not answered";
     } catch (std::exception const& error) {

@@ -15,9 +15,9 @@ class ServedConnection {
 public:
     // All the headers of a request must come within the given time, counted from its first byte. A new connection must
     // bring its first request in that time.
-    ServedConnection(Socket, Handler const&, Log&, Duration headTime = std::chrono::seconds(5));
+    ServedConnection(Socket, Log&, Duration headTime = std::chrono::seconds(5));
 
-    void serve(); // returns when the connection is over
+    void serve(Handler const&); // returns when the connection is over
     Socket const& socket() const { return *socket_; }
 
     // From other threads.
@@ -28,17 +28,16 @@ public:
 private:
     class SocketReply;
 
-    bool serveNext(Context const& firstByte);
+    bool serveNext(Handler const&, Context const& firstByte);
     Result<RequestHead> receiveHead(Context const& firstByte);
     void refuse(Error const&);
-    void handle(Request&, SocketReply&);
+    void handle(Handler const&, Request&, SocketReply&);
 
     Context beginRequest();
     void becomeEndless(); // the request under way is a stream
     bool endRequest();    // false when no other may follow
 
     std::shared_ptr<Socket> const socket_; // shared with a handler that takes the connection over
-    Handler const& handler_;
     Log& log_;
     Duration const headTime_;
     Input input_;

@@ -3,8 +3,10 @@
 #include "base/log.h"
 #include "net/http_connection.h"
 #include "platform/hangup_watch.h"
+#include "platform/peer_user.h"
 #include "platform/thread.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <ranges>
 #include <unordered_map>
@@ -14,15 +16,17 @@ namespace zelvik::http {
 using namespace std::chrono_literals;
 
 struct Server::State : std::enable_shared_from_this<State> {
-    State(Listener open, Handler toCall, Log& destination)
+    State(Listener open, Handler toCall, Log& destination, Peers allowed)
         : listener(std::move(open))
         , handler(std::move(toCall))
         , log(destination)
+        , peers(allowed)
     {
     }
 
     Result<> start(std::shared_ptr<ServedConnection>);
     void serve(std::uint64_t number);
+    Handler const& handlerFor(Socket const&);
     void reportHangups();
     bool waitForHandlers(Duration limit);
     std::shared_ptr<ServedConnection> find(std::uint64_t number);
@@ -31,6 +35,12 @@ struct Server::State : std::enable_shared_from_this<State> {
     Listener listener;
     Handler const handler;
     Log& log;
+    Peers const peers;
+    Handler const forbid = [](Request&, Reply& reply) {
+        reply.headers.set("Connection", "close");
+        writePlainError(reply, 403, "forbidden");
+    };
+    std::atomic_flag refusalLogged;
     HangupWatch hangups;
     Cancellation watching { Context::background() };
 
@@ -63,7 +73,7 @@ void Server::State::serve(std::uint64_t number)
     try {
         auto const connection = find(number);
         if (auto const watched = hangups.add(connection->socket(), number))
-            connection->serve();
+            connection->serve(handlerFor(connection->socket()));
         else
             log("a connection was dropped: {}", watched.error().text());
     } catch (std::bad_alloc const&) { // lost; the others needn't be
@@ -71,6 +81,19 @@ void Server::State::serve(std::uint64_t number)
     std::lock_guard lock(mutex);
     connections.erase(number);
     changed.notify_all();
+}
+
+Handler const& Server::State::handlerFor(Socket const& socket)
+{
+    if (peers == Peers::AnyUser)
+        return handler;
+    auto const checked = checkPeerUser(socket);
+    if (checked)
+        return handler;
+    // Only once, so that another user cannot flood the log. A closed peer is usually a harmless port check.
+    if (!checked.error().is(Cause::Closed) && !refusalLogged.test_and_set())
+        log("refused a connection: {}", checked.error().text());
+    return forbid;
 }
 
 void Server::State::reportHangups()
@@ -111,9 +134,9 @@ Server::Server(std::shared_ptr<State> state)
 {
 }
 
-Result<std::unique_ptr<Server>> Server::listen(int port, Handler handler, Log& log)
+Result<std::unique_ptr<Server>> Server::listen(int port, Handler handler, Log& log, Peers peers)
 {
-    auto state = std::make_shared<State>(TRY(Listener::open(port)), std::move(handler), log);
+    auto state = std::make_shared<State>(TRY(Listener::open(port)), std::move(handler), log, peers);
     TRY(startSmallThread([state] { state->reportHangups(); }));
     return std::unique_ptr<Server>(new Server(std::move(state)));
 }
@@ -145,7 +168,7 @@ Result<> Server::serve()
         auto client = patiently([&] { return state_->listener.accept(); });
         if (!client)
             return {};
-        auto const connection = std::make_shared<ServedConnection>(std::move(*client), state_->handler, state_->log);
+        auto const connection = std::make_shared<ServedConnection>(std::move(*client), state_->log);
         (void)patiently([&] { return state_->start(connection); });
     }
 }

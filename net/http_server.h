@@ -9,10 +9,16 @@ class Log;
 
 namespace zelvik::http {
 
+// Which users of this computer a server serves.
+enum class Peers {
+    AnyUser,
+    SameUser, // and root. Checked once per connection; requests on any other connection get 403 "forbidden".
+};
+
 class Server {
 public:
     // Listens on 127.0.0.1; port 0 takes a free one. Connections wait until serve() is called.
-    static Result<std::unique_ptr<Server>> listen(int port, Handler handler, Log& log);
+    static Result<std::unique_ptr<Server>> listen(int port, Handler handler, Log& log, Peers = Peers::AnyUser);
     ~Server(); // as shutdown() without a grace
 
     int port() const;

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "net/http_connection.h"
+#include "testing/other_user.h"
 
 #include <atomic>
 #include <future>
@@ -19,6 +20,11 @@ class Client {
 public:
     explicit Client(int port)
         : socket_(Socket::connect(limit_, "127.0.0.1", port).value())
+    {
+    }
+
+    explicit Client(Socket socket)
+        : socket_(std::move(socket))
     {
     }
 
@@ -72,8 +78,8 @@ struct KeptLog final : Log {
 
 // A server that runs as long as the test.
 struct Running {
-    explicit Running(Handler handler)
-        : server(*Server::listen(0, std::move(handler), log))
+    explicit Running(Handler handler, Peers peers = Peers::AnyUser)
+        : server(*Server::listen(0, std::move(handler), log, peers))
         , thread([this] { EXPECT_TRUE(server->serve()); })
     {
     }
@@ -135,6 +141,26 @@ TEST(Server, AnswersInTheFormThatTheRequestAsksFor)
                  start + "Transfer-Encoding: chunked\r\n\r\n" },
          })
         EXPECT_EQ(running.ask(request), reply) << request;
+}
+
+TEST(Server, RefusesOtherUsersWhenAskedTo)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    Running open(echo);
+    Running restricted(echo, Peers::SameUser);
+    auto const ask = [](Running& running, uid_t user) {
+        Client client(testing::connectAs(user, running.server->port()).value());
+        return client.send(get("/1") + get("/2", "Connection: close\r\n")).readAll();
+    };
+    EXPECT_TRUE(ask(open, testing::otherUser).ends_with("GET /2 "));
+    EXPECT_TRUE(ask(restricted, 0).ends_with("GET /2 "));
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        auto const response = ask(restricted, testing::otherUser);
+        EXPECT_TRUE(response.starts_with("HTTP/1.1 403 Forbidden\r\n")) << response;
+        EXPECT_TRUE(response.ends_with("\r\n\r\nforbidden\n")) << response;
+    }
+    EXPECT_EQ(restricted.log.text(), "refused a connection: the peer is user 54321\n");
 }
 
 TEST(Server, ServesManyRequestsOnOneConnection)
@@ -371,7 +397,7 @@ TEST(ServedConnection, GivesHeadersALimitedTime)
              { get("/") + "GE", "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nGET / HTTP/1.1 408 Request Timeout\r\n" },
          }) {
         Client client(listener.port());
-        std::jthread server([&] { ServedConnection(*listener.accept(), handler, silentLog(), 20ms).serve(); });
+        std::jthread server([&] { ServedConnection(*listener.accept(), silentLog(), 20ms).serve(handler); });
         EXPECT_TRUE(client.send(bytes).readAll().starts_with(answer)) << bytes;
         client.socket().shutdown();
     }

@@ -1,0 +1,82 @@
+#include "platform/peer_user.h"
+
+#include "platform/linux/descriptor.h"
+#include "platform/linux/system_error.h"
+
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+namespace zelvik {
+namespace {
+
+// The addresses of the connection as the peer's socket sees them.
+Result<inet_diag_sockid> peerSocketId(Socket const& connection)
+{
+    sockaddr_in local {};
+    sockaddr_in peer {};
+    socklen_t size = sizeof local;
+    if (getsockname(connection.descriptor(), reinterpret_cast<sockaddr*>(&local), &size) != 0
+        || getpeername(connection.descriptor(), reinterpret_cast<sockaddr*>(&peer), &size) != 0)
+        return fail(systemError(errno));
+    return inet_diag_sockid { .idiag_sport = peer.sin_port,
+        .idiag_dport = local.sin_port,
+        .idiag_src = { peer.sin_addr.s_addr },
+        .idiag_dst = { local.sin_addr.s_addr },
+        .idiag_cookie = { INET_DIAG_NOCOOKIE, INET_DIAG_NOCOOKIE } };
+}
+
+// One hash table lookup in the kernel. An IPv4 query also finds an IPv6 socket with mapped addresses.
+Result<inet_diag_msg> findSocket(inet_diag_sockid const& id)
+{
+    Descriptor const kernel(socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+    if (!kernel)
+        return failSystem("open netlink");
+
+    struct {
+        nlmsghdr header;
+        inet_diag_req_v2 body;
+    } const request {
+        { .nlmsg_len = sizeof request, .nlmsg_type = SOCK_DIAG_BY_FAMILY, .nlmsg_flags = NLM_F_REQUEST },
+        { .sdiag_family = AF_INET, .sdiag_protocol = IPPROTO_TCP, .idiag_states = ~0u, .id = id },
+    };
+    if (send(kernel.number(), &request, sizeof request, 0) < 0)
+        return failSystem("write to netlink");
+
+    // The kernel has responded when send() returns. The optional attributes after the message are cut off.
+    struct {
+        nlmsghdr header;
+        union {
+            inet_diag_msg socket;
+            nlmsgerr failure;
+        };
+    } response {};
+    ssize_t const size = recv(kernel.number(), &response, sizeof response, MSG_DONTWAIT);
+    if (size < 0)
+        return failSystem("read from netlink");
+    if (response.header.nlmsg_type == NLMSG_ERROR)
+        return fail(systemError(-response.failure.error));
+    if (response.header.nlmsg_type != SOCK_DIAG_BY_FAMILY || std::size_t(size) < sizeof response)
+        return fail("unexpected netlink response");
+    return response.socket;
+}
+
+} // namespace
+
+Result<> checkPeerUser(Socket const& connection)
+{
+    auto const id = TRY(within("read the peer's address", peerSocketId(connection)));
+    auto const peer = TRY(within("find the peer's socket", findSocket(id)));
+    // A closed socket is reported with inode 0 and may look like root's. When the socket is gone altogether, the kernel
+    // returns whichever socket listens on that port instead.
+    if (peer.idiag_inode == 0 || peer.idiag_state == TCP_LISTEN)
+        return fail(Error("the peer's socket is already closed", Cause::Closed));
+    if (peer.idiag_uid != geteuid() && peer.idiag_uid != 0)
+        return fail("the peer is user {}", peer.idiag_uid);
+    return {};
+}
+
+} // namespace zelvik
