@@ -16,16 +16,21 @@ std::unexpected<Error> refuse(int status, std::string_view why)
     return fail(Error(std::string(why), Cause::HttpStatus, status));
 }
 
-bool isToken(std::string_view text)
+bool isTokenCharacter(unsigned char c)
 {
     static constexpr auto allowed = [] {
         std::array<bool, 256> table {};
-        for (unsigned char const c : std::string_view("!#$%&'*+-.^_`|~0123456789abcdefghijklmnopqrstuvwxyz"
-                                                      "ABCDEFGHIJKLMNOPQRSTUVWXYZ"))
-            table[c] = true;
+        for (unsigned char const each : std::string_view("!#$%&'*+-.^_`|~0123456789abcdefghijklmnopqrstuvwxyz"
+                                                         "ABCDEFGHIJKLMNOPQRSTUVWXYZ"))
+            table[each] = true;
         return table;
     }();
-    return !text.empty() && std::ranges::all_of(text, [](unsigned char c) { return allowed[c]; });
+    return allowed[c];
+}
+
+bool isToken(std::string_view text)
+{
+    return !text.empty() && std::ranges::all_of(text, isTokenCharacter);
 }
 
 bool isControl(unsigned char c)
@@ -129,6 +134,50 @@ Result<> readFraming(RequestHead& head)
     return {};
 }
 
+// The skip functions remove one element from the front of the text, and return false when it is not there.
+
+bool skipToken(std::string_view& text)
+{
+    auto const length = std::size_t(std::ranges::find_if_not(text, isTokenCharacter) - text.begin());
+    text.remove_prefix(length);
+    return length > 0;
+}
+
+bool skipQuotedString(std::string_view& text)
+{
+    for (std::size_t at = 1; at < text.size(); at += text[at] == '\\' ? 2 : 1) {
+        if (text[at] == '"') {
+            text.remove_prefix(at + 1);
+            return true;
+        }
+    }
+    return false;
+}
+
+// With the blanks around it.
+bool skipSeparator(std::string_view& text, char separator)
+{
+    auto const at = text.find_first_not_of(" \t");
+    if (at == std::string_view::npos || text[at] != separator)
+        return false;
+    text.remove_prefix(std::min(text.find_first_not_of(" \t", at + 1), text.size()));
+    return true;
+}
+
+// Any number of ";name", ";name=token" and ";name="quoted string"".
+bool areChunkExtensions(std::string_view text)
+{
+    if (std::ranges::any_of(text, isControl))
+        return false;
+    while (!text.empty()) {
+        if (!skipSeparator(text, ';') || !skipToken(text))
+            return false;
+        if (skipSeparator(text, '=') && !(text.starts_with('"') ? skipQuotedString(text) : skipToken(text)))
+            return false;
+    }
+    return true;
+}
+
 } // namespace
 
 Result<RequestHead> parseRequestHead(std::string_view text)
@@ -167,6 +216,23 @@ Result<ResponseHead> parseResponseHead(std::string_view text)
         return refuse(502, "malformed status line");
     head.headers = TRY(parseHeaders(text));
     return head;
+}
+
+Result<std::uint64_t> parseChunkSize(std::string_view line)
+{
+    std::uint64_t size = 0;
+    auto const* const end = line.data() + line.size();
+    auto const parsed = std::from_chars(line.data(), end, size, 16);
+    if (parsed.ec != std::errc() || !areChunkExtensions({ parsed.ptr, end }))
+        return fail(Error("malformed chunk size", Cause::Syntax));
+    return size;
+}
+
+Result<> checkTrailer(std::string_view line)
+{
+    if (!parseHeaders(line))
+        return fail(Error("malformed trailer", Cause::Syntax));
+    return {};
 }
 
 bool lists(Headers const& headers, std::string_view name, std::string_view word)

@@ -28,6 +28,10 @@ struct ResponseHead {
 Result<RequestHead> parseRequestHead(std::string_view);
 Result<ResponseHead> parseResponseHead(std::string_view);
 
+// The lines around the chunks of a body, without their line breaks. Extensions and trailers are checked and ignored.
+Result<std::uint64_t> parseChunkSize(std::string_view line);
+Result<> checkTrailer(std::string_view line);
+
 // Whether a header that holds lists, such as "Connection: keep-alive, Upgrade", names the word.
 bool lists(Headers const&, std::string_view name, std::string_view word);
 

@@ -1,7 +1,6 @@
 #include "net/http_input.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace zelvik::http {
 
@@ -95,17 +94,14 @@ Result<std::string> BodyReader::readPiece()
 
 Result<> BodyReader::beginChunk()
 {
-    auto const line = TRY(within("size of a chunk", input_.until("\r\n", 4096)));
-    auto const size = line.substr(0, line.find_first_of(";\r"));
-    auto const* const end = size.data() + size.size();
-    auto const parsed = std::from_chars(size.data(), end, left_, 16);
-    if (size.empty() || parsed.ptr != end || parsed.ec != std::errc() || line.find('\n') != line.size() - 1)
-        return fail(Error("malformed size of a chunk", Cause::Syntax));
+    auto const line = TRY(within("chunk size", input_.until("\r\n", 4096)));
+    left_ = TRY(parseChunkSize(line.substr(0, line.size() - 2)));
     input_.take(line.size());
 
-    // Behind the last chunk there may be more headers, which nobody reads.
+    // The last chunk is followed by any number of trailers and an empty line.
     for (std::size_t room = maximumHead; left_ == 0 && !ended_;) {
-        auto const trailer = TRY(within("behind the last chunk", input_.until("\r\n", room)));
+        auto const trailer = TRY(within("trailer", input_.until("\r\n", room)));
+        TRY(checkTrailer(trailer.substr(0, trailer.size() - 2)));
         ended_ = trailer.size() == 2;
         room -= trailer.size();
         input_.take(trailer.size());

@@ -189,6 +189,20 @@ TEST(Server, ReadsBodiesOfEitherKind)
              "1;\n\r\na\r\n0\r\n\r\n", "FFFFFFFFFFFFFFFFF\r\n" })
         EXPECT_TRUE(chunked(broken).starts_with("HTTP/1.1 400 ")) << broken;
 
+    using namespace std::string_literals;
+    auto const withSizeLine = [&](std::string const& line) { return chunked(line + "\r\na\r\n0\r\n\r\n"); };
+    for (std::string const line : { "001", "1;a", "1;a=b;c", "1 ; a = b", R"(1;a="x; \" y";b="")" })
+        EXPECT_TRUE(withSizeLine(line).ends_with("POST / a")) << line;
+    for (auto const& line : std::initializer_list<std::string> { "1\rjunk", "1\r\r;ABCD", "1\r", "1;a\rb", "1;a=\0"s,
+             "1;a=\"\r\"", "1;a=\"\\\0\""s, "1;a=\"open", "1;a=\"b\"c", "1;", "1;a=", "1;a b", "0x1" })
+        EXPECT_TRUE(withSizeLine(line).starts_with("HTTP/1.1 400 ")) << line;
+
+    auto const withTrailer = [&](std::string const& lines) { return chunked("1\r\na\r\n0\r\n" + lines + "\r\n\r\n"); };
+    EXPECT_TRUE(withTrailer("A: b c\r\nEmpty:").ends_with("POST / a"));
+    for (auto const& lines : std::initializer_list<std::string> {
+             "junk", "GET / HTTP/1.1", "A : b", ": b", "A: b\nC: d", "A: b\rc", "A: \0"s, "A: b\r\n folded" })
+        EXPECT_TRUE(withTrailer(lines).starts_with("HTTP/1.1 400 ")) << lines;
+
     Client cut(running.server->port());
     cut.send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 10\r\n\r\nabc").socket().shutdownWrite();
     EXPECT_NE(cut.readAll().find("the client left before the end of the body"), std::string::npos);
