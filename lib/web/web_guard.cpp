@@ -17,7 +17,7 @@ constexpr std::string_view refusedHosts[] = {
     "metadata.google.internal", // where virtual machines in that cloud find their credentials
 };
 
-// The loopback, private, link-local and unspecified ranges.
+// The loopback, private, shared (carrier-grade NAT), link-local and unspecified ranges.
 struct Range {
     char const* first;
     int bits;
@@ -27,9 +27,10 @@ constexpr Range refusedRanges[] = {
     { "10.0.0.0", 8 },
     { "172.16.0.0", 12 },
     { "192.168.0.0", 16 },
+    { "100.64.0.0", 10 },
     { "169.254.0.0", 16 },
     { "224.0.0.0", 24 },
-    { "0.0.0.0", 32 },
+    { "0.0.0.0", 8 },
     { "::1", 128 },
     { "fc00::", 7 },
     { "fe80::", 10 },
@@ -64,6 +65,14 @@ bool contains(Range const& range, Bytes const& address)
         && (rest == 0 || (first[whole] ^ address[whole]) >> (8 - rest) == 0);
 }
 
+bool isRefused(Bytes const& address)
+{
+    // A NAT64 gateway forwards these to the IPv4 address in their last four bytes.
+    if (contains({ "64:ff9b::", 96 }, address))
+        return isRefused(address.substr(12));
+    return std::ranges::any_of(refusedRanges, [&](Range const& range) { return contains(range, address); });
+}
+
 } // namespace
 
 Result<> WebURLSafe(std::string const& text)
@@ -81,8 +90,7 @@ Result<> WebURLSafe(std::string const& text)
 Result<> WebAddressSafe(std::string const& address)
 {
     auto const bytes = addressBytes(address);
-    auto const refused = [&](Range const& range) { return contains(range, bytes); };
-    if (!bytes.empty() && std::ranges::none_of(refusedRanges, refused))
+    if (!bytes.empty() && !isRefused(bytes))
         return {};
     char text[INET_ADDRSTRLEN] = "";
     bool const isIPv4 = bytes.size() == 4 && inet_ntop(AF_INET, bytes.data(), text, sizeof text);

@@ -49,13 +49,15 @@ TEST(WebGuard, RefusesAddressesInside)
 {
     for (auto const address : { "127.0.0.1", "127.255.0.9", "10.1.2.3", "172.16.0.1", "172.31.255.255", "192.168.1.1",
              "169.254.169.254", "224.0.0.251", "0.0.0.0", "::1", "::", "fc00::1", "fdff::1", "fe80::1", "febf::1%eth0",
-             "ff02::fb", "nonsense", "" })
+             "ff02::fb", "100.64.0.1", "100.127.255.255", "0.0.0.1", "0.255.255.255", "64:ff9b::10.0.0.1",
+             "64:ff9b::7f00:1", "64:ff9b::100.64.0.1", "nonsense", "" })
         EXPECT_EQ(textOf(WebAddressSafe(address)),
             fmt::format("requests to private/internal address {} are not allowed", address));
     EXPECT_EQ(
         textOf(WebAddressSafe("::ffff:10.0.0.1")), "requests to private/internal address 10.0.0.1 are not allowed");
     for (auto const address : { "203.0.113.7", "126.255.255.255", "128.0.0.1", "172.32.0.1", "192.167.255.255",
-             "100.64.0.1", "224.0.1.1", "0.0.0.1", "2001:db8::1", "fec0::1", "ff0e::1", "::2", "::ffff:8.8.8.8" })
+             "100.63.255.255", "100.128.0.0", "224.0.1.1", "1.0.0.0", "64:ff9b::8.8.8.8", "2001:db8::1", "fec0::1",
+             "ff0e::1", "::2", "::ffff:8.8.8.8" })
         EXPECT_EQ(textOf(WebAddressSafe(address)), "") << address;
 }
 
