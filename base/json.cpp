@@ -150,6 +150,27 @@ Reader::Reader(std::string_view text, int depthLimit)
 {
 }
 
+void Reader::applyRequestLimits()
+{
+    valuesLeft_ = requestValueLimit;
+    constexpr std::size_t repairLimit = 1 << 20;
+    if (text_.size() > repairLimit && !text::isValidUtf8(text_))
+        fail("a request of more than 1 MiB must be valid UTF-8");
+}
+
+void Reader::countElement(std::size_t size)
+{
+    countValues((size - 1) / sizeof(Value)); // more() has counted the first
+}
+
+void Reader::countValues(std::size_t count)
+{
+    if (count <= valuesLeft_)
+        valuesLeft_ -= count;
+    else if (!error_)
+        error_ = Error(fmt::format("too many JSON values: the limit is {}", requestValueLimit), Cause::Syntax);
+}
+
 void Reader::skipSpace()
 {
     while (at_ < text_.size() && isBlank(text_[at_]))
@@ -403,8 +424,9 @@ bool Reader::more(char bracket)
         --depth_;
         return false;
     }
-    if (first)
-        return true;
+    countValues(1);
+    if (error_ || first)
+        return !error_;
     if (at_ >= text_.size() || text_[at_] != ',') {
         syntaxError(bracket == ']' ? "a comma or the end of the list" : "a comma or the end of the object");
         return false;
@@ -419,12 +441,13 @@ std::string Reader::readKey()
         syntaxError("a key in quotes");
         return {};
     }
-    key_ = readText();
+    std::string key = readText();
+    key_.assign(key, 0, 200);
     skipSpace();
     if (!error_ && (at_ >= text_.size() || text_[at_] != ':'))
         syntaxError("a colon");
     ++at_;
-    return key_;
+    return key;
 }
 
 Time Reader::readTime()

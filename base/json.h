@@ -127,6 +127,10 @@ private:
 
 constexpr int defaultDepthLimit = 500;
 
+// A decoded value takes up to 130 bytes however short its text is, so requests may hold only this many. It is enough
+// for any 512 KiB of JSON.
+constexpr std::size_t requestValueLimit = 300'000;
+
 // Walks over a text from value to value. The first failure sticks: later reads give empty values, and finish() tells
 // it.
 class Reader {
@@ -134,6 +138,11 @@ public:
     explicit Reader(std::string_view text, int depthLimit = defaultDepthLimit);
 
     bool refuseUnknownKeys = false;
+
+    // Bounds the memory that decoding takes, for input from outside: fails after requestValueLimit list elements and
+    // object members, skipped ones included, and on a large text that is not UTF-8, as repairing it triples its size.
+    void applyRequestLimits();
+    void countElement(std::size_t size); // of a list or map; a large record counts as several values
 
     enum class Kind { Null, Boolean, Number, Text, List, Map, Nothing };
     Kind next(); // what stands here, without reading it
@@ -171,13 +180,15 @@ private:
     bool scanWord(std::string_view word);
     void skipScalar();
     void skipKey();
+    void countValues(std::size_t);
 
     std::string_view text_;
     std::size_t at_ = 0;
     int depth_ = 0;
     int depthLimit_;
     bool first_ = false; // just entered a list or an object
-    std::string key_;
+    std::size_t valuesLeft_ = SIZE_MAX;
+    std::string key_; // the start of the last key, for error messages
     std::optional<Error> error_;
 };
 
@@ -309,6 +320,18 @@ Result<T> decodeFirst(std::string_view text)
     return value;
 }
 
+// As decodeFirst(), within the limits of Reader::applyRequestLimits().
+template <class T = Value>
+Result<T> decodeRequest(std::string_view text)
+{
+    Reader reader(text);
+    reader.applyRequestLimits();
+    T value {};
+    detail::readWhole(reader, value);
+    TRY(reader.finishFirst());
+    return value;
+}
+
 // ---- How each type is read and written
 
 namespace detail {
@@ -426,11 +449,14 @@ void read(Reader& reader, T& value)
         read(reader, value ? *value : value.emplace());
     } else if constexpr (detail::isList<T>) {
         value.clear();
-        for (reader.enter('['); reader.more(']');)
+        for (reader.enter('['); reader.more(']');) {
+            reader.countElement(sizeof(typename T::value_type));
             read(reader, value.emplace_back());
+        }
     } else if constexpr (detail::isMap<T>) {
         for (reader.enter('{'); reader.more('}');) {
             auto key = reader.readKey();
+            reader.countElement(sizeof(typename T::mapped_type));
             read(reader, value[std::move(key)]);
         }
     } else {

@@ -152,6 +152,39 @@ TEST(JsonValue, RoundTripsNumbersAndText)
     EXPECT_EQ(decode("2")->number(), 2.0);
 }
 
+std::string listOf(std::size_t count, std::string_view element)
+{
+    std::string text;
+    for (std::size_t i = 0; i < count; ++i)
+        text.append(i == 0 ? "[" : ",").append(element);
+    return text + "]";
+}
+
+TEST(JsonRequest, LimitsTheNumberOfValues)
+{
+    auto const refused = [](auto const& result) {
+        return !result && result.error().text() == "too many JSON values: the limit is 300000";
+    };
+    EXPECT_EQ(decodeRequest(listOf(requestValueLimit, "0"))->array()->size(), requestValueLimit);
+
+    std::string const tooMany = listOf(requestValueLimit + 1, "0");
+    EXPECT_TRUE(refused(decodeRequest(tooMany)));
+    EXPECT_TRUE(refused(decodeRequest<std::vector<int>>(tooMany)));
+    EXPECT_TRUE(refused(decodeRequest<Document>(R"({"extra":)" + tooMany + "}"))) << "raw text may be decoded later";
+    EXPECT_TRUE(refused(decodeRequest(listOf(requestValueLimit / 2, R"({"a":0,"b":0})"))));
+    EXPECT_TRUE(refused(decodeRequest<std::vector<Document>>(listOf(requestValueLimit / 2, "{}"))))
+        << "large records count as several values";
+    EXPECT_TRUE(decode(tooMany)) << "responses and files have no limit";
+    EXPECT_TRUE(decodeRequest(encode(tooMany))) << "a document inside a string is one value";
+}
+
+TEST(JsonRequest, RepairsInvalidUtf8OnlyInSmallRequests)
+{
+    EXPECT_EQ(*decodeRequest<std::string>("\"\xff\""), "\uFFFD");
+    EXPECT_EQ(decodeRequest('"' + std::string(1 << 20, '\xff') + '"').error().text(),
+        "a request of more than 1 MiB must be valid UTF-8");
+}
+
 TEST(JsonValue, TakesTheFirstOfSeveral)
 {
     EXPECT_EQ(decodeFirst<Range>(R"({"name":"a"} rubbish)")->name, "a");

@@ -56,11 +56,12 @@ struct Request {
     std::function<Result<std::string>()> readBody;
 };
 
-// The first JSON value of the body; anything behind it is ignored.
+// The first JSON value of the body; anything after it is ignored. Every route reads its JSON with this function (or
+// json::decodeRequest), which limits the number of values.
 template <class T = json::Value>
 Result<T> readJSON(Request& request, std::size_t limit = maximumBody)
 {
-    return json::decodeFirst<T>(TRY(request.body(limit)));
+    return json::decodeRequest<T>(TRY(request.body(limit)));
 }
 
 // A connection that a handler has taken over: bytes in both directions, nothing of HTTP any more. One thread may read
