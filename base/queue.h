@@ -44,6 +44,24 @@ public:
         return true;
     }
 
+    // push() in two steps, for a writer that must not wait while it holds a lock of its own. The queue may then exceed
+    // its capacity by one value for each such writer. Both return false when the queue is closed.
+    bool waitForRoom(Context const& context)
+    {
+        std::unique_lock lock(mutex_);
+        return waitFor(lock, context, [&] { return closed_ || values_.size() < capacity_; }) && !closed_;
+    }
+
+    bool pushIgnoringCapacity(T value)
+    {
+        std::lock_guard lock(mutex_);
+        if (closed_)
+            return false;
+        values_.push_back(std::move(value));
+        notifyReaders();
+        return true;
+    }
+
     // Waits for a value. A closed queue still hands out what it holds, then fails with Cause::Closed; the end of the
     // context fails with its own cause.
     Result<T> pop(Context const& context)

@@ -2,6 +2,7 @@
 // thread, a request or a task.
 #pragma once
 
+#include <any>
 #include <expected>
 #include <fmt/core.h>
 #include <string>
@@ -75,11 +76,27 @@ public:
         return wrapped;
     }
 
+    // The same error with a record for callers that need more than its text. The record survives within().
+    template <class Detail>
+    Error withDetail(Detail detail) const
+    {
+        Error detailed = *this;
+        detailed.detail_ = std::move(detail);
+        return detailed;
+    }
+
+    template <class Detail>
+    Detail const* detail() const // null unless the error carries a record of this type
+    {
+        return std::any_cast<Detail>(&detail_);
+    }
+
 private:
     std::string text_;
     Cause cause_ = Cause::Other;
     ErrorKind const* kind_ = nullptr;
     int code_;
+    std::any detail_;
 };
 
 // A class and not an alias, because only a class can be [[nodiscard]]. Ignore a result on purpose with (void).

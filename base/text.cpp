@@ -97,6 +97,23 @@ std::string_view trimRight(std::string_view text, std::string_view characters)
     return last == std::string_view::npos ? std::string_view() : text.substr(0, last + 1);
 }
 
+bool isBlank(std::string_view text)
+{
+    return trim(text).empty();
+}
+
+bool isOneOf(std::string_view text, std::initializer_list<std::string_view> values)
+{
+    return std::ranges::find(values, text) != values.end();
+}
+
+bool isAlphanumericOr(std::string_view text, std::string_view others)
+{
+    return std::ranges::all_of(text, [&](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || others.contains(c);
+    });
+}
+
 std::string toLower(std::string_view text)
 {
     std::string result(text);

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,6 +13,12 @@ namespace zelvik::text {
 // Without the Unicode white space at both ends.
 std::string_view trim(std::string_view);
 std::string_view trimRight(std::string_view text, std::string_view characters); // "/" takes every trailing slash
+
+bool isBlank(std::string_view); // empty, or only white space
+bool isOneOf(std::string_view text, std::initializer_list<std::string_view> values);
+
+// Whether every character is an ASCII letter, an ASCII digit or one of the others. True for the empty text.
+bool isAlphanumericOr(std::string_view text, std::string_view others);
 
 // ASCII letters only; all else stays.
 std::string toLower(std::string_view);

@@ -14,7 +14,11 @@ struct AttachmentRef {
     std::string ContentType;
     std::int64_t SizeBytes = 0;
 
+    // As an input for a provider with these capabilities.
     Result<> Validate(RuntimeCapabilities const&) const;
+
+    // Only that it is complete and names no location; this is all that an event needs.
+    Result<> validateReference() const;
 
     static constexpr auto fields
         = json::fields(json::field("id", &AttachmentRef::ID), json::field("kind", &AttachmentRef::Kind),

@@ -1,0 +1,238 @@
+#include "lib/airuntimeprotocol/redaction.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+#include <fmt/core.h>
+#include <re2/re2.h>
+
+namespace zelvik::airuntimeprotocol {
+
+namespace {
+
+constexpr char redacted[] = "[redacted]";
+constexpr char localPath[] = "local path";
+
+// Matches bytes, so that invalid UTF-8 inside a secret doesn't end the match.
+struct Pattern : RE2 {
+    explicit Pattern(std::string const& pattern)
+        : RE2(pattern, RE2::Latin1)
+    {
+    }
+};
+
+// A secret that begins with a quote runs to the closing quote, blanks included, or to the end of the line without one.
+// The third form is a quoted value inside a JSON string or a quoted command.
+std::string secretValue(std::string_view unquotedCharacter)
+{
+    return fmt::format(
+        R"((?:(?:"(?:[^"\\]|\\(?s:.))*"|'[^']*'|\\".*?\\"){0}*|\\?["'][^\r\n]*|{0}+))", unquotedCharacter);
+}
+
+// A quote may close the name, as in "password": "x".
+std::string assignment()
+{
+    return R"((?:\\?["'])?\s*[:=]\s*)" + secretValue(R"([^\s,;])");
+}
+
+struct Patterns {
+    Pattern approvalNamedSecret { R"((?i)\b(api[_-]?key|token|secret|password))" + assignment() };
+    Pattern approvalEnvSecret {
+        R"((?i)\b([a-z0-9][a-z0-9_-]*(?:[_-]key(?:[_-]id)?|[_-]token|[_-]secret|[_-]password|[_-]credentials?|[_-]pat)))"
+        + assignment()
+    };
+    Pattern approvalSecretFlag { R"((?i)(--?(?:api[-_]?key|token|secret|password)(?:=|\s+)))"
+        + secretValue(R"([^\s])") };
+    Pattern approvalBearer { R"((?i)(bearer\s+)[A-Za-z0-9._~+/=-]+)" };
+    Pattern approvalAuthHeader { R"((?i)authorization(\\?["'])?\s*[:=]\s*)" };
+    Pattern approvalURLUserInfo { R"((?i)([a-z][a-z0-9+.-]*://[^/\s:@]+:)[^@\s/]+(@))" };
+
+    // The first group is the path.
+    Pattern runtimeWindowsPath { R"((?i)\b([a-z]:[\\/][^\s"'<>]+))" };
+    Pattern runtimeUnixPath { R"((?:^|[\s("'=])(/(?:[^/\s"'<>]+/)*[^/\s"'<>]*))" };
+};
+
+// Compiled on first use: a stdio bridge never needs them.
+Patterns const& patterns()
+{
+    static Patterns const& compiled = *new Patterns; // never destroyed; tasks may still redact while the process exits
+    return compiled;
+}
+
+struct Match {
+    std::size_t begin;
+    std::size_t end;
+    std::string_view group; // the first
+};
+
+std::optional<Match> findMatch(RE2 const& pattern, std::string_view text, std::size_t from)
+{
+    re2::StringPiece found[2];
+    if (!pattern.Match({ text.data(), text.size() }, from, text.size(), RE2::UNANCHORED, found, 2))
+        return std::nullopt;
+    std::size_t const begin = found[0].data() - text.data();
+    return Match { begin, begin + found[0].size(), { found[1].data(), found[1].size() } };
+}
+
+bool isQuote(char c)
+{
+    return c == '"' || c == '\'';
+}
+
+// Where the value that follows an authorization header's name begins and ends.
+std::pair<std::size_t, std::size_t> authorizationValue(std::string_view text, Match const& header)
+{
+    auto const endAt = [&](std::size_t position) { return std::min(position, text.size()); };
+    auto const rest = text.substr(header.end);
+    bool const nameIsQuoted = !header.group.empty();
+    if (!nameIsQuoted && header.begin > 0 && isQuote(text[header.begin - 1]))
+        return { header.end, endAt(text.find(text[header.begin - 1], header.end)) };
+    for (std::string_view const quote : { "\"", "'", "\\\"" }) {
+        if (!rest.starts_with(quote))
+            continue;
+        auto const begin = header.end + quote.size();
+        auto end = text.find(quote, begin);
+        while (end != std::string_view::npos && quote == "\"" && text[end - 1] == '\\')
+            end = text.find(quote, end + 1);
+        return { begin, endAt(end) };
+    }
+    return { header.end, endAt(text.find_first_of("\r\n;&|", header.end)) };
+}
+
+std::string redactApprovalAuthorization(std::string_view text)
+{
+    std::string result;
+    std::size_t cursor = 0;
+    while (auto const header = findMatch(patterns().approvalAuthHeader, text, cursor)) {
+        auto const [begin, end] = authorizationValue(text, *header);
+        result.append(text.substr(cursor, begin - cursor)).append(redacted);
+        cursor = end;
+    }
+    return result.append(text.substr(cursor));
+}
+
+std::string replacePaths(
+    RE2 const& pattern, std::string_view text, std::function<std::string(std::string_view)> const& display)
+{
+    std::string result;
+    std::size_t cursor = 0;
+    while (auto const match = findMatch(pattern, text, cursor)) {
+        auto const pathBegin = match->end - match->group.size();
+        result.append(text.substr(cursor, pathBegin - cursor)).append(display(match->group));
+        cursor = match->end;
+    }
+    return result.append(text.substr(cursor));
+}
+
+std::string truncate(std::string text, std::size_t limit)
+{
+    if (text.size() > limit)
+        text.replace(limit, std::string::npos, "...");
+    return text;
+}
+
+std::string withForwardSlashes(std::string_view path)
+{
+    return text::replaceAll(std::string(text::trim(path)), "\\", "/");
+}
+
+std::string normalizePath(std::string_view path)
+{
+    auto normalized = withForwardSlashes(path);
+    if (normalized.ends_with('/'))
+        normalized.pop_back();
+    return normalized;
+}
+
+// What follows the root in the candidate, when the candidate begins with it. Drive paths ignore letter case, which can
+// change a text's length in bytes, so the prefix is measured in characters.
+std::optional<std::string_view> afterRoot(std::string_view candidate, std::string_view root)
+{
+    auto const prefix = text::firstCharacters(candidate, text::characterCount(root));
+    bool const isDrivePath = root.size() >= 2 && root[1] == ':';
+    if (isDrivePath ? text::toLowerUnicode(prefix) != text::toLowerUnicode(root) : prefix != root)
+        return std::nullopt;
+    return candidate.substr(prefix.size());
+}
+
+bool staysInside(std::string_view relativePath)
+{
+    return std::ranges::none_of(text::split(relativePath, '/'), [](auto part) {
+        return text::isOneOf(part, { "", ".", ".." });
+    });
+}
+
+} // namespace
+
+std::string sanitizeRuntimeSecrets(std::string_view original)
+{
+    std::string result(original);
+    RE2::GlobalReplace(&result, patterns().approvalBearer, R"(\1[redacted])");
+    result = redactApprovalAuthorization(result);
+    RE2::GlobalReplace(&result, patterns().approvalURLUserInfo, R"(\1[redacted]\2)");
+    RE2::GlobalReplace(&result, patterns().approvalSecretFlag, R"(\1[redacted])");
+    RE2::GlobalReplace(&result, patterns().approvalEnvSecret, R"(\1=[redacted])");
+    RE2::GlobalReplace(&result, patterns().approvalNamedSecret, R"(\1=[redacted])");
+    return result;
+}
+
+std::string SanitizeApprovalCommand(std::string_view command)
+{
+    return truncate(sanitizeRuntimeSecrets(text::trim(command)), 1000);
+}
+
+std::string SanitizeToolDetail(std::string_view detail)
+{
+    auto result = replaceAbsolutePaths(sanitizeRuntimeSecrets(text::trim(detail)), [](auto) { return localPath; });
+    std::erase(result, '\0');
+    return truncate(std::move(result), 8000);
+}
+
+std::string replaceAbsolutePaths(
+    std::string_view text, std::function<std::string(std::string_view path)> const& display)
+{
+    return replacePaths(
+        patterns().runtimeUnixPath, replacePaths(patterns().runtimeWindowsPath, text, display), display);
+}
+
+std::string ApprovalWorkingDirectory(std::string_view folder)
+{
+    auto const path = withForwardSlashes(folder);
+    if (path.empty())
+        return {};
+    auto const element = text::split(text::trimRight(path, "/"), '/').back();
+    if (element.empty() || element == ".")
+        return "Managed workspace";
+    return "Managed workspace / " + SanitizeApprovalCommand(element);
+}
+
+std::optional<std::string> SafeRepositoryRelativePath(std::string_view candidate, std::vector<std::string> const& roots)
+{
+    auto const path = normalizePath(candidate);
+    for (auto const& given : roots) {
+        auto const root = normalizePath(given);
+        auto const rest = root.empty() ? std::nullopt : afterRoot(path, root);
+        if (rest && rest->empty())
+            return ".";
+        if (rest && rest->starts_with('/') && staysInside(rest->substr(1)))
+            return std::string(rest->substr(1));
+    }
+    return std::nullopt;
+}
+
+std::string RepositoryPathDisplay(std::string_view candidate, std::vector<std::string> const& roots)
+{
+    auto const path = text::trimRight(candidate, ".,;:!?)]}");
+    return SafeRepositoryRelativePath(path, roots).value_or(localPath).append(candidate.substr(path.size()));
+}
+
+std::string PreserveRedactedDeltaBoundary(std::string_view raw, std::string sanitized)
+{
+    bool const startsWithPath
+        = raw.starts_with('/') || (raw.size() >= 3 && raw[1] == ':' && (raw[2] == '\\' || raw[2] == '/'));
+    if (startsWithPath && sanitized.starts_with(localPath))
+        sanitized.insert(0, " ");
+    return sanitized;
+}
+
+} // namespace zelvik::airuntimeprotocol
