@@ -1,4 +1,4 @@
-// Time as the program sees it. Whatever waits for minutes or compares dates takes a Clock, so that a test can move it.
+// The source of time. Code that waits for minutes or compares dates takes a Clock, so that tests can advance it.
 #pragma once
 
 #include "base/context.h"

@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(Context, EndsWithItsParentAndTellsHow)
+TEST(Context, EndsWithItsParentAndReportsTheCause)
 {
     Cancellation outer(Context::background());
     Cancellation inner(outer.context());
@@ -21,21 +21,21 @@ TEST(Context, EndsWithItsParentAndTellsHow)
 
     outer.cancel();
     EXPECT_TRUE(limited.check().error().is(Cause::Cancelled));
-    EXPECT_TRUE(Cancellation(outer.context()).context().cancelled()) << "a child made too late is born ended";
+    EXPECT_TRUE(Cancellation(outer.context()).context().cancelled()) << "the child of a cancelled context is cancelled";
 
     Context const late = Context::background().withTimeout(0s);
     EXPECT_TRUE(late.withTimeout(1h).check().error().is(Cause::DeadlineExceeded))
         << "a child can't outlive its parent's deadline";
 }
 
-TEST(Context, WakesASleeper)
+TEST(Context, CancellationInterruptsSleep)
 {
     Cancellation cancellation(Context::background());
     std::jthread sleeper([&] { EXPECT_TRUE(cancellation.context().sleep(1h).error().is(Cause::Cancelled)); });
     cancellation.cancel();
 }
 
-TEST(Queue, DeliversWhatItHoldsBeforeItEnds)
+TEST(Queue, DeliversRemainingValuesAfterClose)
 {
     Queue<int> queue(2);
     auto const context = Context::background();
@@ -49,7 +49,7 @@ TEST(Queue, DeliversWhatItHoldsBeforeItEnds)
     EXPECT_TRUE(queue.pop(context).error().is(Cause::Closed));
 }
 
-TEST(Queue, ReleasesEveryWaiter)
+TEST(Queue, WakesBlockedReadersAndWriters)
 {
     Queue<int> queue(1);
     Cancellation cancellation(Context::background());
@@ -63,16 +63,16 @@ TEST(Queue, ReleasesEveryWaiter)
     queue.close();
 }
 
-TEST(Tasks, AreJoinedAndNamed)
+TEST(Tasks, JoinNamesTheTasksThatStillRun)
 {
     Cancellation cancellation(Context::background());
     std::atomic<bool> release = false;
     Tasks tasks(cancellation.context(), silentLog());
-    EXPECT_TRUE(tasks.start("obedient", [](Context const& context) { (void)context.sleep(1h); }));
+    EXPECT_TRUE(tasks.start("cancellable", [](Context const& context) { (void)context.sleep(1h); }));
     EXPECT_TRUE(tasks.start("throwing", [](Context const&) { throw std::runtime_error("x"); }));
-    EXPECT_TRUE(tasks.start("stubborn", [&](Context const&) { release.wait(false); }));
+    EXPECT_TRUE(tasks.start("blocked", [&](Context const&) { release.wait(false); }));
     cancellation.cancel();
-    EXPECT_EQ(tasks.join(50ms), std::vector<std::string> { "stubborn" });
+    EXPECT_EQ(tasks.join(50ms), std::vector<std::string> { "blocked" });
     EXPECT_FALSE(tasks.start("late", [](Context const&) { FAIL(); }));
     release = true;
     release.notify_all();
@@ -105,7 +105,7 @@ TEST(ErrorKind, SurvivesWrappingAndIsNotMatchedByText)
     EXPECT_FALSE(Error("missing").is(missing));
 }
 
-TEST(Lazy, IsMadeOnceAndNeverAfterClosing)
+TEST(Lazy, IsCreatedOnceAndNeverAfterClose)
 {
     std::atomic<int> made = 0;
     Lazy<int> lazy([&] { return std::make_shared<int>(++made); });

@@ -37,7 +37,7 @@ Result<> Context::sleep(Duration duration) const
 
 Cancellation::Cancellation(Context const& parent)
     : context_(source_.get_token(), parent.deadline())
-    , parentEnds_(parent.stopToken(), [source = source_]() mutable { source.request_stop(); })
+    , onParentCancel_(parent.stopToken(), [source = source_]() mutable { source.request_stop(); })
 {
 }
 

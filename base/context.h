@@ -1,6 +1,6 @@
-// How work is told to stop. A Context is handed down through every call that can wait; a Cancellation makes a child
-// that can be ended by itself, and a deadline makes a child that ends by the clock. The end of a parent is the end of
-// all its children, and it wakes every wait: queue, timer, socket, child process, standard input.
+// Cancellation and deadlines. Every call that can wait takes a Context. A Cancellation creates a child context that can
+// be cancelled separately; a deadline creates one that expires. When a context ends, so do its children, and every wait
+// on it returns: queue, timer, socket, child process, standard input.
 #pragma once
 
 #include "base/result.h"
@@ -19,11 +19,11 @@ using Duration = std::chrono::nanoseconds;
 
 class Context {
 public:
-    // Never ends. The root of a program's tree, and of work that must outlive whoever asked for it.
+    // Never ends. For the program's root context, and for work that must outlive its caller.
     static Context background();
 
     Context withDeadline(SteadyTime deadline) const;
-    Context withTimeout(Duration limit) const { return withDeadline(SteadyClock::now() + limit); }
+    Context withTimeout(Duration timeout) const { return withDeadline(SteadyClock::now() + timeout); }
 
     bool ended() const { return cancelled() || deadlineExceeded(); }
     bool cancelled() const { return stop_.stop_requested(); }
@@ -34,8 +34,7 @@ public:
 
     std::optional<SteadyTime> deadline() const { return deadline_; }
 
-    // For waits: std::condition_variable_any takes it together with deadline(). It is stopped by a cancellation, never
-    // by the deadline, so whoever waits must look at both.
+    // For std::condition_variable_any. Only cancellation triggers it, so a wait must also use deadline().
     std::stop_token const& stopToken() const { return stop_; }
 
     // Waits for the given time. Fails at once when the context ends.
@@ -53,7 +52,7 @@ private:
     std::optional<SteadyTime> deadline_;
 };
 
-// Owns a child context that can be ended by itself. It ends with its parent, with cancel(), and with this object.
+// Owns a child context, which ends with its parent, on cancel(), or when this object is destroyed.
 class Cancellation {
 public:
     explicit Cancellation(Context const& parent);
@@ -66,11 +65,11 @@ public:
 private:
     std::stop_source source_;
     Context context_;
-    std::stop_callback<std::function<void()>> parentEnds_;
+    std::stop_callback<std::function<void()>> onParentCancel_;
 };
 
-// Runs a function when a context is cancelled (at once when it already is), on the thread that cancels. The function
-// must be short and must not wait. A deadline alone does not run it.
+// Runs a callback when a context is cancelled (immediately if it already is), on the cancelling thread. The callback
+// must be short and must not block. An expired deadline does not run it.
 class OnCancel {
 public:
     OnCancel(Context const& context, std::function<void()> function)

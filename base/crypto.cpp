@@ -30,7 +30,7 @@ std::string encodeBase64(std::string_view bytes, int variant)
 {
     std::string text(sodium_base64_encoded_len(bytes.size(), variant), '\0');
     sodium_bin2base64(text.data(), text.size(), bytesOf(bytes), bytes.size(), variant);
-    text.pop_back(); // the zero at its end
+    text.pop_back(); // the terminating NUL
     return text;
 }
 
@@ -62,7 +62,7 @@ Result<std::string> newUuid()
 {
     auto bytes = TRY(randomBytes(16));
     bytes[6] = static_cast<char>((bytes[6] & 0x0f) | 0x40); // version 4: random
-    bytes[8] = static_cast<char>((bytes[8] & 0x3f) | 0x80); // the variant that all UUIDs of today have
+    bytes[8] = static_cast<char>((bytes[8] & 0x3f) | 0x80); // the RFC 4122 variant
     auto uuid = text::hex(bytes);
     for (std::size_t const hyphen : { 8, 13, 18, 23 })
         uuid.insert(hyphen, 1, '-');
@@ -76,7 +76,7 @@ bool equalInConstantTime(std::string_view left, std::string_view right)
 
 void wipe(std::string& secret)
 {
-    secret.resize(secret.capacity()); // a longer text may have stood here before
+    secret.resize(secret.capacity()); // the buffer may hold the rest of an earlier, longer value
     sodium_memzero(secret.data(), secret.size());
     secret.clear();
 }
@@ -96,8 +96,8 @@ std::string sha256Hex(std::string_view bytes)
     return digest.hex();
 }
 
-// OpenSSL's digest uses the processor's own instructions, several times faster than libsodium's on model files. Nothing
-// but a lack of memory makes it fail.
+// OpenSSL uses the CPU's SHA instructions and is several times faster than libsodium on model files. It only fails when
+// memory runs out.
 Sha256::Sha256()
     : state_(openSslReady() ? EVP_MD_CTX_new() : nullptr)
 {

@@ -1,4 +1,4 @@
-// Randomness, digests, signatures and encodings. Whatever is made here to stay secret is wiped when it goes.
+// Random bytes, digests, signatures and encodings. Temporary copies of secrets are wiped.
 #pragma once
 
 #include "base/result.h"
@@ -11,21 +11,21 @@ struct evp_md_ctx_st;
 
 namespace zelvik::crypto {
 
-// To be asked before another library starts OpenSSL. Left to itself, it takes itself apart at exit(), under the threads
-// that are just ending.
+// Call this before another library initialises OpenSSL. By default OpenSSL cleans up at exit(), while other threads may
+// still use it.
 bool openSslReady();
 
 Result<std::string> randomBytes(std::size_t count);
-Result<std::string> randomHex(std::size_t bytes); // two lowercase characters a byte
+Result<std::string> randomHex(std::size_t bytes); // two lowercase characters per byte
 Result<std::string> newUuid();                    // version 4, lowercase, with hyphens
 
-// Takes the same time wherever two texts of one length differ; unequal at once when their lengths do.
+// The time does not depend on where the strings differ. Different lengths return false immediately.
 bool equalInConstantTime(std::string_view, std::string_view);
 
-// Overwrites the bytes, also where a compiler would see no use in it.
+// Zeroes the bytes in a way that the compiler cannot optimise away.
 void wipe(std::string&);
 
-// Wipes a text when the scope ends, on every way out.
+// Wipes a string when the scope ends.
 class ScopedWipe {
 public:
     explicit ScopedWipe(std::string& secret)
@@ -39,15 +39,15 @@ private:
     std::string& secret_;
 };
 
-std::string sha1(std::string_view bytes); // as bytes; only for protocols that ask for it, it protects nothing
+std::string sha1(std::string_view bytes); // raw bytes; insecure, only for protocols that require it
 std::string sha256Hex(std::string_view bytes);
 
-// A digest over bytes that come in pieces.
+// An incremental digest.
 class Sha256 {
 public:
     Sha256();
     void add(std::string_view bytes);
-    std::string hex(); // of what came since the last call
+    std::string hex(); // of the bytes added since the last call
 
 private:
     struct Free {

@@ -5,7 +5,7 @@
 namespace zelvik::crypto {
 namespace {
 
-TEST(Crypto, MakesRandomTextsOfTheirForm)
+TEST(Crypto, GeneratesRandomHexAndUuids)
 {
     auto const first = randomHex(24);
     ASSERT_TRUE(first);
@@ -26,7 +26,7 @@ TEST(Crypto, MakesRandomTextsOfTheirForm)
     }
 }
 
-TEST(Crypto, ComparesWholeTexts)
+TEST(Crypto, ComparesInConstantTime)
 {
     EXPECT_TRUE(equalInConstantTime("", ""));
     EXPECT_TRUE(equalInConstantTime("token", "token"));
@@ -35,7 +35,7 @@ TEST(Crypto, ComparesWholeTexts)
     EXPECT_FALSE(equalInConstantTime("token", ""));
 }
 
-TEST(Crypto, WipesTheBytesThemselves)
+TEST(Crypto, WipesTheWholeBuffer)
 {
     std::string secret(64, 's');
     char const* const bytes = secret.data();
@@ -44,11 +44,11 @@ TEST(Crypto, WipesTheBytesThemselves)
         secret.resize(8);
     }
     EXPECT_TRUE(secret.empty());
-    ASSERT_EQ(secret.data(), bytes) << "the buffer is still the text's own";
+    ASSERT_EQ(secret.data(), bytes) << "the string still owns the buffer";
     EXPECT_EQ(std::string_view(bytes, 64).find('s'), std::string_view::npos);
 }
 
-TEST(Crypto, DigestsInPiecesAndAtOnce)
+TEST(Crypto, ComputesSha256IncrementallyAndInOneCall)
 {
     constexpr auto abc = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
     EXPECT_EQ(sha256Hex("abc"), abc);
@@ -86,7 +86,7 @@ TEST(Crypto, EncodesBase64)
         EXPECT_TRUE(decodeBase64(bad).error().is(Cause::Syntax)) << bad;
 }
 
-TEST(Crypto, SignsWithTheKeyWhoseEndIsPublic)
+TEST(Crypto, SignsAndVerifies)
 {
     auto const key = newSigningKey().value();
     auto const publicKey = key.substr(32);

@@ -18,7 +18,7 @@ bool isDigit(char c)
 {
     return c >= '0' && c <= '9';
 }
-bool isWhole(std::string_view number)
+bool isInteger(std::string_view number)
 {
     return number.find_first_of(".eE") == std::string_view::npos;
 }
@@ -27,7 +27,7 @@ bool isBlank(char c)
     return c == ' ' || c == '\t' || c == '\n' || c == '\r';
 }
 
-// The ASCII characters that a text in quotes holds as they are.
+// The ASCII characters that need no escape in a string.
 constexpr std::array<bool, 256> plainExcept(std::string_view escaped)
 {
     std::array<bool, 256> result {};
@@ -36,10 +36,10 @@ constexpr std::array<bool, 256> plainExcept(std::string_view escaped)
     return result;
 }
 constexpr auto plain = plainExcept("\"\\");
-constexpr auto plainBesideMarkup = plainExcept("\"\\<>&");
+constexpr auto plainWithoutMarkup = plainExcept("\"\\<>&");
 
 template <class Number>
-std::optional<Number> parseWhole(std::string_view text)
+std::optional<Number> parseInteger(std::string_view text)
 {
     Number value {};
     auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
@@ -48,13 +48,13 @@ std::optional<Number> parseWhole(std::string_view text)
     return value;
 }
 
-// Nothing when the number is too large to be held.
-std::optional<double> parseReal(std::string_view text)
+// Returns nothing when the number overflows.
+std::optional<double> parseDouble(std::string_view text)
 {
     double value = 0;
     if (std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc())
         return value;
-    // Out of range, one way or the other: too small to be held is simply zero.
+    // Underflow gives zero.
     auto const exponent = text.find_first_of("eE");
     if (exponent != std::string_view::npos && text.substr(exponent + 1).starts_with('-'))
         return 0.0;
@@ -293,32 +293,32 @@ std::string_view Reader::scanNumber()
 std::int64_t Reader::readInteger()
 {
     auto const number = scanNumber();
-    auto const value = parseWhole<std::int64_t>(number);
+    auto const value = parseInteger<std::int64_t>(number);
     if (!value)
-        fail(isWhole(number) ? "the number is too large" : "expected a whole number");
+        fail(isInteger(number) ? "the number is too large" : "expected a whole number");
     return value.value_or(0);
 }
 
 std::uint64_t Reader::readUnsignedInteger()
 {
     auto const number = scanNumber();
-    auto const value = parseWhole<std::uint64_t>(number);
+    auto const value = parseInteger<std::uint64_t>(number);
     if (!value)
-        fail(number.starts_with('-') || !isWhole(number) ? "expected a whole number that is not negative"
-                                                         : "the number is too large");
+        fail(number.starts_with('-') || !isInteger(number) ? "expected a whole number that is not negative"
+                                                           : "the number is too large");
     return value.value_or(0);
 }
 
 double Reader::readNumber()
 {
     auto const number = scanNumber();
-    auto const value = error_ ? 0.0 : parseReal(number);
+    auto const value = error_ ? 0.0 : parseDouble(number);
     if (!value)
         fail("the number is too large");
     return value.value_or(0);
 }
 
-// Reads a text in quotes. Without a destination it is only checked.
+// Reads a string. Without a destination it is only validated.
 bool Reader::scanText(std::string* decoded)
 {
     ++at_; // the quote
@@ -371,7 +371,7 @@ bool Reader::scanText(std::string* decoded)
                 if (low && *low >= 0xDC00 && *low < 0xE000)
                     character = 0x10000 + ((character - 0xD800) << 10) + (*low - 0xDC00);
                 else
-                    at_ = before; // half a pair: what follows is read by itself
+                    at_ = before; // unpaired surrogate: the next escape is read separately
             }
             if (character >= 0xD800 && character < 0xE000)
                 character = 0xFFFD;
@@ -475,13 +475,13 @@ Value Reader::readValue()
         auto const number = scanNumber();
         if (error_)
             return {};
-        if (isWhole(number)) {
-            if (auto const value = parseWhole<std::int64_t>(number))
+        if (isInteger(number)) {
+            if (auto const value = parseInteger<std::int64_t>(number))
                 return *value;
-            if (auto const value = parseWhole<std::uint64_t>(number))
+            if (auto const value = parseInteger<std::uint64_t>(number))
                 return *value;
         }
-        auto const value = parseReal(number);
+        auto const value = parseDouble(number);
         if (!value)
             fail("the number is too large");
         return value.value_or(0);
@@ -538,12 +538,12 @@ void Reader::skipKey()
     ++at_;
 }
 
-// A level of nesting costs one byte here, and no stack: also a reader without a depth limit can skip anything.
+// Iterative, with one byte per nesting level, so that a reader without a depth limit cannot overflow the stack.
 std::string_view Reader::skipValue()
 {
     skipSpace();
     auto const start = at_;
-    std::string closing; // the brackets still to come, the innermost last
+    std::string closing; // the expected closing brackets, innermost last
     do {
         if (auto const kind = next(); kind == Kind::List || kind == Kind::Map) {
             enter(text_[at_]);
@@ -646,9 +646,9 @@ void Writer::number(double value)
 
 void Writer::string(std::string_view value)
 {
-    auto const& isPlain = layout_.escapeMarkup ? plainBesideMarkup : plain;
+    auto const& isPlain = layout_.escapeMarkup ? plainWithoutMarkup : plain;
     out_ += '"';
-    std::size_t run = 0; // where what is copied as it stands begins
+    std::size_t run = 0; // start of the bytes that are copied unchanged
     for (std::size_t at = 0; at < value.size();) {
         if (isPlain[static_cast<unsigned char>(value[at])]) {
             ++at;
@@ -658,7 +658,7 @@ void Writer::string(std::string_view value)
         char32_t const c = text::takeCharacter(rest);
         auto const next = value.size() - rest.size();
         bool const invalid = c == 0xFFFD && next == at + 1;
-        // Scripts once took U+2028 and U+2029 for line breaks, also inside a text in quotes.
+        // Older JavaScript treats U+2028 and U+2029 as line breaks, even inside a string.
         if (c >= 0x80 && !invalid && c != 0x2028 && c != 0x2029) {
             at = next;
             continue;
@@ -676,7 +676,7 @@ void Writer::string(std::string_view value)
     out_.append(value, run).append("\"");
 }
 
-// The text is valid JSON already, so only its blanks and its markup characters change, and what is no valid UTF-8.
+// The text is already valid JSON, so only white space, markup characters and invalid UTF-8 change.
 void Writer::time(Time value)
 {
     text(value == Time {} ? std::string(unsetTime) : formatRfc3339(value));

@@ -1,4 +1,4 @@
-// JSON in three forms: records (structs that list their fields), free values, and text kept as it came.
+// JSON in three forms: records (structs that list their fields), dynamic values, and raw text.
 //
 // A record names its keys once and is read and written by that list, in that order:
 //
@@ -12,7 +12,7 @@
 //     std::string text = json::encode(range);
 //
 // Reading a record: keys match exactly, else without regard to case; unknown keys are ignored; null leaves a field as
-// it is; a wrong type is an error that names the key. Text that is no valid UTF-8 is repaired, both ways.
+// it is; a wrong type is an error that names the key. Invalid UTF-8 is repaired when reading and writing.
 //
 // A Time is RFC 3339 text in UTC and is always written. The default value, Time {}, means "not set" and is written as
 // "0001-01-01T00:00:00Z".
@@ -35,10 +35,10 @@ namespace zelvik::json {
 
 class Value;
 using Array = std::vector<Value>;
-using Object = std::map<std::string, Value, std::less<>>; // written in the order of its keys' bytes
+using Object = std::map<std::string, Value, std::less<>>; // written in byte order of the keys
 
-// A sub-document as its text. Read: kept as it came. Written: the same value, laid out like the rest;
-// null while it is empty.
+// Unparsed JSON. Reading keeps the text unchanged. Writing uses the layout of the surrounding document, and writes null
+// when it is empty.
 struct Raw {
     std::string text;
 
@@ -46,7 +46,7 @@ struct Raw {
     bool operator==(Raw const&) const = default;
 };
 
-// Any JSON value. Whole numbers stay exact to 64 bits; a number written with a point or an exponent is a real.
+// Any JSON value. Integers stay exact up to 64 bits; a number with a point or an exponent is a double.
 class Value {
 public:
     Value() = default;
@@ -95,23 +95,23 @@ public:
 
     bool isNull() const { return std::holds_alternative<std::nullptr_t>(data_); }
 
-    // The content when it is of that kind, else null.
+    // The content if the value has that type, otherwise null.
     std::string const* text() const { return std::get_if<std::string>(&data_); }
     Array const* array() const { return std::get_if<Array>(&data_); }
     Object const* object() const { return std::get_if<Object>(&data_); }
     Array* array() { return std::get_if<Array>(&data_); }
     Object* object() { return std::get_if<Object>(&data_); }
     std::optional<bool> boolean() const;
-    std::optional<std::int64_t> integer() const; // a whole number that fits; 2.0 is none
+    std::optional<std::int64_t> integer() const; // an integer that fits; 2.0 is not one
     std::optional<std::uint64_t> unsignedInteger() const;
     std::optional<double> number() const; // any number
 
-    // The member of an object; null when there is none or this is no object.
+    // An object's member; null if it is missing or this is not an object.
     Value const* find(std::string_view key) const;
-    // Its text; empty when there is none.
+    // A string member; empty if it is missing or not a string.
     std::string_view textAt(std::string_view key) const;
 
-    // Makes the value an object or a list when it isn't one yet.
+    // These convert the value to an object or an array if it is not one yet.
     Value& operator[](std::string_view key);
     void push(Value);
 
@@ -131,8 +131,7 @@ constexpr int defaultDepthLimit = 500;
 // for any 512 KiB of JSON.
 constexpr std::size_t requestValueLimit = 300'000;
 
-// Walks over a text from value to value. The first failure sticks: later reads give empty values, and finish() tells
-// it.
+// A pull parser. The first error is kept: later reads return empty values, and finish() returns the error.
 class Reader {
 public:
     explicit Reader(std::string_view text, int depthLimit = defaultDepthLimit);
@@ -145,9 +144,9 @@ public:
     void countElement(std::size_t size); // of a list or map; a large record counts as several values
 
     enum class Kind { Null, Boolean, Number, Text, List, Map, Nothing };
-    Kind next(); // what stands here, without reading it
+    Kind next(); // peeks at the type of the next value
 
-    bool readNull(); // true, and read, when null stands here
+    bool readNull(); // consumes the next value and returns true if it is null
     bool readBoolean();
     std::int64_t readInteger();
     std::uint64_t readUnsignedInteger();
@@ -155,7 +154,7 @@ public:
     std::string readText();
     Time readTime();
     Value readValue();
-    std::string_view skipValue(); // checked to the same rules; gives its text
+    std::string_view skipValue(); // validates the value and returns its text
 
     // for (reader.enter('['); reader.more(']');) …one value…
     // for (reader.enter('{'); reader.more('}');) { auto key = reader.readKey(); …one value… }
@@ -163,13 +162,13 @@ public:
     bool more(char bracket);
     std::string readKey();
 
-    void fail(std::string_view message); // with the key that was last read in front
-    void unknownKey();                   // the value of a key that no field has
+    void fail(std::string_view message); // the last key is prepended to the message
+    void unknownKey();                   // skips or refuses the value of an unknown key
     bool failed() const { return error_.has_value(); }
 
     // After the last value: fails when anything but white space follows.
     Result<> finish();
-    // The same for a reader that only wants the first value.
+    // Like finish(), but ignores what follows the first value.
     Result<> finishFirst() const;
 
 private:
@@ -195,7 +194,7 @@ private:
 // ---- Writing
 
 struct Layout {
-    bool indented = false;    // by two spaces a level
+    bool indented = false;    // two spaces per level
     bool escapeMarkup = true; // <, > and & as \u003c, \u003e and \u0026
 };
 
@@ -251,7 +250,7 @@ constexpr Field<Record, Member> field(std::string_view key, Member Record::*memb
     return { key, member, WhenEmpty::Write };
 }
 
-// Left out while it holds its empty value: "", 0, false, an empty list, nothing.
+// Omitted when empty: "", 0, false, an empty list, nullopt.
 template <class Record, class Member>
 constexpr Field<Record, Member> optional(std::string_view key, Member Record::*member)
 {
@@ -288,7 +287,7 @@ std::string encode(T const& value, Layout layout = {})
 }
 
 namespace detail {
-// A record is an object: inside one, null stands for "not given"; by itself it is no record.
+// Inside a record, null means "not given". At the top level it is an error.
 template <class T>
 void readWhole(Reader& reader, T& value)
 {
@@ -298,7 +297,7 @@ void readWhole(Reader& reader, T& value)
 }
 }
 
-// The whole text is one value.
+// The text must be exactly one value.
 template <class T = Value>
 Result<T> decode(std::string_view text)
 {
@@ -309,7 +308,7 @@ Result<T> decode(std::string_view text)
     return value;
 }
 
-// The first value of the text; anything behind it is ignored.
+// Decodes the first value and ignores the rest of the text.
 template <class T = Value>
 Result<T> decodeFirst(std::string_view text)
 {

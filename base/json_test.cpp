@@ -24,7 +24,7 @@ struct Document {
         optional("extra", &Document::extra));
 };
 
-TEST(JsonRecord, KeepsOrderAndLeavesOutWhatIsEmpty)
+TEST(JsonRecord, KeepsFieldOrderAndOmitsEmptyOptionals)
 {
     EXPECT_EQ(encode(Document {}), R"({"id":0,"ranges":[]})");
 
@@ -53,12 +53,12 @@ TEST(JsonRecord, KeepsOrderAndLeavesOutWhatIsEmpty)
 })");
 }
 
-TEST(JsonRecord, WritesASubDocumentThatNeverCameAsNull)
+TEST(JsonRecord, WritesEmptyRawAsNull)
 {
     EXPECT_EQ(encode(Object { { "a", Raw {} }, { "b", Array { Raw {}, 1 } } }), R"({"a":null,"b":[null,1]})");
 }
 
-TEST(JsonRecord, ReadsWhatPeersWrite)
+TEST(JsonRecord, IgnoresKeyCaseUnknownKeysAndNull)
 {
     auto const document = decode<Document>(
         R"( { "ID": 7, "unknown": {"a":[1]}, "range": null, "ranges": [{"name":"x","Name":"y"}], "labels":{"k":"v"}, "extra": [ 1 ] } )");
@@ -70,7 +70,7 @@ TEST(JsonRecord, ReadsWhatPeersWrite)
     EXPECT_EQ(document->extra.text, "[ 1 ]");
 }
 
-TEST(JsonRecord, NamesTheKeyThatIsWrong)
+TEST(JsonRecord, NamesTheKeyInErrors)
 {
     struct {
         char const* text;
@@ -95,16 +95,16 @@ TEST(JsonRecord, NamesTheKeyThatIsWrong)
     }
 }
 
-TEST(JsonValue, RefusesWhatIsNotJson)
+TEST(JsonValue, RefusesInvalidJson)
 {
     for (char const* text : { "[1,]", "[,1]", "{,}", "{\"a\":1,}", "{\"a\" 1}", "{a:1}", "01", "1.", "1e", "-", "+1",
              "tru", "\"\\x\"", "\"\\u12g4\"", "\"a\nb\"", "\"a", "nul", "[1 2]", "'a'", "\"\\", "{\"a\"" }) {
         EXPECT_FALSE(decode(text)) << text;
-        EXPECT_FALSE(decode<Raw>(text)) << text << " kept as it came";
+        EXPECT_FALSE(decode<Raw>(text)) << text << " as Raw";
     }
 }
 
-TEST(JsonValue, SurvivesHostileNesting)
+TEST(JsonValue, LimitsNestingDepth)
 {
     EXPECT_TRUE(decode(std::string(defaultDepthLimit, '[') + std::string(defaultDepthLimit, ']')));
     for (char const* bracket : { "[", "{\"a\":" }) {
@@ -185,7 +185,7 @@ TEST(JsonRequest, RepairsInvalidUtf8OnlyInSmallRequests)
         "a request of more than 1 MiB must be valid UTF-8");
 }
 
-TEST(JsonValue, TakesTheFirstOfSeveral)
+TEST(JsonValue, DecodeFirstIgnoresTheRest)
 {
     EXPECT_EQ(decodeFirst<Range>(R"({"name":"a"} rubbish)")->name, "a");
     EXPECT_FALSE(decodeFirst<Range>("  "));

@@ -1,4 +1,4 @@
-// A service that is made once, on first use.
+// A service that is created once, on first use.
 #pragma once
 
 #include <functional>
@@ -16,7 +16,7 @@ public:
     {
     }
 
-    // The service, made by the first call; concurrent first calls make one. Nothing after close().
+    // The first call creates the service, also when several are concurrent. Null after close().
     std::shared_ptr<T> get()
     {
         std::lock_guard lock(mutex_);
@@ -25,14 +25,14 @@ public:
         return service_;
     }
 
-    // The service if somebody has used it already.
+    // The service if it has been created.
     std::shared_ptr<T> peek() const
     {
         std::lock_guard lock(mutex_);
         return service_;
     }
 
-    // From now on there is no service, and none can be made. Gives the one that was made, for its own shutdown.
+    // Prevents further use and creation. Returns the service, if there is one, so that the caller can shut it down.
     std::shared_ptr<T> close()
     {
         std::lock_guard lock(mutex_);
@@ -41,7 +41,7 @@ public:
     }
 
 private:
-    mutable std::mutex mutex_; // guards both; held while the service is made
+    mutable std::mutex mutex_; // guards both fields; held while the service is created
     std::function<std::shared_ptr<T>()> make_;
     std::shared_ptr<T> service_;
 };

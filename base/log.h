@@ -1,4 +1,4 @@
-// Where a part of the program writes its lines. What a line looks like and where it goes is the log's business.
+// The logging interface. The implementation decides the format and the destination.
 #pragma once
 
 #include <fmt/core.h>
@@ -11,7 +11,7 @@ class Log {
 public:
     virtual ~Log() = default;
 
-    // One message, without a line break. Safe from every thread; never fails towards the caller.
+    // One message, without a line break. Thread-safe; never fails.
     virtual void write(std::string_view message) = 0;
 
     // log("read {} of {} pages", n, total)
@@ -22,7 +22,7 @@ public:
     }
 };
 
-// Takes every line and keeps none.
+// Discards every message.
 Log& silentLog();
 
 } // namespace zelvik

@@ -1,4 +1,4 @@
-// Percent-escapes, as URLs write bytes that they can't hold.
+// Percent-encoding for URLs.
 #pragma once
 
 #include <string>
@@ -7,7 +7,7 @@
 namespace zelvik::text {
 
 std::string percentEncode(std::string_view); // all but letters, digits, "-", "_", "." and "~"
-std::string percentDecode(std::string_view); // a broken escape stays as it is
+std::string percentDecode(std::string_view); // an invalid escape is kept unchanged
 
 // The first value of a key in "a=1&b=x+y", decoded; empty when there is none.
 std::string queryValue(std::string_view query, std::string_view key);

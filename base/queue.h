@@ -22,7 +22,7 @@ public:
     {
     }
 
-    // Waits for room. False when the queue is closed or the context ends while it is full; the value is then dropped.
+    // Waits for space. Returns false and drops the value if the queue is closed, or the context ends while it is full.
     bool push(Context const& context, T value)
     {
         std::unique_lock lock(mutex_);
@@ -33,7 +33,7 @@ public:
         return true;
     }
 
-    // Never waits: a full or closed queue drops the value and answers false.
+    // Never waits: drops the value and returns false if the queue is full or closed.
     bool tryPush(T value)
     {
         std::lock_guard lock(mutex_);
@@ -62,8 +62,8 @@ public:
         return true;
     }
 
-    // Waits for a value. A closed queue still hands out what it holds, then fails with Cause::Closed; the end of the
-    // context fails with its own cause.
+    // Waits for a value. A closed queue returns its remaining values, then fails with Cause::Closed. Fails with the
+    // context's error when that ends.
     Result<T> pop(Context const& context)
     {
         std::unique_lock lock(mutex_);
@@ -112,7 +112,7 @@ public:
         return value;
     }
 
-    // Takes what is there, without waiting.
+    // Removes and returns all values, without waiting.
     std::deque<T> drain()
     {
         std::lock_guard lock(mutex_);
@@ -120,7 +120,7 @@ public:
         return std::exchange(values_, {});
     }
 
-    // Both ends may close: a writer that is done, or a reader that goes away and so releases waiting writers.
+    // Either side may close: a writer that is done, or a reader that stops, which wakes blocked writers.
     void close()
     {
         std::lock_guard lock(mutex_);
@@ -183,7 +183,7 @@ private:
         return changed_.wait(lock, context.stopToken(), ready);
     }
 
-    mutable std::mutex mutex_; // guards what follows
+    mutable std::mutex mutex_; // guards the fields below
     std::size_t capacity_;
     std::condition_variable_any changed_;
     std::deque<T> values_;

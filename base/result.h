@@ -1,4 +1,4 @@
-// Failures are values. A function that can fail returns Result<T>; TRY hands a failure up; no exception leaves a
+// Errors as values. A function that can fail returns Result<T>, and TRY propagates the error. No exception may escape a
 // thread, a request or a task.
 #pragma once
 
@@ -11,14 +11,14 @@
 
 namespace zelvik {
 
-// What a caller may want to tell apart. It stays readable however many contexts are put in front of the text.
+// The general categories of errors that callers distinguish. within() preserves the cause.
 enum class Cause {
     Other,
     NotFound,
     AlreadyExists,
     Cancelled,
     DeadlineExceeded,
-    Closed,     // the thing was shut for good: a queue, a file, a database, a connection
+    Closed,     // a queue, file, database or connection is permanently closed
     HttpStatus, // code() is the status
     System,     // code() is the operating system's error number
     Database,   // code() is the database's result code
@@ -68,7 +68,7 @@ public:
     bool is(Cause cause) const { return cause_ == cause; }
     bool is(ErrorKind const& kind) const { return kind_ == &kind; }
 
-    // The same error with the operation in front of its text: "open db: …". Cause, kind and code stay.
+    // The same error with the operation prepended to its message: "open db: …". Cause, kind and code are kept.
     Error within(std::string_view operation) const
     {
         Error wrapped = *this;
@@ -122,7 +122,7 @@ inline std::unexpected<Error> fail(ErrorKind const& kind)
     return std::unexpected(Error(std::string(kind.message()), kind));
 }
 
-// Puts the operation in front of an error's text and leaves a success alone: TRY(within("open db", OpenDB(path))).
+// Prepends the operation to the message if the result is an error: TRY(within("open db", OpenDB(path))).
 template <class T>
 Result<T> within(std::string_view operation, Result<T> result)
 {
@@ -142,7 +142,7 @@ T take(Result<T>&& result)
 
 } // namespace zelvik
 
-// The value of a Result, or a return from the calling function with its failure.
+// Evaluates to the value of a Result, or returns its error from the calling function.
 #define TRY(...)                                                                                                       \
     ({                                                                                                                 \
         auto try_result_ = (__VA_ARGS__);                                                                              \

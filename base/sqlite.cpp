@@ -12,7 +12,7 @@ namespace zelvik::sqlite {
 
 namespace {
 
-constexpr std::size_t keptConnections = 4; // more are opened while they are needed
+constexpr std::size_t maxIdleConnections = 4; // more are opened on demand
 
 std::string_view viewOf(void const* bytes, int size)
 {
@@ -21,7 +21,7 @@ std::string_view viewOf(void const* bytes, int size)
 
 }
 
-// What a pool shares with everyone who still reads its rows.
+// Shared between the pool and the Rows that are still open.
 struct PoolState : std::enable_shared_from_this<PoolState> {
     PoolState(std::string file, Duration timeout)
         : path(std::move(file))
@@ -29,35 +29,35 @@ struct PoolState : std::enable_shared_from_this<PoolState> {
     {
     }
 
-    // A connection in somebody's hands.
-    struct GiveBack {
+    // Returns a leased connection to the pool.
+    struct ReturnToPool {
         std::shared_ptr<PoolState> pool;
         void operator()(Session*) const;
     };
-    using Lease = std::unique_ptr<Session, GiveBack>;
+    using Lease = std::unique_ptr<Session, ReturnToPool>;
 
     Result<Lease> lease(Context const&);
     Result<std::unique_ptr<Session>> connect(Context const&) const;
 
     Result<> beginWriting(Context const&);
-    void shutdownWrite();
+    void endWriting();
 
     std::string const path;
     Duration const busyTimeout;
     std::atomic<bool> closed = false;
 
-    std::mutex mutex; // guards what follows
+    std::mutex mutex; // guards the fields below
     std::vector<std::unique_ptr<Session>> idle;
     std::thread::id writer; // one at a time, so that SQLite only has to wait for other processes
-    std::condition_variable_any writerLeft;
+    std::condition_variable_any writerFinished;
 
-    std::mutex watching; // guards the watcher
+    std::mutex watcherMutex; // guards the watcher
     std::unique_ptr<Session> watcher;
 };
 
 struct Rows::Cursor {
-    Cursor(PoolState::Lease lent, Session& reader, RunningStatement running)
-        : lease(std::move(lent))
+    Cursor(PoolState::Lease leased, Session& reader, RunningStatement running)
+        : lease(std::move(leased))
         , session(reader)
         , statement(std::move(running))
     {
@@ -65,7 +65,7 @@ struct Rows::Cursor {
 
     PoolState::Lease lease; // empty when the rows belong to a transaction
     Session& session;
-    RunningStatement statement; // ends before the connection is given back
+    RunningStatement statement; // destroyed before the connection is returned
 };
 
 Result<PoolState::Lease> PoolState::lease(Context const& context)
@@ -82,42 +82,42 @@ Result<PoolState::Lease> PoolState::lease(Context const& context)
         }
     }
     if (session)
-        session->serve(context);
+        session->setContext(context);
     else
         session = TRY(connect(context));
-    return Lease(session.release(), GiveBack { shared_from_this() });
+    return Lease(session.release(), ReturnToPool { shared_from_this() });
 }
 
 Result<std::unique_ptr<Session>> PoolState::connect(Context const& context) const
 {
     auto session = std::make_unique<Session>(closed, busyTimeout);
-    session->serve(context);
+    session->setContext(context);
     TRY(within("open", session->openFile(path)));
     TRY(within("ping", session->applySettings()));
     return session;
 }
 
-void PoolState::GiveBack::operator()(Session* returned) const
+void PoolState::ReturnToPool::operator()(Session* returned) const
 {
-    std::unique_ptr<Session> session(returned); // unless it is kept, it is closed once the lock is free
-    session->serve(Context::background());
+    std::unique_ptr<Session> session(returned); // if not kept, it is closed after the lock is released
+    session->setContext(Context::background());
     std::lock_guard lock(pool->mutex);
-    if (!pool->closed && session->isFit() && pool->idle.size() < keptConnections)
+    if (!pool->closed && session->isReusable() && pool->idle.size() < maxIdleConnections)
         pool->idle.push_back(std::move(session));
 }
 
 Result<> PoolState::beginWriting(Context const& context)
 {
-    auto const mayGoOn = [&] { return closed || writer == std::thread::id(); };
+    auto const canWrite = [&] { return closed || writer == std::thread::id(); };
     std::unique_lock lock(mutex);
     if (writer == std::this_thread::get_id())
         return fail("a transaction can't begin within another one");
-    while (!mayGoOn()) {
+    while (!canWrite()) {
         TRY(context.check());
         if (auto const deadline = context.deadline())
-            writerLeft.wait_until(lock, context.stopToken(), *deadline, mayGoOn);
+            writerFinished.wait_until(lock, context.stopToken(), *deadline, canWrite);
         else
-            writerLeft.wait(lock, context.stopToken(), mayGoOn);
+            writerFinished.wait(lock, context.stopToken(), canWrite);
     }
     if (closed)
         return fail(databaseClosed());
@@ -125,16 +125,16 @@ Result<> PoolState::beginWriting(Context const& context)
     return {};
 }
 
-void PoolState::shutdownWrite()
+void PoolState::endWriting()
 {
     std::lock_guard lock(mutex);
     writer = {};
-    writerLeft.notify_one();
+    writerFinished.notify_one();
 }
 
 Result<std::unique_ptr<Pool>> Pool::open(std::string const& path, Duration busyTimeout)
 {
-    // Without its count of allocated bytes, which nobody asks for, SQLite's threads don't wait for each other.
+    // Memory statistics are unused, and make SQLite's threads contend for a lock.
     [[maybe_unused]] static int const once = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
 
     auto state = std::make_shared<PoolState>(path, busyTimeout);
@@ -163,7 +163,7 @@ Result<> Pool::write(Context const& context, Work const& work)
     TRY(state_->beginWriting(context));
     struct EndWriting {
         PoolState& state;
-        ~EndWriting() { state.shutdownWrite(); }
+        ~EndWriting() { state.endWriting(); }
     } const atEnd { *state_ };
 
     auto const session = TRY(state_->lease(context));
@@ -172,14 +172,14 @@ Result<> Pool::write(Context const& context, Work const& work)
 
 Result<std::int64_t> Pool::version(Context const& context)
 {
-    std::lock_guard lock(state_->watching);
+    std::lock_guard lock(state_->watcherMutex);
     if (state_->closed)
         return fail(databaseClosed());
-    // A connection only counts the changes of others. One that never writes counts them all.
+    // data_version ignores a connection's own changes, so use one that never writes.
     auto& watcher = state_->watcher;
     if (!watcher)
         watcher = TRY(state_->connect(context));
-    watcher->serve(context);
+    watcher->setContext(context);
     auto const statement = TRY(watcher->start("PRAGMA data_version", {}, Arguments::Borrowed));
     TRY(watcher->step(*statement));
     return sqlite3_column_int64(statement->handle.get(), 0);
@@ -191,10 +191,10 @@ void Pool::close()
         std::vector<std::unique_ptr<Session>> unused;
         std::lock_guard lock(state_->mutex);
         state_->closed = true;
-        state_->writerLeft.notify_all();
-        unused.swap(state_->idle); // closed once the lock is free
+        state_->writerFinished.notify_all();
+        unused.swap(state_->idle); // closed after the lock is released
     }
-    std::lock_guard lock(state_->watching);
+    std::lock_guard lock(state_->watcherMutex);
     state_->watcher.reset();
 }
 
@@ -213,13 +213,13 @@ Result<bool> Rows::next()
 {
     if (!cursor_)
         return false;
-    auto const another = cursor_->session.step(*cursor_->statement);
-    if (!another || !*another)
+    auto const hasRow = cursor_->session.step(*cursor_->statement);
+    if (!hasRow || !*hasRow)
         cursor_.reset();
-    return another;
+    return hasRow;
 }
 
-// Without a row, SQLite reads every column of a null statement as NULL.
+// SQLite reads every column of a null statement as NULL.
 sqlite3_stmt* Rows::row() const
 {
     return cursor_ ? cursor_->statement->handle.get() : nullptr;
@@ -242,7 +242,7 @@ double Rows::real(int column) const
 
 std::string_view Rows::text(int column) const
 {
-    auto const* const text = sqlite3_column_text(row(), column); // first: it may convert, which changes the size
+    auto const* const text = sqlite3_column_text(row(), column); // call this first: a conversion changes the size
     return viewOf(text, sqlite3_column_bytes(row(), column));
 }
 

@@ -1,5 +1,5 @@
-// SQLite as a pool of connections that all have the same settings: a write-ahead log, so that readers and the one
-// writer never hold each other up; foreign keys enforced; a wait, not a refusal, while somebody else writes.
+// A pool of SQLite connections. All use write-ahead logging, so that readers and the single writer never block each
+// other, enforce foreign keys, and wait for the write lock instead of failing.
 //
 //     auto rows = TRY(db.read(context, "SELECT id, title FROM docs WHERE tenant_id = ?", tenant));
 //     while (TRY(rows.next()))
@@ -33,7 +33,7 @@ struct Blob {
     std::string_view bytes;
 };
 
-// What a ? can stand for. Texts and blobs need to live no longer than the call they are given to.
+// A bound parameter. Strings and blobs only need to live until the call returns.
 using Argument = std::variant<std::nullptr_t, std::int64_t, double, std::string_view, Blob>;
 
 template <class T>
@@ -55,7 +55,7 @@ std::array<Argument, sizeof...(Arguments)> argumentList(Arguments const&... argu
     return { argument(arguments)... };
 }
 
-// Rows as they are read. Those of a pool hold a connection until the last row is read or this object goes.
+// A query result. Rows from Pool::read() hold a connection until the last row is read or this object is destroyed.
 class Rows {
 public:
     Rows(Rows&&) noexcept;
@@ -64,7 +64,7 @@ public:
 
     Result<bool> next(); // false after the last row
 
-    // Columns count from 0. An SQL NULL reads as 0 or the empty text. Views last until the next call of next().
+    // Columns are numbered from 0. NULL reads as 0 or the empty string. Views are valid until the next call of next().
     bool isNull(int column) const;
     std::int64_t integer(int column) const;
     double real(int column) const;
@@ -80,8 +80,8 @@ private:
     std::unique_ptr<Cursor> cursor_; // empty after the last row
 };
 
-// The connection of a transaction, for the function that runs in it; nothing of it may outlive that function.
-// Statements are prepared once and kept.
+// The connection passed to a transaction's function. Neither it nor its rows may outlive that function. Prepared
+// statements are cached.
 class Connection {
 public:
     template <class... Arguments>
@@ -90,7 +90,8 @@ public:
         return queryWith(sql, argumentList(arguments...));
     }
 
-    // For a statement without rows. Gives the number of rows that an INSERT, UPDATE or DELETE has changed itself.
+    // For a statement that returns no rows. Returns the number of rows that an INSERT, UPDATE or DELETE changed
+    // directly.
     template <class... Arguments>
     Result<std::int64_t> run(std::string_view sql, Arguments const&... arguments)
     {
@@ -111,16 +112,16 @@ private:
     Session& session_;
 };
 
-// Safe from every thread. A failure of SQLite carries Cause::Database and its result code; after close() everything
-// answers Cause::Closed. The end of a context stops a running query and a wait for the write lock.
+// Thread-safe. SQLite errors have Cause::Database and the result code; after close() every call fails with
+// Cause::Closed. When a context ends, its running query or its wait for the write lock is interrupted.
 class Pool {
 public:
-    // Opens the file, creating it when missing, and makes one connection to see that it can. The error names the step
-    // that failed: "open: …" or "ping: …". The time-out is how long a writer waits for one of another process.
+    // Opens or creates the file and tests one connection. The error names the failed step: "open: …" or "ping: …". The
+    // timeout is how long a writer waits for a writer in another process.
     static Result<std::unique_ptr<Pool>> open(std::string const& path, Duration busyTimeout = std::chrono::seconds(10));
     ~Pool() { close(); }
 
-    // For reading only. Every call has a connection of its own, also within a loop over other rows.
+    // For read-only statements. Every call gets its own connection, so calls can be nested.
     template <class... Arguments>
     Result<Rows> read(Context const& context, std::string_view sql, Arguments const&... arguments)
     {
@@ -130,19 +131,19 @@ public:
 
     using Work = std::function<Result<>(Connection&)>;
 
-    // Runs the function on one unchanging state of the database; a statement that would change it fails.
+    // Runs the function on a read-only snapshot of the database.
     Result<> view(Context const&, Work const&);
 
-    // Runs the function in one transaction that has the write lock from its beginning. When the function fails or
-    // throws, when the context has ended by then, or when the commit fails, nothing of it stays. All its statements go
-    // through the connection that it is given, since the pool shows the state before.
+    // Runs the function in a transaction that takes the write lock at its start. It is rolled back if the function
+    // fails or throws, the context has ended, or the commit fails. The function must use the connection it is given:
+    // the pool does not see uncommitted changes.
     Result<> write(Context const&, Work const&);
 
-    // Another number after every change that is committed, by this process or any other. What is read after asking for
-    // it holds for as long as the number stays.
+    // A number that changes with every commit by any process. Data read after this call is current for as long as the
+    // number stays the same.
     Result<std::int64_t> version(Context const&);
 
-    // Ends the pool: what runs is stopped. A connection that somebody still holds is closed when it is given back.
+    // Interrupts running statements and closes the pool. A connection in use is closed when it is returned.
     void close();
 
 private:

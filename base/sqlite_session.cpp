@@ -9,12 +9,12 @@ namespace zelvik::sqlite {
 
 namespace {
 
-constexpr std::size_t keptStatements = 32;
-constexpr int instructionsBetweenLooks = 1000; // some ten microseconds
+constexpr std::size_t maxCachedStatements = 32;
+constexpr int progressInterval = 1000; // instructions; about ten microseconds
 
 int bind(sqlite3_stmt* statement, int position, Argument const& argument, Arguments lifetime)
 {
-    // SQLite takes a null pointer for an SQL NULL, and an empty view may well have one.
+    // SQLite binds a null pointer as NULL, and an empty view may have one.
     auto const start = [](std::string_view bytes) { return bytes.data() ? bytes.data() : ""; };
     auto const keep = lifetime == Arguments::Copied ? SQLITE_TRANSIENT : SQLITE_STATIC;
 
@@ -54,8 +54,8 @@ Result<> Session::openFile(std::string const& path)
     constexpr int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     if (int const code = sqlite3_open_v2(path.c_str(), &handle_, flags, nullptr); code != SQLITE_OK)
         return fail(failure(code));
-    sqlite3_progress_handler(handle_, instructionsBetweenLooks, lookWhetherToStop, this);
-    sqlite3_busy_handler(handle_, waitForLock, this);
+    sqlite3_progress_handler(handle_, progressInterval, onProgress, this);
+    sqlite3_busy_handler(handle_, onBusy, this);
     return {};
 }
 
@@ -63,11 +63,12 @@ Result<> Session::applySettings()
 {
     TRY(script("PRAGMA foreign_keys=ON; PRAGMA synchronous=NORMAL"));
 
-    // Of two processes that turn on a new file's log at the same moment, one may be told "busy" without a wait.
-    auto const giveUp = SteadyClock::now() + busyTimeout_;
+    // When two processes enable WAL on a new file at the same time, one may get SQLITE_BUSY without the busy handler
+    // being called.
+    auto const deadline = SteadyClock::now() + busyTimeout_;
     while (true) {
         auto const result = script("PRAGMA journal_mode=WAL");
-        if (result || result.error().code() != SQLITE_BUSY || SteadyClock::now() > giveUp)
+        if (result || result.error().code() != SQLITE_BUSY || SteadyClock::now() > deadline)
             return result;
         TRY(context_.sleep(std::chrono::milliseconds(1)));
     }
@@ -75,10 +76,10 @@ Result<> Session::applySettings()
 
 Result<Statement*> Session::prepare(std::string_view sql)
 {
-    auto const kept = std::ranges::find_if(
+    auto const cached = std::ranges::find_if(
         statements_, [&](Statement const& statement) { return !statement.running && statement.sql == sql; });
-    if (kept != statements_.end()) {
-        statements_.splice(statements_.begin(), statements_, kept);
+    if (cached != statements_.end()) {
+        statements_.splice(statements_.begin(), statements_, cached);
         return &statements_.front();
     }
 
@@ -92,7 +93,7 @@ Result<Statement*> Session::prepare(std::string_view sql)
     if (!handle || !text::trim({ rest, sql.data() + sql.size() }).empty())
         return fail("expected one statement: {}", sql);
 
-    if (statements_.size() >= keptStatements) {
+    if (statements_.size() >= maxCachedStatements) {
         auto const oldest = std::ranges::find(statements_.rbegin(), statements_.rend(), false, &Statement::running);
         if (oldest != statements_.rend())
             statements_.erase(std::next(oldest).base());
@@ -103,7 +104,7 @@ Result<Statement*> Session::prepare(std::string_view sql)
 
 Result<RunningStatement> Session::start(std::string_view sql, std::span<Argument const> arguments, Arguments lifetime)
 {
-    // Some failures roll the whole transaction back. What came after such a one would stay for good.
+    // Some errors roll back the whole transaction. Later statements would then be committed individually.
     if (transaction_ == Working && sqlite3_get_autocommit(handle_))
         return fail("the transaction has been rolled back");
 
@@ -185,7 +186,7 @@ void Session::endTransaction()
 
 Error Session::failure(int code) const
 {
-    // "interrupted" and "database is locked" may only mean that a query or a wait for the lock was stopped.
+    // SQLITE_INTERRUPT and SQLITE_BUSY may be the result of our own cancellation.
     int const primary = code & 0xff;
     if (primary == SQLITE_INTERRUPT || primary == SQLITE_BUSY) {
         if (closed_)
@@ -196,16 +197,16 @@ Error Session::failure(int code) const
     return Error(sqlite3_errmsg(handle_), Cause::Database, primary);
 }
 
-// SQLite calls it every so often while a statement runs, until the answer is not 0.
-int Session::lookWhetherToStop(void* session)
+// Called periodically while a statement runs. A non-zero result interrupts it.
+int Session::onProgress(void* session)
 {
     auto const& self = *static_cast<Session*>(session);
-    // Stopped at its very end, a commit that has happened would be reported as a failure.
+    // Interrupting a commit could report a committed transaction as failed.
     return self.transaction_ != Ending && self.mustStop();
 }
 
-// SQLite calls it again and again while somebody else has the lock that it needs, until the answer is 0.
-int Session::waitForLock(void* session, int attempt)
+// Called repeatedly while another connection holds the lock. Returning 0 stops the wait.
+int Session::onBusy(void* session, int attempt)
 {
     auto& self = *static_cast<Session*>(session);
     if (attempt == 0)

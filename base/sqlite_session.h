@@ -1,4 +1,4 @@
-// One connection to an SQLite file, as the pool keeps it. Only the pool's own sources include this.
+// One pooled SQLite connection. Only the pool's own sources include this header.
 #pragma once
 
 #include "base/sqlite.h"
@@ -19,8 +19,8 @@ struct Statement {
     bool running = false;
 };
 
-// A statement in use. Afterwards it holds no lock and none of its arguments, and waits for the next time.
-struct EndRun {
+// Resets a statement after use, which releases its locks and arguments, so that it can be reused.
+struct ResetStatement {
     void operator()(Statement* statement) const
     {
         sqlite3_reset(statement->handle.get());
@@ -28,11 +28,11 @@ struct EndRun {
         statement->running = false;
     }
 };
-using RunningStatement = std::unique_ptr<Statement, EndRun>;
+using RunningStatement = std::unique_ptr<Statement, ResetStatement>;
 
 enum class Arguments { Copied, Borrowed }; // borrowed ones must live until the statement has run
 
-// Serves one thread at a time.
+// Used by one thread at a time.
 class Session {
 public:
     // Once the flag is set, everything fails with Cause::Closed.
@@ -43,21 +43,21 @@ public:
     Result<> openFile(std::string const& path);
     Result<> applySettings();
 
-    // Whose end stops what runs from now on.
-    void serve(Context const& context) { context_ = context; }
+    // When this context ends, the running statement is interrupted.
+    void setContext(Context const& context) { context_ = context; }
 
-    // False when a transaction could not even be rolled back: the connection is of no use any more.
-    bool isFit() const { return sqlite3_get_autocommit(handle_); }
+    // False when a rollback has failed and the connection is stuck in a transaction.
+    bool isReusable() const { return sqlite3_get_autocommit(handle_); }
 
     Result<RunningStatement> start(std::string_view sql, std::span<Argument const>, Arguments);
-    Result<bool> step(Statement&); // true when it has a row to show
+    Result<bool> step(Statement&); // true when there is a row
     Result<std::int64_t> run(std::string_view sql, std::span<Argument const>);
     Result<> script(std::string const& statements);
     std::int64_t lastInsertedId() const { return sqlite3_last_insert_rowid(handle_); }
 
-    // Runs the function between the given BEGIN and a COMMIT; every other way out is a rollback.
+    // Runs the function between the given BEGIN and a COMMIT. Rolls back on an error or exception.
     Result<> transact(std::string_view begin, Pool::Work const&);
-    Result<> view(Pool::Work const&); // the same, but nothing can be changed
+    Result<> view(Pool::Work const&); // the same, read-only
 
 private:
     Result<Statement*> prepare(std::string_view sql);
@@ -65,15 +65,15 @@ private:
 
     bool mustStop() const { return closed_ || context_.ended(); }
     Error failure(int code) const;
-    static int lookWhetherToStop(void* session);
-    static int waitForLock(void* session, int attempt);
+    static int onProgress(void* session);
+    static int onBusy(void* session, int attempt);
 
     std::atomic<bool> const& closed_;
     Duration const busyTimeout_;
     SteadyTime waitingSince_; // for the lock
     Context context_ = Context::background();
     sqlite3* handle_ = nullptr;
-    std::list<Statement> statements_; // the one used last comes first
+    std::list<Statement> statements_; // most recently used first
     enum { NoTransaction, Working, Ending } transaction_ = NoTransaction;
 };
 

@@ -18,7 +18,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-// Rows without an end.
+// Queries that never finish.
 constexpr auto endless = "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT i FROM n";
 constexpr auto endlessCount = "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n";
 
@@ -66,15 +66,15 @@ protected:
     Context const context_ = Context::background();
 };
 
-TEST_F(SqliteTest, KeepsEveryValueAsItIs)
+TEST_F(SqliteTest, RoundTripsEveryType)
 {
     auto const pool = openPool();
-    std::string_view const nothingAtAll;
+    std::string_view const nullView;
     std::string_view const withZero("a\0b", 3);
     std::string const folder = "as a string";
     auto rows = pool->read(context_, "SELECT ?, ?, ?, ?, ?, ?, ?, ?, ?, typeof(?), typeof(?)", INT64_MIN, UINT64_MAX,
-        true, 0.1, withZero, folder, std::optional<int>(), std::optional<int>(7), Blob { withZero }, nothingAtAll,
-        Blob { nothingAtAll });
+        true, 0.1, withZero, folder, std::optional<int>(), std::optional<int>(7), Blob { withZero }, nullView,
+        Blob { nullView });
     ASSERT_TRUE(rows) << rows.error().text();
     ASSERT_TRUE(rows->next().value());
     EXPECT_EQ(rows->integer(0), INT64_MIN);
@@ -87,13 +87,13 @@ TEST_F(SqliteTest, KeepsEveryValueAsItIs)
     EXPECT_EQ(rows->text(6), "");
     EXPECT_EQ(rows->integer(7), 7);
     EXPECT_EQ(rows->blob(8), withZero);
-    EXPECT_EQ(rows->text(9), "text") << "an empty text is no NULL";
+    EXPECT_EQ(rows->text(9), "text") << "an empty string is not NULL";
     EXPECT_EQ(rows->text(10), "blob");
     EXPECT_FALSE(rows->next().value());
     EXPECT_FALSE(rows->next().value()) << "it does not start again";
 }
 
-TEST_F(SqliteTest, LeavesNothingOfAFailedTransaction)
+TEST_F(SqliteTest, RollsBackAFailedTransaction)
 {
     auto const pool = openPool();
     ASSERT_TRUE(createTable(*pool));
@@ -117,21 +117,21 @@ TEST_F(SqliteTest, LeavesNothingOfAFailedTransaction)
     };
     EXPECT_TRUE(attempt(cancel, cancellation.context()).error().is(Cause::Cancelled));
 
-    // A conflict that ends the whole transaction: what the function does in spite of it must not stay either.
-    auto const goOn = [](Connection& connection) -> Result<> {
+    // This conflict rolls back the whole transaction. Later statements must not be committed either.
+    auto const continueAfterRollback = [](Connection& connection) -> Result<> {
         EXPECT_FALSE(connection.run("INSERT OR ROLLBACK INTO names (name) VALUES ('first')"));
         EXPECT_FALSE(connection.run("INSERT INTO names (name) VALUES ('third')"));
         return {};
     };
-    EXPECT_THAT(attempt(goOn, context_).error().text(), HasSubstr("rolled back"));
+    EXPECT_THAT(attempt(continueAfterRollback, context_).error().text(), HasSubstr("rolled back"));
 
-    // Only the commit notices this one.
-    auto const dangle = [](Connection& connection) {
+    // This violation is only detected at commit.
+    auto const violateForeignKey = [](Connection& connection) {
         return connection.script(
             "CREATE TABLE children (name TEXT REFERENCES names (name) DEFERRABLE INITIALLY DEFERRED);"
             "INSERT INTO children VALUES ('nobody')");
     };
-    EXPECT_EQ(attempt(dangle, context_).error().code(), SQLITE_CONSTRAINT);
+    EXPECT_EQ(attempt(violateForeignKey, context_).error().code(), SQLITE_CONSTRAINT);
 
     EXPECT_THAT(names(*pool), ElementsAre("first"));
     EXPECT_TRUE(insert(*pool, "second"));
@@ -149,11 +149,11 @@ TEST_F(SqliteTest, ReadsWhileReadingAndWriting)
         ASSERT_TRUE(open.back().next().value());
     }
     ASSERT_TRUE(insert(*pool, "after"));
-    EXPECT_FALSE(open.front().next().value()) << "rows show one state from first to last";
+    EXPECT_FALSE(open.front().next().value()) << "rows come from one snapshot";
     EXPECT_THAT(names(*pool), ElementsAre("before", "after"));
 }
 
-TEST_F(SqliteTest, TellsWhetherAnythingHasChanged)
+TEST_F(SqliteTest, VersionChangesWithEveryCommit)
 {
     auto const pool = openPool();
     auto const another = openPool(); // as if from another process
@@ -169,7 +169,7 @@ TEST_F(SqliteTest, TellsWhetherAnythingHasChanged)
     EXPECT_TRUE(pool->version(context_).error().is(Cause::Closed));
 }
 
-TEST_F(SqliteTest, RefusesWhatItsCallerGotWrong)
+TEST_F(SqliteTest, RefusesInvalidCalls)
 {
     auto const pool = openPool();
     ASSERT_TRUE(createTable(*pool));
@@ -212,19 +212,19 @@ TEST_F(SqliteTest, StopsAQueryWithItsContext)
     });
     EXPECT_TRUE(rows->next().error().is(Cause::Cancelled));
     EXPECT_TRUE(pool->read(cancellation.context(), "SELECT 1").error().is(Cause::Cancelled));
-    EXPECT_TRUE(pool->read(context_, "SELECT 1")->next().value()) << "the connection serves the next one";
+    EXPECT_TRUE(pool->read(context_, "SELECT 1")->next().value()) << "the connection is reusable";
 }
 
 TEST_F(SqliteTest, WaitsForAnotherWriter)
 {
     auto const pool = openPool();
     ASSERT_TRUE(createTable(*pool));
-    auto const patient = openPool();
-    auto const impatient = openPool(1ms);
+    auto const longTimeout = openPool();
+    auto const shortTimeout = openPool(1ms);
 
     auto const whileWriting = [&](Connection&) -> Result<> {
         std::vector<std::jthread> others;
-        for (auto* const other : { pool.get(), patient.get() }) { // within the process, and as if from another one
+        for (auto* const other : { pool.get(), longTimeout.get() }) { // within the process, and as if from another one
             others.emplace_back([this, other] {
                 EXPECT_TRUE(insert(*other, "late", context_.withTimeout(10ms)).error().is(Cause::DeadlineExceeded));
                 Cancellation cancellation(context_);
@@ -232,7 +232,7 @@ TEST_F(SqliteTest, WaitsForAnotherWriter)
                 EXPECT_TRUE(insert(*other, "cancelled", cancellation.context()).error().is(Cause::Cancelled));
             });
         }
-        EXPECT_EQ(insert(*impatient, "refused").error().code(), SQLITE_BUSY);
+        EXPECT_EQ(insert(*shortTimeout, "refused").error().code(), SQLITE_BUSY);
         return {};
     };
     ASSERT_TRUE(pool->write(context_, whileWriting));
@@ -240,7 +240,7 @@ TEST_F(SqliteTest, WaitsForAnotherWriter)
 
     std::jthread waiting;
     auto const beginAnother = [&](Connection& connection) -> Result<> {
-        waiting = std::jthread([&] { EXPECT_TRUE(insert(*patient, "second")); });
+        waiting = std::jthread([&] { EXPECT_TRUE(insert(*longTimeout, "second")); });
         std::this_thread::sleep_for(5ms);
         TRY(connection.run("INSERT INTO names (name) VALUES ('first')"));
         return {};
@@ -250,7 +250,7 @@ TEST_F(SqliteTest, WaitsForAnotherWriter)
     EXPECT_THAT(names(*pool), ElementsAre("first", "second"));
 }
 
-TEST_F(SqliteTest, ClosesUnderItsUsers)
+TEST_F(SqliteTest, CloseInterruptsRunningCalls)
 {
     auto pool = openPool();
     ASSERT_TRUE(createTable(*pool));
@@ -269,7 +269,7 @@ TEST_F(SqliteTest, ClosesUnderItsUsers)
     pool->close();
     pool.reset();
     EXPECT_TRUE(rows->next().error().is(Cause::Closed));
-    EXPECT_FALSE(std::filesystem::exists(folder_ / "test.db-wal")) << "the last connection tidies up";
+    EXPECT_FALSE(std::filesystem::exists(folder_ / "test.db-wal")) << "closing the last connection removes the log";
 }
 
 TEST_F(SqliteTest, NamesTheStepThatFailed)
@@ -278,7 +278,7 @@ TEST_F(SqliteTest, NamesTheStepThatFailed)
     EXPECT_THAT(Pool::open(folder_).error().text(), HasSubstr("open: unable to open"));
 }
 
-// Every process opens the new file at the same moment. Runs nothing but the function in the child.
+// Runs the function in several child processes at once and counts those that fail.
 int failuresInProcesses(int count, std::function<bool()> const& succeeds)
 {
     std::vector<pid_t> children;
@@ -297,7 +297,7 @@ int failuresInProcesses(int count, std::function<bool()> const& succeeds)
     return failures;
 }
 
-TEST_F(SqliteTest, LosesAndRefusesNoWriteOfThreadsAndProcesses)
+TEST_F(SqliteTest, CommitsAllWritesFromThreadsAndProcesses)
 {
     constexpr int processes = 2, threads = 8, writes = 40;
     auto const work = [&] {

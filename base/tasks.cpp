@@ -42,7 +42,7 @@ struct Tasks::State {
     }
 
     Log& log;
-    std::mutex mutex; // guards what follows
+    std::mutex mutex; // guards the fields below
     std::condition_variable changed;
     std::list<std::string> running;
     bool closed = false;

@@ -21,8 +21,8 @@ struct Decoded {
     bool valid;
 };
 
-// The first character of a text that is not empty. Overlong forms, surrogates and cut sequences are invalid, and then
-// one byte is taken.
+// Decodes the first character of a non-empty text. Overlong forms, surrogates and truncated sequences are invalid and
+// have length 1.
 Decoded decode(std::string_view text)
 {
     auto const byte = [&](std::size_t i) { return static_cast<unsigned char>(text[i]); };
@@ -46,7 +46,7 @@ Decoded decode(std::string_view text)
     return { replacement, 1, false };
 }
 
-// Where the first invalid byte stands; the size when there is none.
+// The offset of the first invalid byte, or the size if there is none.
 std::size_t validLength(std::string_view text)
 {
     std::size_t at = 0;
@@ -123,7 +123,7 @@ std::string toLower(std::string_view text)
 
 std::string toLowerUnicode(std::string_view text)
 {
-    // The C library's table, whatever the language of the system is.
+    // Independent of the system's locale.
     static locale_t const table = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     std::string result;
     while (!text.empty()) {

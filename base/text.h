@@ -1,4 +1,4 @@
-// Text as bytes of UTF-8, and the few operations that everybody needs on it.
+// Common operations on UTF-8 strings.
 #pragma once
 
 #include <cstddef>
@@ -10,9 +10,9 @@
 
 namespace zelvik::text {
 
-// Without the Unicode white space at both ends.
+// Removes Unicode white space from both ends.
 std::string_view trim(std::string_view);
-std::string_view trimRight(std::string_view text, std::string_view characters); // "/" takes every trailing slash
+std::string_view trimRight(std::string_view text, std::string_view characters); // "/" removes all trailing slashes
 
 bool isBlank(std::string_view); // empty, or only white space
 bool isOneOf(std::string_view text, std::initializer_list<std::string_view> values);
@@ -20,11 +20,11 @@ bool isOneOf(std::string_view text, std::initializer_list<std::string_view> valu
 // Whether every character is an ASCII letter, an ASCII digit or one of the others. True for the empty text.
 bool isAlphanumericOr(std::string_view text, std::string_view others);
 
-// ASCII letters only; all else stays.
+// These affect ASCII letters only.
 std::string toLower(std::string_view);
 bool equalsIgnoringCase(std::string_view, std::string_view);
 
-// Letters of every alphabet, as a reader would compare names.
+// Lowercases the letters of all alphabets.
 std::string toLowerUnicode(std::string_view);
 
 std::vector<std::string_view> split(std::string_view text, char separator); // "" gives one empty piece
@@ -36,12 +36,12 @@ std::size_t characterCount(std::string_view);
 std::string_view firstCharacters(std::string_view text, std::size_t count);
 std::string_view firstBytes(std::string_view text, std::size_t count); // at most; never splits a character
 
-// Whole and valid UTF-8: every invalid byte becomes U+FFFD. repair() copies only when it must.
+// toValidUtf8() replaces every invalid byte with U+FFFD, and copies only if there is one.
 bool isValidUtf8(std::string_view);
 std::string toValidUtf8(std::string);
 void appendCharacter(std::string& text, char32_t character);
 
-// Takes one character off the front; an invalid byte gives U+FFFD. The text must not be empty.
+// Removes and returns the first character; an invalid byte gives U+FFFD. The text must not be empty.
 char32_t takeCharacter(std::string_view& text);
 
 bool isSpace(char32_t); // Unicode White_Space

@@ -14,7 +14,7 @@ TEST(Text, TrimsUnicodeSpaceOnly)
     EXPECT_EQ(text::trim("a\x80"), "a\x80");
 }
 
-TEST(Text, CutsWithoutSplittingACharacter)
+TEST(Text, TruncatesWithoutSplittingACharacter)
 {
     EXPECT_EQ(text::firstBytes("aé😀b", 3), "aé");
     EXPECT_EQ(text::firstBytes("aé😀b", 6), "aé");
@@ -37,7 +37,7 @@ TEST(Text, QuotesForLogs)
     EXPECT_EQ(text::quote("a\"b\\c\n\x01é\xff\u00a0"), R"("a\"b\\c\n\x01é\xff\u00a0")");
 }
 
-TEST(Text, LowersTheLettersOfEveryAlphabet)
+TEST(Text, LowercasesUnicodeLetters)
 {
     EXPECT_EQ(text::toLowerUnicode("ÉCOLE Ωмега ЖУК"), "école ωмега жук");
     EXPECT_EQ(text::toLower("ÉCOLE"), "École");

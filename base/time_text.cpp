@@ -14,7 +14,7 @@ using std::chrono::floor;
 using std::chrono::nanoseconds;
 using std::chrono::seconds;
 
-// Reads fixed-width fields from the front of a text; the first that doesn't fit spoils the rest.
+// Reads fixed-width fields from the start of a text. After the first mismatch good() stays false.
 class FieldReader {
 public:
     explicit FieldReader(std::string_view text)
