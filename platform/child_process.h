@@ -15,11 +15,11 @@
 namespace zelvik {
 
 struct Command {
-    std::string program; // a name is looked up in the PATH that the child gets
+    std::string program; // a bare name is looked up in the child's PATH
     std::vector<std::string> arguments;
-    std::vector<std::string> environment; // "NAME=value", on top of ours; the last entry of a name wins
-    Path folder;                          // working folder; empty means ours
-    std::string input;                    // given to standard input, which is then closed
+    std::vector<std::string> environment; // "NAME=value", added to ours; the last entry for a name wins
+    Path folder;                          // working directory; empty means ours
+    std::string input;                    // written to standard input, which is then closed
 };
 
 struct Exit {
@@ -32,13 +32,12 @@ struct Output {
     Exit exit;
     std::string out;        // standard output
     std::string err;        // standard error
-    bool truncated = false; // more came than was kept
+    bool truncated = false; // the output exceeded the limit
 };
 
-// Runs a program to its end and keeps what it wrote, up to the given number of bytes each way. A program that can't be
-// started is an error (Cause::NotFound when there is none); one that fails is not. The end of the context kills the
-// process group. A grandchild that holds the pipes open holds nobody up: 2 s after the program's end its output is
-// taken as it is.
+// Runs a program until it exits and returns its output, up to the given number of bytes per stream. Failing to start is
+// an error (Cause::NotFound if the program is missing); a non-zero exit status is not. When the context ends, the
+// process group is killed. If a grandchild keeps the pipes open, reading stops 2 s after the program has exited.
 Result<Output> run(Context const&, Command const&, std::size_t outputLimit = 16 << 20);
 
 inline constexpr ErrorKind errOutputLineTooLong { "skipped a line of more than 1 MiB on standard output" };
@@ -64,22 +63,22 @@ public:
 
     static Result<std::unique_ptr<ChildProcess>> start(Command const&, Listeners);
 
-    // Kills the process group and waits until everything is reaped and every listener has returned. What a program
-    // that ended by itself left running runs on.
+    // Kills the process group and waits until the child is reaped and every listener has returned. If the child had
+    // already exited by itself, the processes it left behind keep running.
     ~ChildProcess();
 
-    int id() const; // 0 once it has ended: the number may be another's by then
+    int id() const; // 0 after it has exited, as the id may have been reused
 
-    // To its standard input, whole, also when several threads write. Waits while the child doesn't read; fails with
-    // Cause::Closed when it has ended or the input was closed or came with the command.
+    // Writes to standard input; concurrent writes are not interleaved. Blocks while the child doesn't read. Fails with
+    // Cause::Closed if the child has exited, the input is closed, or Command::input was given.
     Result<> write(std::string_view);
-    void closeInput(); // some programs do nothing before it
+    void closeInput(); // some programs wait for the end of their input
 
-    void terminate(); // asks: SIGTERM to the group. What is left of the group when the program has ended is killed.
-    void kill();      // doesn't: SIGKILL to the group
+    void terminate(); // SIGTERM to the group; once the child has exited, the rest of the group is killed
+    void kill();      // SIGKILL to the group
 
-    // Waits for its end and its last line; fails with the context's cause when that ends first. The process then runs
-    // on.
+    // Waits for the exit and the last output. If the context ends first, fails with its error and leaves the child
+    // running.
     Result<Exit> wait(Context const&);
 
 private:
@@ -88,25 +87,25 @@ private:
     std::shared_ptr<State> state_;
 };
 
-// Starts a program that outlives this one, with nothing to read and nowhere to write to. Gives its process id.
+// Starts a program that may outlive this one, with its standard streams on /dev/null. Returns its process id.
 Result<int> startDetached(Command const&);
 
-// Ends a process that need not be our child, with all its descendants. True when it is gone.
+// Kills a process, which need not be our child, and all its descendants. Returns true when it is gone.
 bool killProcessTree(int processId);
 
 struct ProcessInfo {
     int id = 0;
-    int parent = 0; // 1, or another caretaker, when its own parent has ended
-    Path program;   // the file that it runs
+    int parent = 0; // init or a subreaper if the original parent has exited
+    Path program;   // its executable
 };
 
-// The processes of the user that we run as, ourselves included.
+// The current user's processes, including this one.
 std::vector<ProcessInfo> ownProcesses();
 
-// A variable as it was when the process started; empty when it wasn't set or can't be read.
+// An environment variable at the start of the process; empty if it was unset or can't be read.
 std::string environmentOf(int processId, std::string_view name);
 
-// What a process was started with, the program's name first; nothing when that can't be read.
+// A process's command line, program name first; empty if it can't be read.
 std::vector<std::string> argumentsOf(int processId);
 
 } // namespace zelvik

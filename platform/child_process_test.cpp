@@ -27,15 +27,15 @@ Command script(std::string text, std::vector<std::string> environment = {})
     return { .program = "sh", .arguments = { "-c", std::move(text) }, .environment = std::move(environment) };
 }
 
-// Tells when processes begin and end that are not our children. They hold it open: sleep 1000 3>"$LIFELINE"
-class Lifeline {
+// Detects the start and exit of processes that are not our children. They keep this FIFO open: sleep 1000 3>"$FIFO"
+class ProcessProbe {
 public:
-    Lifeline() { EXPECT_EQ(mkfifo(path().c_str(), 0600), 0); }
-    ~Lifeline() { close(descriptor_); }
+    ProcessProbe() { EXPECT_EQ(mkfifo(path().c_str(), 0600), 0); }
+    ~ProcessProbe() { close(descriptor_); }
 
-    std::string variable() const { return "LIFELINE=" + path().native(); }
+    std::string variable() const { return "FIFO=" + path().native(); }
     void waitForFirst() { descriptor_ = open(path().c_str(), O_RDONLY | O_CLOEXEC); }
-    bool waitForEndOfAll(Duration timeout = 10s)
+    bool waitUntilAllExit(Duration timeout = 10s)
     {
         return LineReader(descriptor_).next(forever.withTimeout(timeout)).error().is(Cause::Closed);
     }
@@ -51,18 +51,18 @@ public:
     }
 
 private:
-    Path path() const { return home_ / "lifeline"; }
+    Path path() const { return home_ / "fifo"; }
 
     TemporaryHome home_;
     int descriptor_ = -1;
 };
 
-// Leaves the process group and keeps our pipes, until the lifeline is gone.
-constexpr char escape[] = "exec 4<&0; setsid sh -c 'exec cat /dev/zero >\"$LIFELINE\"' <&4 & ";
+// Starts a process outside the process group that keeps our pipes open until the FIFO is closed.
+constexpr char startOutsideGroup[] = "exec 4<&0; setsid sh -c 'exec cat /dev/zero >\"$FIFO\"' <&4 & ";
 
 // ---- run()
 
-TEST(Run, GivesOutputAndStatus)
+TEST(Run, ReturnsOutputAndStatus)
 {
     auto const output = run(forever, script("echo out; echo err >&2; exit 3")).value();
     EXPECT_EQ(output.out, "out\n");
@@ -75,23 +75,23 @@ TEST(Run, GivesOutputAndStatus)
     EXPECT_EQ(killed.status, 128 + SIGTERM);
 }
 
-TEST(Run, HandsArgumentsOverAsTheyAre)
+TEST(Run, PassesArgumentsUnchanged)
 {
     Command const command { .program = "printf", .arguments = { "[%s]", "a b", "", "$HOME; \"*\"", "ä" } };
     EXPECT_EQ(run(forever, command).value().out, "[a b][][$HOME; \"*\"][ä]");
 }
 
-TEST(Run, CarriesMoreThanAPipeHolds)
+TEST(Run, TransfersMoreThanThePipeBuffer)
 {
-    std::string const much = std::string(3 << 20, 'x');
-    auto const echoed = run(forever, { .program = "cat", .input = much }).value();
-    EXPECT_TRUE(echoed.out == much);
+    std::string const large = std::string(3 << 20, 'x');
+    auto const echoed = run(forever, { .program = "cat", .input = large }).value();
+    EXPECT_TRUE(echoed.out == large);
     EXPECT_FALSE(echoed.truncated);
 
-    auto const unread = run(forever, { .program = "true", .input = much }).value();
+    auto const unread = run(forever, { .program = "true", .input = large }).value();
     EXPECT_TRUE(unread.exit.succeeded());
 
-    auto const kept = run(forever, { .program = "cat", .input = much }, 1000).value();
+    auto const kept = run(forever, { .program = "cat", .input = large }, 1000).value();
     EXPECT_EQ(kept.out.size(), 1000);
     EXPECT_TRUE(kept.truncated);
     EXPECT_TRUE(kept.exit.succeeded()) << "the rest was drained";
@@ -111,7 +111,7 @@ TEST(Run, SetsFolderAndEnvironment)
     EXPECT_EQ(run(forever, script("echo \"$HOME\"")).value().out, environment("HOME") + "\n");
 }
 
-TEST(Run, TellsWhyAProgramDoesNotStart)
+TEST(Run, ReportsWhyAProgramDoesNotStart)
 {
     TemporaryHome const home;
     ASSERT_TRUE(createFile(home / "text", "", Access::Private));
@@ -124,7 +124,7 @@ TEST(Run, TellsWhyAProgramDoesNotStart)
     EXPECT_FALSE(run(forever, { .program = "true", .arguments = { std::string("a\0b", 3) } }));
 }
 
-TEST(Run, GivesTheChildNothingOfOurs)
+TEST(Run, ChildInheritsNoSignalsDescriptorsOrTerminal)
 {
     sigset_t blocked;
     sigset_t old;
@@ -144,24 +144,24 @@ TEST(Run, GivesTheChildNothingOfOurs)
     auto const lines = text::split(output.out, '\n');
     ASSERT_EQ(lines.size(), 7) << output.out;
     EXPECT_EQ(lines[0], "SigBlk:\t0000000000000000");
-    EXPECT_TRUE(lines[1].ends_with("0000000")) << "all but two that the C library keeps to itself: " << lines[1];
+    EXPECT_TRUE(lines[1].ends_with("0000000")) << "all but two that the C library reserves: " << lines[1];
     EXPECT_EQ(text::split(lines[2], ' ').size(), 4) << "the three streams, and the listing itself: " << lines[2];
     EXPECT_EQ(lines[3], fmt::format("{0} {0} 0", lines[4])) << "its own group and session, no terminal";
     EXPECT_EQ(lines[5], "no input");
 }
 
-TEST(Run, EndsTheWholeGroupWithItsContext)
+TEST(Run, KillsTheGroupWhenTheContextEnds)
 {
-    Lifeline lifeline;
+    ProcessProbe probe;
     Cancellation cancellation(forever);
     auto running = std::async(std::launch::async, [&] {
         return run(cancellation.context(),
-            script("trap '' TERM; (trap '' TERM; sleep 1000) 3>\"$LIFELINE\" & wait", { lifeline.variable() }));
+            script("trap '' TERM; (trap '' TERM; sleep 1000) 3>\"$FIFO\" & wait", { probe.variable() }));
     });
-    lifeline.waitForFirst();
+    probe.waitForFirst();
     cancellation.cancel();
     EXPECT_TRUE(running.get().error().is(Cause::Cancelled));
-    EXPECT_TRUE(lifeline.waitForEndOfAll());
+    EXPECT_TRUE(probe.waitUntilAllExit());
 
     EXPECT_TRUE(run(cancellation.context(), script("true")).error().is(Cause::Cancelled)) << "not even started";
     EXPECT_TRUE(run(forever.withTimeout(1ms), script("sleep 1000")).error().is(Cause::DeadlineExceeded));
@@ -169,7 +169,7 @@ TEST(Run, EndsTheWholeGroupWithItsContext)
 
 // ---- ChildProcess
 
-TEST(ChildProcess, GivesLinesAsTheyCome)
+TEST(ChildProcess, DeliversLinesImmediately)
 {
     Queue<std::string> lines(10);
     auto const child = ChildProcess::start({ .program = "cat" }, { .onOutputLine = [&](auto line) {
@@ -279,57 +279,57 @@ TEST(ChildProcess, KeepsUpWithAMillionLines)
     EXPECT_EQ(errors, 1);
 }
 
-TEST(ChildProcess, TellsItsEndAfterTheLastLine)
+TEST(ChildProcess, ReportsTheExitAfterTheLastLine)
 {
-    std::string told;
+    std::string events;
     {
         auto const child = ChildProcess::start(script("echo out; echo err >&2; exit 4"),
-            { .onOutputLine = [&](auto line) { told += line; },
-                .onErrorLine = [&](auto line) { told += line; },
-                .onExit = [&](Exit exit) { told += std::to_string(exit.status); } })
+            { .onOutputLine = [&](auto line) { events += line; },
+                .onErrorLine = [&](auto line) { events += line; },
+                .onExit = [&](Exit exit) { events += std::to_string(exit.status); } })
                                .value();
         EXPECT_EQ(child->wait(forever).value().status, 4);
     }
-    EXPECT_THAT(told, ::testing::AnyOf("outerr4", "errout4"));
+    EXPECT_THAT(events, ::testing::AnyOf("outerr4", "errout4"));
 }
 
-TEST(ChildProcess, IsAskedToEnd)
+TEST(ChildProcess, TerminateSignalsTheGroup)
 {
-    Lifeline lifeline;
+    ProcessProbe probe;
     auto const child = ChildProcess::start(
-        script("trap 'exit 5' TERM; (trap '' TERM; exec >/dev/null 2>&1; sleep 1000) 3>\"$LIFELINE\" & wait",
-            { lifeline.variable() }),
+        script("trap 'exit 5' TERM; (trap '' TERM; exec >/dev/null 2>&1; sleep 1000) 3>\"$FIFO\" & wait",
+            { probe.variable() }),
         {})
                            .value();
-    lifeline.waitForFirst();
+    probe.waitForFirst();
     child->terminate();
     EXPECT_EQ(child->wait(forever).value().status, 5);
-    EXPECT_TRUE(lifeline.waitForEndOfAll()) << "one of the group that doesn't listen";
+    EXPECT_TRUE(probe.waitUntilAllExit()) << "a group member that ignores SIGTERM is killed";
 }
 
-TEST(ChildProcess, EndsWithItsOwner)
+TEST(ChildProcess, IsKilledByTheDestructor)
 {
-    Lifeline lifeline;
+    ProcessProbe probe;
     std::optional<Exit> exit;
     {
         auto const child = ChildProcess::start(
-            script(escape + std::string("trap '' TERM; sleep 1000; true"), { lifeline.variable() }),
+            script(startOutsideGroup + std::string("trap '' TERM; sleep 1000; true"), { probe.variable() }),
             { .onExit = [&](Exit how) {
                 exit = how;
             } }).value();
-        lifeline.waitForFirst();
+        probe.waitForFirst();
         child->terminate();
     }
-    ASSERT_TRUE(exit) << "whoever still holds the pipes doesn't hold us";
+    ASSERT_TRUE(exit) << "a descendant that keeps the pipes open does not block the destructor";
     EXPECT_EQ(exit->signal, SIGKILL);
 }
 
 TEST(ChildProcess, ReleasesABlockedWriter)
 {
-    Lifeline lifeline;
+    ProcessProbe probe;
     auto const child
-        = ChildProcess::start(script(escape + std::string("sleep 1000"), { lifeline.variable() }), {}).value();
-    lifeline.waitForFirst();
+        = ChildProcess::start(script(startOutsideGroup + std::string("sleep 1000"), { probe.variable() }), {}).value();
+    probe.waitForFirst();
     auto writing = std::async(std::launch::async, [&] { return child->write(std::string(1 << 20, 'x')); });
     EXPECT_EQ(writing.wait_for(10ms), std::future_status::timeout);
     child->closeInput(); // doesn't wait for the writer
@@ -360,30 +360,29 @@ TEST(ChildProcess, MayBeDestroyedByItsListener)
     }
 }
 
-TEST(StartDetached, RunsWithoutUs)
+TEST(StartDetached, RunsWithoutStandardInput)
 {
-    Lifeline lifeline;
-    int const id
-        = startDetached(script("read line || exec sleep 1000 3>\"$LIFELINE\"", { lifeline.variable() })).value();
-    lifeline.waitForFirst();
+    ProcessProbe probe;
+    int const id = startDetached(script("read line || exec sleep 1000 3>\"$FIFO\"", { probe.variable() })).value();
+    probe.waitForFirst();
     EXPECT_TRUE(killProcessTree(id));
-    EXPECT_TRUE(lifeline.waitForEndOfAll());
+    EXPECT_TRUE(probe.waitUntilAllExit());
 }
 
 TEST(ExitNow, KillsEveryChildExceptDetachedOnes)
 {
-    Lifeline children;
-    Lifeline detached;
+    ProcessProbe children;
+    ProcessProbe detached;
     pid_t const program = fork();
     if (program == 0) {
-        // Both hold the lifeline, and so does a grandchild in another session.
-        auto const command = script(
-            "trap '' TERM HUP; exec 3>\"$LIFELINE\"; setsid sleep 1000 & echo >&3; wait", { children.variable() });
+        // Two children keep the FIFO open, and so do their own children in other sessions.
+        auto const command
+            = script("trap '' TERM HUP; exec 3>\"$FIFO\"; setsid sleep 1000 & echo >&3; wait", { children.variable() });
         TerminationWatch const watch([] { exitNow(7); });
         std::unique_ptr<ChildProcess> child;
         std::thread([&] { child = ChildProcess::start(command, {}).value(); }).join();
         std::thread([&] { (void)run(forever, command); }).detach();
-        (void)startDetached(script("exec 3>\"$LIFELINE\"; echo $$ >&3; exec sleep 1000", { detached.variable() }));
+        (void)startDetached(script("exec 3>\"$FIFO\"; echo $$ >&3; exec sleep 1000", { detached.variable() }));
         (void)forever.sleep(30s);
         exitNow(1);
     }
@@ -396,8 +395,8 @@ TEST(ExitNow, KillsEveryChildExceptDetachedOnes)
     int status = 0;
     waitpid(program, &status, 0);
     EXPECT_EQ(status, W_EXITCODE(7, 0));
-    EXPECT_TRUE(children.waitForEndOfAll());
-    EXPECT_FALSE(detached.waitForEndOfAll(100ms)) << "the detached child still runs";
+    EXPECT_TRUE(children.waitUntilAllExit());
+    EXPECT_FALSE(detached.waitUntilAllExit(100ms)) << "the detached child still runs";
     killProcessTree(detachedId);
 }
 
@@ -405,23 +404,23 @@ TEST(ExitNow, KillsEveryChildExceptDetachedOnes)
 
 TEST(KillProcessTree, ReachesDescendantsInOtherGroups)
 {
-    Lifeline lifeline;
+    ProcessProbe probe;
     std::promise<void> started;
     auto const child = ChildProcess::start(
-        // One in another session below a process that lives, and one whose parent has ended.
-        script("exec 3>\"$LIFELINE\"; setsid sh -c 'setsid sleep 1000 & sleep 1000' & (sleep 1000 &); echo; wait",
-            { lifeline.variable() }),
+        // One descendant in another session with a living parent, and one orphan.
+        script("exec 3>\"$FIFO\"; setsid sh -c 'setsid sleep 1000 & sleep 1000' & (sleep 1000 &); echo; wait",
+            { probe.variable() }),
         { .onOutputLine = [&](auto) {
             started.set_value();
         } }).value();
-    lifeline.waitForFirst();
+    probe.waitForFirst();
     started.get_future().wait();
     EXPECT_TRUE(killProcessTree(child->id()));
-    EXPECT_TRUE(lifeline.waitForEndOfAll());
+    EXPECT_TRUE(probe.waitUntilAllExit());
     EXPECT_EQ(child->wait(forever).value().signal, SIGKILL);
 }
 
-TEST(KillProcessTree, KnowsWhatIsNoProcess)
+TEST(KillProcessTree, HandlesInvalidIds)
 {
     EXPECT_FALSE(killProcessTree(0));
     EXPECT_FALSE(killProcessTree(-1));
@@ -434,7 +433,7 @@ TEST(OwnProcesses, ListsProgramsAndParents)
     Queue<bool> running(1);
     Command const cat { .program = "cat", .arguments = { "-", "" }, .environment = { "MARK=a=b" } };
     auto const child = ChildProcess::start(cat, { .onOutputLine = [&](auto) { running.tryPush(true); } }).value();
-    // The system tells arguments and environment only a moment after the start.
+    // /proc shows arguments and environment only shortly after the start.
     ASSERT_TRUE(child->write("\n"));
     ASSERT_TRUE(running.pop(forever.withTimeout(20s)));
 

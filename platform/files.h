@@ -1,4 +1,4 @@
-// Files that are whole or not there, private to the user where they must be.
+// Atomic file writes, folders and file locks.
 #pragma once
 
 #include "base/result.h"
@@ -16,37 +16,37 @@ enum class Access {
     Ordinary, // folders 0755, files 0644
 };
 
-// Errors of a missing file carry Cause::NotFound.
+// A missing file is an error with Cause::NotFound.
 Result<std::string> readFile(Path const&);
 
-// With its parents. A folder that exists keeps its permissions.
+// Also creates the parents. An existing folder keeps its permissions.
 Result<> makeFolder(Path const&, Access);
 
-// Replaces the file whole or not at all: after a crash or with a full disk the old content stands. An existing file's
-// permissions are kept. The folder must exist.
+// Replaces the file atomically: after a crash or with a full disk the old content remains. An existing file keeps its
+// permissions. The folder must exist.
 Result<> replaceFile(Path const&, std::string_view content, Access);
 
-// Creates the file with its whole content if it is missing, else fails with Cause::AlreadyExists and leaves it alone.
-// Of several processes doing this at once exactly one succeeds, and the others can read its content at once. A power
-// failure within the next seconds may take the file away again, but never a part of it.
+// Creates the file atomically, or fails with Cause::AlreadyExists. If several processes try at once, exactly one
+// succeeds and the others can read its content immediately. A power failure in the next seconds may lose the file, but
+// never leaves a partial one.
 Result<> createFile(Path const&, std::string_view content, Access);
 
-// A new folder of its own (0700) in the system's temporary folder. The prefix begins its name.
+// Creates a uniquely named folder (0700) with the given prefix in the system's temporary folder.
 Result<Path> makeTemporaryFolder(std::string_view prefix);
 
-// Waits until all that was written below the folder would outlast a power failure. What replaceFile() writes does so by
-// itself; this is for many small files, where it takes a fraction of the time.
+// Flushes everything below the folder to disk. replaceFile() does that for its own file; for many small files this is
+// much faster.
 Result<> syncFolder(Path const&);
 
-// Removes a file, or a folder with all that is in it; what isn't there is no failure.
+// Removes a file, or a folder recursively. A missing path is not an error.
 Result<> removeAll(Path const&);
 
-// An exclusive lock on a file, which is created when missing (0600) and never deleted. It holds between processes and
-// between the threads of one process; a crash releases it.
+// An exclusive lock on a file, which is created if missing (0600) and never deleted. It excludes other processes and
+// other threads. A crash releases it.
 class FileLock {
 public:
-    static Result<FileLock> acquire(Path const&);    // waits as long as it takes
-    static Result<FileLock> tryAcquire(Path const&); // fails with Cause::AlreadyExists when somebody else has it
+    static Result<FileLock> acquire(Path const&);    // waits without a timeout
+    static Result<FileLock> tryAcquire(Path const&); // fails with Cause::AlreadyExists if the lock is held
 
     FileLock(FileLock&& other) noexcept;
     FileLock& operator=(FileLock&&) noexcept;

@@ -24,7 +24,7 @@ std::size_t entryCount(Path const& folder)
     return std::size_t(std::distance(std::filesystem::directory_iterator(folder), {}));
 }
 
-// Every write beyond a few bytes fails while this lives, as on a full disk.
+// Simulates a full disk: while this object exists, writes beyond a few bytes fail.
 class FullDisk {
 public:
     FullDisk()
@@ -55,7 +55,7 @@ TEST(Files, ReadWhatWasWritten)
     EXPECT_FALSE(readFile("/proc/self/status").value().empty()) << "a file whose size reads as 0";
 }
 
-TEST(Files, TellWhatWentWrong)
+TEST(Files, ErrorsNameThePathAndTheCause)
 {
     TemporaryHome const home;
     std::string const missing = (home / "none" / "file").native();
@@ -86,7 +86,7 @@ TEST(Files, KeepPermissionsWhenReplaced)
     EXPECT_EQ(readFile(home / "private").value(), "2");
 }
 
-TEST(Files, AreReplacedBehindLinks)
+TEST(Files, ReplaceFollowsSymbolicLinks)
 {
     TemporaryHome const home;
     ASSERT_TRUE(makeFolder(home / "dotfiles", Access::Private));
@@ -105,7 +105,7 @@ TEST(Files, AreReplacedBehindLinks)
     EXPECT_TRUE(std::filesystem::is_symlink(home / "loop"));
 }
 
-TEST(Files, StandWhenTheDiskIsFull)
+TEST(Files, KeepTheirContentWhenTheDiskIsFull)
 {
     TemporaryHome const home;
     ASSERT_TRUE(replaceFile(home / "file", "old", Access::Private));
@@ -118,7 +118,7 @@ TEST(Files, StandWhenTheDiskIsFull)
     EXPECT_EQ(entryCount(home.path()), 1) << "nothing half-written is left behind";
 }
 
-TEST(Files, NeverTakeThePlaceOfSomethingElse)
+TEST(Files, OnlyRegularFilesAreReplaced)
 {
     TemporaryHome const home;
     ASSERT_TRUE(makeFolder(home / "folder", Access::Private));
@@ -130,7 +130,7 @@ TEST(Files, NeverTakeThePlaceOfSomethingElse)
     EXPECT_EQ(entryCount(home.path()), 2);
 }
 
-TEST(Files, AreCreatedByOneAndReadWholeByAll)
+TEST(Files, ConcurrentCreationHasOneWinner)
 {
     TemporaryHome const home;
     std::atomic<int> created = 0;
@@ -151,7 +151,7 @@ TEST(Files, AreCreatedByOneAndReadWholeByAll)
     EXPECT_EQ(entryCount(home.path()), 1);
 }
 
-TEST(Folders, AreMadeWithTheirParents)
+TEST(Folders, AreCreatedWithTheirParents)
 {
     TemporaryHome const home;
     ASSERT_TRUE(makeFolder(home / "a" / "b" / "", Access::Private));
@@ -160,14 +160,14 @@ TEST(Folders, AreMadeWithTheirParents)
 
     ASSERT_TRUE(makeFolder(home / "a" / "c", Access::Ordinary));
     EXPECT_EQ(permissions(home / "a" / "c"), 0755);
-    EXPECT_EQ(permissions(home / "a"), 0700) << "one that exists stays as it is";
+    EXPECT_EQ(permissions(home / "a"), 0700) << "an existing folder keeps its permissions";
 
     ASSERT_TRUE(createFile(home / "file", "", Access::Private));
     for (Path const& blocked : { home / "file", home / "file" / "below" })
         EXPECT_EQ(makeFolder(blocked, Access::Private).error().code(), ENOTDIR);
 }
 
-TEST(Folders, GoWithAllThatIsInThem)
+TEST(Folders, AreRemovedRecursively)
 {
     TemporaryHome const home;
     ASSERT_TRUE(makeFolder(home / "outside", Access::Private));
@@ -178,10 +178,10 @@ TEST(Folders, GoWithAllThatIsInThem)
     EXPECT_TRUE(removeAll(home / "old"));
     EXPECT_FALSE(std::filesystem::exists(home / "old"));
     EXPECT_TRUE(readFile(home / "outside" / "file")) << "links are removed, not followed";
-    EXPECT_TRUE(removeAll(home / "old")) << "what isn't there is no failure";
+    EXPECT_TRUE(removeAll(home / "old")) << "a missing path is not an error";
 }
 
-TEST(Files, AFolderIsSyncedWithWhateverLiesInIt)
+TEST(Files, SyncFolderHandlesEveryFileType)
 {
     TemporaryHome const home;
     EXPECT_TRUE(syncFolder(home.path()));
@@ -193,7 +193,7 @@ TEST(Files, AFolderIsSyncedWithWhateverLiesInIt)
     EXPECT_TRUE(syncFolder(home / "gone").error().is(Cause::NotFound));
 }
 
-TEST(FileLock, ExcludesThreadsAndEndsWithItsOwner)
+TEST(FileLock, ExcludesThreadsAndIsReleasedOnDestruction)
 {
     TemporaryHome const home;
     Path const file = home / "log.lock";

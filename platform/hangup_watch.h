@@ -1,4 +1,4 @@
-// Tells that the other end of a connection has gone while nobody reads from it.
+// Detects that a peer has disconnected, without reading from its connection.
 #pragma once
 
 #include "platform/socket.h"
@@ -14,10 +14,10 @@ public:
     HangupWatch(HangupWatch const&) = delete;
     ~HangupWatch();
 
-    // The connection is reported once, by its number, unless its socket is closed before.
+    // The connection is reported once, by the given number, unless the socket is closed first.
     Result<> add(Socket const&, std::uint64_t number);
 
-    // Waits until connections were left, and gives their numbers; none when the context has ended.
+    // Waits for disconnects and returns the connections' numbers; empty when the context has ended.
     std::vector<std::uint64_t> wait(Context const&);
 
 private:

@@ -1,4 +1,4 @@
-// The running program's own edges: its signals, its standard input, its way out.
+// The current process: signals, standard streams and exit.
 #pragma once
 
 #include "base/context.h"
@@ -10,20 +10,17 @@
 
 namespace zelvik {
 
-// The first things in main.
-//
-// A program may be started with its standard streams closed. The next files it opens would take their numbers, and its
-// log lines would end up in them.
+// Call these first in main(). If the program was started with closed standard streams, this opens /dev/null in their
+// place. Otherwise the next files opened would get descriptors 0 to 2 and receive the log output.
 void openStandardStreams();
-// A write to a closed connection gives an error, not a signal.
+// Makes a write to a closed connection return an error instead of raising SIGPIPE.
 void ignoreBrokenPipes();
 
-// Gives the memory of large requests back to the system as soon as they are done with.
+// Makes the allocator return large blocks to the system as soon as they are freed.
 void releaseLargeAllocations();
 
-// Calls the function on a thread of its own when the program is first asked to end: SIGINT, SIGTERM, or SIGHUP when its
-// terminal is closed. Later signals are dropped. Once a watch was made, they no longer end the program, also when the
-// watch is gone. One at a time.
+// Calls the function on a separate thread at the first SIGINT, SIGTERM or SIGHUP. Later signals are ignored, also after
+// the watch is destroyed. Only one watch may exist at a time.
 class TerminationWatch {
 public:
     explicit TerminationWatch(std::function<void()> onFirstSignal);
@@ -33,7 +30,7 @@ private:
     std::jthread thread_;
 };
 
-// Lines from a descriptor, usually standard input (0). A wait ends with the context.
+// Reads lines from a descriptor, usually standard input (0). A wait returns when the context ends.
 class LineReader {
 public:
     explicit LineReader(int descriptor);
@@ -47,12 +44,12 @@ private:
 
     int descriptor_;
     std::string buffer_;
-    std::size_t begin_ = 0;    // what stands before it was handed out
-    std::size_t searched_ = 0; // no line feed stands between begin_ and here
+    std::size_t begin_ = 0;    // the bytes before it have been returned
+    std::size_t searched_ = 0; // there is no line feed between begin_ and here
 };
 
-// Writes everything, or fails; with Cause::Closed when nobody reads any more. A context limits the wait for a reader
-// that takes nothing; what it has room for is written even when the context has ended.
+// Writes all bytes or fails, with Cause::Closed if the reader is gone. The context only limits waiting: what fits
+// without blocking is written even after it has ended.
 Result<> writeAll(int descriptor, std::string_view bytes, Context const& = Context::background());
 
 // Kills the child processes that are still running (except detached ones) with their descendants, and exits without

@@ -49,14 +49,14 @@ TEST(TerminationWatch, CallsOnceForTheFirstSignal)
         for (int const signal : { SIGINT, SIGHUP, SIGTERM })
             kill(getpid(), signal);
     }
-    kill(getpid(), SIGTERM); // we still live
+    kill(getpid(), SIGTERM); // ignored
     {
         TerminationWatch const unused([&] { calls.tryPush(2); });
     }
     EXPECT_TRUE(calls.drain().empty());
 }
 
-TEST(LineReader, GivesWholeLines)
+TEST(LineReader, ReturnsWholeLines)
 {
     Pipe pipe;
     LineReader reader(pipe.reading());
@@ -72,7 +72,7 @@ TEST(LineReader, GivesWholeLines)
     EXPECT_TRUE(reader.next(context).error().is(Cause::Closed));
 }
 
-TEST(LineReader, TakesLinesOfAnyLengthAndNumber)
+TEST(LineReader, ReadsLongAndManyLines)
 {
     Pipe pipe;
     std::string const longLine = std::string(30 << 20, 'x') + "\n";
@@ -109,7 +109,7 @@ TEST(LineReader, WakesWhenItsContextEnds)
     EXPECT_EQ(reader.next(Context::background()).value(), "line\n") << "nothing is lost";
 }
 
-TEST(WriteAll, TellsWhenNobodyReads)
+TEST(WriteAll, FailsWhenTheReaderIsGone)
 {
     ignoreBrokenPipes();
     Pipe pipe;
@@ -127,7 +127,7 @@ TEST(WriteAll, WaitsForRoomInANonBlockingStream)
     EXPECT_TRUE(reader.next(Context::background()).value() == line);
 }
 
-TEST(WriteAll, WaitsForItsReaderNoLongerThanItsContext)
+TEST(WriteAll, StopsWaitingWhenItsContextEnds)
 {
     Pipe pipe;
     Cancellation cancellation(Context::background());

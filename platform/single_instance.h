@@ -1,4 +1,4 @@
-// Lets one process of a kind run for a user, and carries to it what later ones were started with.
+// Allows one instance of a program per user, and forwards a message from later instances to it.
 #pragma once
 
 #include "base/context.h"
@@ -15,16 +15,16 @@ namespace zelvik {
 
 class SingleInstance {
 public:
-    // The first process to claim a name in a folder has it until this object goes, or until the process ends in
-    // whatever way. For all others the answer is nothing, and the first has been given the message; while it isn't
-    // ready to take one, or about to end, they wait. The folder must be the user's own and exist.
+    // The first process to claim a name in a folder holds it until this object is destroyed or the process exits. Any
+    // other process sends its message to the first and gets null; it waits while the first is not listening yet or is
+    // exiting. The folder must exist and belong to the user.
     static Result<std::unique_ptr<SingleInstance>> claim(
         Context const&, Path const& folder, std::string const& name, std::string_view message);
     ~SingleInstance();
 
-    // Calls the function with each message, on a thread of its own, one after the other.
+    // Calls the function for each message, one at a time, on a separate thread.
     void listen(std::function<void(std::string)> onMessage);
-    // From now on later processes wait for the end of this one.
+    // After this call, later instances wait for this one to exit.
     void stopListening();
 
 private:

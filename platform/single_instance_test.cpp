@@ -15,7 +15,7 @@ class SingleInstanceTest : public ::testing::Test {
 protected:
     Result<std::unique_ptr<SingleInstance>> claim(std::string const& message, std::string const& name = "shell")
     {
-        // Deeper than the address of a socket can tell.
+        // Longer than a socket address can hold.
         Path const folder = home_ / std::string(100, 'a');
         (void)makeFolder(folder, Access::Private);
         return SingleInstance::claim(Context::background().withTimeout(10s), folder, name, message);
@@ -24,11 +24,11 @@ protected:
     testing::TemporaryHome home_;
 };
 
-TEST_F(SingleInstanceTest, LaterStartsHandTheirMessageToTheFirst)
+TEST_F(SingleInstanceTest, LaterInstancesSendTheirMessageToTheFirst)
 {
     auto const first = claim("the first").value();
     ASSERT_TRUE(first);
-    // This one comes before anybody listens.
+    // This instance starts before the first one listens.
     auto early = std::async(std::launch::async, [&] { return claim("early").value() == nullptr; });
 
     Queue<std::string> messages(10);
@@ -40,7 +40,7 @@ TEST_F(SingleInstanceTest, LaterStartsHandTheirMessageToTheFirst)
     EXPECT_TRUE(claim("another kind", "other").value());
 }
 
-TEST_F(SingleInstanceTest, AStartDuringTheEndOfTheFirstTakesItsPlace)
+TEST_F(SingleInstanceTest, ANewInstanceReplacesOneThatIsExiting)
 {
     auto first = claim("").value();
     first->listen([](std::string const&) { ADD_FAILURE() << "it is about to end"; });

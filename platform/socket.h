@@ -1,4 +1,4 @@
-// TCP on this computer. Nothing here is inherited by child processes.
+// Loopback TCP. Child processes do not inherit these sockets.
 #pragma once
 
 #include "base/context.h"
@@ -8,7 +8,7 @@
 
 namespace zelvik {
 
-// A connection. One thread may read while another writes. Errors after its end carry Cause::Closed.
+// A connection. One thread may read while another writes. Errors on a closed connection have Cause::Closed.
 class Socket {
 public:
     explicit Socket(int descriptor)
@@ -22,26 +22,26 @@ public:
     }
     ~Socket();
 
-    // To an IPv4 address of this computer, such as "127.0.0.1", or to "localhost".
+    // Takes a local IPv4 address, such as "127.0.0.1", or "localhost".
     static Result<Socket> connect(Context const&, std::string const& address, int port);
 
     int descriptor() const { return descriptor_; }
 
-    // Waits for bytes and gives their number; 0 at the end of what the peer sends. What has arrived is read even when
-    // the context has ended: the last words of a peer that left are not lost.
+    // Waits for bytes and returns their count; 0 at the end of the stream. Bytes that have already arrived are returned
+    // even if the context has ended, so that a peer's last message is not lost.
     Result<std::size_t> read(char* buffer, std::size_t size, Context const& = Context::background());
 
-    // The pieces, four at most, leave together and at once.
+    // Sends up to four pieces together, without delay.
     Result<> write(std::initializer_list<std::string_view> pieces);
-    void setWriteTimeout(Duration limit); // a write fails when the peer takes nothing for that long
+    void setWriteTimeout(Duration timeout); // a write fails when it makes no progress for that long
 
-    void shutdownRead();  // what has arrived is still read, then the end follows; wakes a reader
-    void shutdownWrite(); // the peer reads what is under way, then the end
-    void shutdown();      // both; wakes reader and writer. The descriptor lives until the destructor
+    void shutdownRead();  // buffered bytes can still be read; wakes a blocked reader
+    void shutdownWrite(); // the peer reads what was sent, then the end of the stream
+    void shutdown();      // both directions; wakes reader and writer, but keeps the descriptor open
 
-    // Ends writing and drops what still comes in, until the peer has closed too or the time is up. A socket that is
-    // closed with unread input takes back what the peer hasn't read yet.
-    void finish(Duration limit);
+    // Shuts down writing and discards input until the peer closes or the timeout passes. Closing a socket with unread
+    // input resets the connection, and the peer loses what it hasn't read yet.
+    void finish(Duration timeout);
 
 private:
     int descriptor_;
@@ -59,7 +59,7 @@ public:
 
     int port() const { return port_; }
     Result<Socket> accept(); // waits; Cause::Closed after shutdown()
-    void shutdown();         // refuses who comes from now on; wakes accept()
+    void shutdown();         // refuses new connections; wakes accept()
 
 private:
     Listener(Socket socket, int port)

@@ -1,4 +1,4 @@
-// What the program asks of the computer it runs on.
+// Environment variables, standard folders and system information.
 #pragma once
 
 #include "base/result.h"
@@ -11,7 +11,7 @@
 
 namespace zelvik {
 
-// An unset variable and an empty one read the same: empty.
+// Empty if the variable is unset.
 std::string environment(char const* name);
 // Only while the program has one thread.
 Result<> setEnvironment(char const* name, std::string const& value);
@@ -20,8 +20,8 @@ Result<Path> homeFolder();
 Path temporaryFolder();
 Result<Path> executablePath(); // of the running program
 
-// The folders that a user's applications keep their data in. APPDATA and LOCALAPPDATA name them; without those they lie
-// below the home folder, as AppData/Roaming and AppData/Local.
+// The user's application data folders: APPDATA and LOCALAPPDATA, or else AppData/Roaming and AppData/Local in the home
+// folder.
 Result<Path> roamingDataFolder();
 Result<Path> localDataFolder();
 
@@ -31,10 +31,10 @@ Result<std::uint64_t> freeDiskBytes(Path const&); // for the calling user
 Result<std::uint64_t> totalMemoryBytes();
 
 inline constexpr char searchPathSeparator = ':';      // between the folders of PATH
-inline constexpr std::string_view programSuffix = ""; // behind the name of a program's file
+inline constexpr std::string_view programSuffix = ""; // the file name extension of executables
 
-// The full path of a program, looked up in PATH; a name with a slash is taken as it stands. Nothing when there is none.
-// Relative folders of PATH don't count: they would run whatever lies in the folder that we happen to work in.
+// Looks up a program in PATH; a name with a slash is used as given. Relative PATH entries are ignored, because they
+// would run files from the current working directory.
 std::optional<Path> findProgram(std::string_view name, std::string_view searchPath = environment("PATH"));
 
 } // namespace zelvik

@@ -8,16 +8,16 @@
 namespace zelvik {
 namespace {
 
-// A variable has another value while this lives.
-class Variable {
+// Sets an environment variable for the lifetime of this object.
+class ScopedVariable {
 public:
-    Variable(char const* name, std::string const& value)
+    ScopedVariable(char const* name, std::string const& value)
         : name_(name)
         , old_(environment(name))
     {
         EXPECT_TRUE(setEnvironment(name, value));
     }
-    ~Variable() { (void)setEnvironment(name_, old_); }
+    ~ScopedVariable() { (void)setEnvironment(name_, old_); }
 
 private:
     char const* name_;
@@ -26,21 +26,21 @@ private:
 
 TEST(System, FindsDataFolders)
 {
-    Variable const home("HOME", "/home/ada");
+    ScopedVariable const home("HOME", "/home/ada");
     {
-        Variable const roaming("APPDATA", "");
-        Variable const local("LOCALAPPDATA", "");
+        ScopedVariable const roaming("APPDATA", "");
+        ScopedVariable const local("LOCALAPPDATA", "");
         EXPECT_EQ(roamingDataFolder().value(), "/home/ada/AppData/Roaming");
         EXPECT_EQ(localDataFolder().value(), "/home/ada/AppData/Local");
 
-        Variable const homeless("HOME", "");
+        ScopedVariable const noHome("HOME", "");
         EXPECT_FALSE(homeFolder());
         EXPECT_FALSE(roamingDataFolder());
         EXPECT_FALSE(localDataFolder());
     }
-    Variable const homeless("HOME", "");
-    Variable const roaming("APPDATA", "/roaming");
-    Variable const local("LOCALAPPDATA", "/local");
+    ScopedVariable const noHome("HOME", "");
+    ScopedVariable const roaming("APPDATA", "/roaming");
+    ScopedVariable const local("LOCALAPPDATA", "/local");
     EXPECT_EQ(roamingDataFolder().value(), "/roaming");
     EXPECT_EQ(localDataFolder().value(), "/local");
 }
@@ -58,7 +58,7 @@ TEST(System, FindsProgramsInPath)
     std::string const path
         = (home / "empty").native() + ":" + (home / "first").native() + "::second:" + (home / "second").native();
     EXPECT_EQ(findProgram("tool", path), home / "second" / "tool");
-    EXPECT_EQ(findProgram("note", path), home / "second" / "note") << "the first one is no program";
+    EXPECT_EQ(findProgram("note", path), home / "second" / "note") << "the first match is not executable";
     EXPECT_EQ(findProgram("folder", path), std::nullopt);
     EXPECT_EQ(findProgram("", path), std::nullopt);
     EXPECT_EQ(findProgram("tool", ""), std::nullopt);
@@ -67,12 +67,12 @@ TEST(System, FindsProgramsInPath)
 
     auto const here = std::filesystem::current_path();
     std::filesystem::current_path(home / "second");
-    EXPECT_EQ(findProgram("tool", ":."), std::nullopt) << "nothing is run because we happen to stand beside it";
+    EXPECT_EQ(findProgram("tool", ":."), std::nullopt) << "relative entries are ignored";
     std::filesystem::current_path(here);
     EXPECT_TRUE(findProgram("sh"));
 }
 
-TEST(System, MeasuresTheComputer)
+TEST(System, ReportsDiskSpaceMemoryAndExecutable)
 {
     EXPECT_GT(freeDiskBytes("/").value(), 0);
     EXPECT_TRUE(freeDiskBytes("/none").error().is(Cause::NotFound));

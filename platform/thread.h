@@ -1,4 +1,4 @@
-// Threads by the thousand.
+// Threads with small stacks, for when there may be thousands.
 #pragma once
 
 #include "base/result.h"
@@ -7,8 +7,8 @@
 
 namespace zelvik {
 
-// Runs the function on a thread that nobody joins. Its stack is too small for the huge pages that the system may give
-// to larger ones, so a waiting thread keeps a few kilobytes of memory and not two megabytes.
+// Runs the function on a detached thread. Its stack is smaller than a huge page, so an idle thread uses a few kilobytes
+// of memory instead of two megabytes.
 Result<> startSmallThread(std::function<void()>);
 
 } // namespace zelvik

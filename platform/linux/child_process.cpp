@@ -95,14 +95,14 @@ Result<Output> run(Context const& context, Command const& command, std::size_t o
     TRY(process.start(command, command.input.empty() ? Process::Input::None : Process::Input::Piped));
 
     Output output;
-    auto keepIn = [&](std::string& kept) {
+    auto appendTo = [&](std::string& kept) {
         return [&](std::string_view bytes) {
             std::size_t const room = outputLimit - kept.size();
             output.truncated = output.truncated || bytes.size() > room;
             kept += bytes.substr(0, room);
         };
     };
-    output.exit = process.serve(context, command.input, keepIn(output.out), keepIn(output.err));
+    output.exit = process.serve(context, command.input, appendTo(output.out), appendTo(output.err));
     if (process.wasSignalled())
         TRY(context.check());
     return output;
@@ -161,14 +161,14 @@ struct ChildProcess::State {
     Process process;
     Cancellation killed { Context::background() };
     Listeners listeners;
-    bool abandoned = false; // by a listener; only the serving thread looks at it
-    std::thread server;
+    bool abandoned = false; // a listener destroyed the ChildProcess; only used by the reader thread
+    std::thread reader;
 
-    std::mutex writing; // held for a whole write
+    std::mutex writeMutex; // held for a whole write
 
-    std::mutex mutex; // guards what follows
+    std::mutex mutex; // guards the fields below
     std::condition_variable_any changed;
-    std::shared_ptr<Descriptor> input; // closed by the last who uses it
+    std::shared_ptr<Descriptor> input; // shared with writes in progress
     std::optional<Exit> exit;
 };
 
@@ -186,7 +186,7 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::start(Command const& command
     if (command.input.empty())
         state->input = std::make_shared<Descriptor>(state->process.takeInput());
     try {
-        state->server = std::thread([state, input = command.input] { state->serve(input); });
+        state->reader = std::thread([state, input = command.input] { state->serve(input); });
     } catch (std::system_error const& error) {
         return fail("start {}: {}", command.program, error.what());
     }
@@ -196,11 +196,11 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::start(Command const& command
 ChildProcess::~ChildProcess()
 {
     kill();
-    if (state_->server.get_id() == std::this_thread::get_id()) {
+    if (state_->reader.get_id() == std::this_thread::get_id()) {
         state_->abandoned = true;
-        state_->server.detach();
+        state_->reader.detach();
     } else {
-        state_->server.join();
+        state_->reader.join();
     }
 }
 
@@ -211,7 +211,7 @@ int ChildProcess::id() const
 
 Result<> ChildProcess::write(std::string_view bytes)
 {
-    std::lock_guard whole(state_->writing);
+    std::lock_guard writeLock(state_->writeMutex);
     std::unique_lock lock(state_->mutex);
     auto const input = state_->input;
     lock.unlock();
@@ -226,8 +226,8 @@ Result<> ChildProcess::write(std::string_view bytes)
         }
         if (errno != EAGAIN && errno != EINTR)
             return fail(systemError(errno));
-        // Another process may hold the reading end without reading, so the child's own end counts as well.
-        pollfd files[] = { { input->number(), POLLOUT, 0 }, { state_->process.endWatch(), POLLIN, 0 } };
+        // Another process may keep the pipe open without reading, so also watch for the child's exit.
+        pollfd files[] = { { input->number(), POLLOUT, 0 }, { state_->process.exitDescriptor(), POLLIN, 0 } };
         if (poll(files, std::size(files), -1) > 0 && files[1].revents)
             return fail(Error("the process has ended", Cause::Closed));
     }
@@ -247,7 +247,7 @@ void ChildProcess::terminate()
 
 void ChildProcess::kill()
 {
-    state_->process.signal(SIGKILL); // now, even while a listener keeps the serving thread
+    state_->process.signal(SIGKILL); // immediately, even while a listener blocks the reader thread
     state_->killed.cancel();
 }
 
@@ -268,7 +268,7 @@ Result<int> startDetached(Command const& command)
 {
     auto const nothing = TRY(openFile("/dev/null", O_RDWR));
     int const id = TRY(spawn(command, { nothing.number(), nothing.number(), nothing.number() }));
-    // Without a thread it runs all the same, and keeps its entry in the process table until we leave.
+    // If no thread can be started, the child stays a zombie from its exit until ours.
     (void)startSmallThread([id] { waitpid(id, nullptr, 0); });
     return id;
 }

@@ -21,10 +21,10 @@ ContextPoll::Outcome ContextPoll::wait(std::span<pollfd> files, std::optional<St
             return Outcome::ContextEnded;
         auto const now = SteadyClock::now();
         if (until && now >= *until)
-            return Outcome::TimeIsUp;
+            return Outcome::TimedOut;
 
         Duration limit = std::chrono::hours(24);
-        // Without a free descriptor to be woken by, look now and then.
+        // No eventfd could be created, so check for cancellation periodically.
         if (!wake_ && context_.stopToken().stop_possible())
             limit = std::chrono::milliseconds(50);
         for (auto const& end : { until, context_.deadline() }) {

@@ -1,4 +1,4 @@
-// Waiting for descriptors and for the end of a context at once.
+// poll() that also returns when a context ends.
 #pragma once
 
 #include "base/context.h"
@@ -14,9 +14,9 @@ class ContextPoll {
 public:
     explicit ContextPoll(Context const&);
 
-    enum class Outcome { Ready, TimeIsUp, ContextEnded };
+    enum class Outcome { Ready, TimedOut, ContextEnded };
 
-    // After Ready, the files' revents tell which.
+    // After Ready, revents shows which descriptors are ready.
     Outcome wait(std::span<pollfd> files, std::optional<SteadyTime> until = {});
 
 private:

@@ -1,4 +1,4 @@
-// An open file descriptor and its owner.
+// Owns a file descriptor.
 #pragma once
 
 #include <unistd.h>
@@ -33,7 +33,7 @@ public:
 
     explicit operator bool() const { return number_ >= 0; }
     int number() const { return number_; }
-    int release() { return std::exchange(number_, -1); } // to another owner
+    int release() { return std::exchange(number_, -1); } // the caller takes ownership
 
 private:
     int number_ = -1;

@@ -7,8 +7,7 @@
 
 namespace zelvik {
 
-// flock() belongs to the open file, not to the process: each lock opens the file anew, so that threads exclude each
-// other like processes do.
+// flock() locks an open file, not a process. Each lock opens the file again, so that threads exclude each other too.
 static Result<Descriptor> lock(Path const& path, int operation)
 {
     auto file = TRY(openFile(path, O_RDWR | O_CREAT, 0600));
@@ -46,7 +45,7 @@ FileLock::~FileLock()
 {
     if (descriptor_ < 0)
         return;
-    // A child process that is just being started still has a copy of the descriptor; closing ours would not do.
+    // Unlock explicitly: a child process that is being started may still have a copy of the descriptor.
     flock(descriptor_, LOCK_UN);
     close(descriptor_);
 }

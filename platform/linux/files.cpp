@@ -22,10 +22,10 @@ Path folderOf(Path const& path)
     return path.has_parent_path() ? path.parent_path() : ".";
 }
 
-// Where the content behind a path lives: links are followed, also to a file that isn't there yet.
-Path behindLinks(Path path)
+// Follows symbolic links, also when the target does not exist yet.
+Path resolveLinks(Path path)
 {
-    constexpr int linkLimit = 40; // the system's own; what is still a link then leads nowhere
+    constexpr int linkLimit = 40; // as in the kernel; a longer chain is treated as a loop
     for (int links = 0; links < linkLimit; ++links) {
         std::error_code notALink;
         Path const target = std::filesystem::read_symlink(path, notALink);
@@ -36,52 +36,53 @@ Path behindLinks(Path path)
     return path;
 }
 
-// New content beside the file that it is for. It gets a name there only when it is complete, so that nothing of it
-// stays behind after an error, or when the program is killed while it writes.
-class Draft {
+// A temporary file in the target's folder. It gets a name only when it is complete, so that an error or a crash while
+// writing leaves nothing behind.
+class PendingFile {
 public:
-    static Result<Draft> write(
-        Path const& target, std::string_view content, mode_t permissions, struct stat const* predecessor)
+    static Result<PendingFile> write(
+        Path const& target, std::string_view content, mode_t permissions, struct stat const* replaced)
     {
         TRY(checkPath(target));
         Path const folder = folderOf(target);
-        Draft draft;
-        draft.path_ = folder / (".zelvik-" + TRY(crypto::randomHex(8)));
-        draft.file_ = Descriptor(open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, permissions));
-        if (!draft.file_ && errno == EOPNOTSUPP) { // network file systems know no files without a name
-            draft.file_ = Descriptor(open(draft.path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, permissions));
-            draft.named_ = bool(draft.file_);
+        PendingFile pending;
+        pending.path_ = folder / (".zelvik-" + TRY(crypto::randomHex(8)));
+        pending.file_ = Descriptor(open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, permissions));
+        if (!pending.file_ && errno == EOPNOTSUPP) { // network file systems don't support O_TMPFILE
+            pending.file_
+                = Descriptor(open(pending.path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, permissions));
+            pending.named_ = bool(pending.file_);
         }
-        if (!draft.file_)
+        if (!pending.file_)
             return failSystem("open {}", target.native());
 
-        int const file = draft.file_.number();
-        if (predecessor) {
-            // Only root can give a file away; root must, or a user's file would no longer be theirs.
-            (void)!fchown(file, predecessor->st_uid, predecessor->st_gid);
-            if (fchmod(file, predecessor->st_mode & 07777) != 0)
+        int const file = pending.file_.number();
+        if (replaced) {
+            // Keep the owner. Only root can change it, and must, or the user's file would become root's.
+            (void)!fchown(file, replaced->st_uid, replaced->st_gid);
+            if (fchmod(file, replaced->st_mode & 07777) != 0)
                 return failSystem("chmod {}", target.native());
         }
         TRY(within("write " + target.native(), writeAll(file, content)));
         if (!content.empty() && fsync(file) != 0)
             return failSystem("write {}", target.native());
-        return draft;
+        return pending;
     }
 
-    Draft(Draft&& other) noexcept
+    PendingFile(PendingFile&& other) noexcept
         : file_(std::move(other.file_))
         , path_(std::move(other.path_))
         , named_(std::exchange(other.named_, false))
     {
     }
-    ~Draft()
+    ~PendingFile()
     {
         if (named_)
             unlink(path_.c_str());
     }
 
     // Fails when the name is taken.
-    Result<> appearAs(Path const& path)
+    Result<> linkAs(Path const& path)
     {
         std::string const self = fmt::format("/proc/self/fd/{}", file_.number());
         if (linkat(AT_FDCWD, self.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) != 0)
@@ -92,7 +93,7 @@ public:
     Result<> replace(Path const& target)
     {
         if (!named_)
-            TRY(appearAs(path_));
+            TRY(linkAs(path_));
         named_ = rename(path_.c_str(), target.c_str()) != 0;
         if (named_)
             return failSystem("replace {}", target.native());
@@ -100,13 +101,13 @@ public:
     }
 
 private:
-    Draft() = default;
+    PendingFile() = default;
     Descriptor file_;
-    Path path_; // its name until it takes the target's, if it needs one
+    Path path_; // the temporary name, used before the rename
     bool named_ = false;
 };
 
-// Makes a rename last through a power failure. Where that can't be done, the file is still whole: the old or the new.
+// Makes a rename durable. If this fails, a power failure still leaves either the old or the new file.
 void syncFolderOf(Path const& path)
 {
     if (auto const folder = openFile(folderOf(path), O_RDONLY | O_DIRECTORY))
@@ -140,7 +141,7 @@ Result<std::string> readFile(Path const& path)
     struct stat status { };
     fstat(file.number(), &status);
 
-    // One byte more than the file has, so that the first read already finds its end. Files of /proc say 0.
+    // One extra byte, so that the end is found without growing the buffer. Files in /proc report size 0.
     std::string content;
     std::size_t length = 0;
     for (std::size_t room = std::size_t(status.st_size) + 1;; room = std::max<std::size_t>(length, 4096)) {
@@ -178,29 +179,29 @@ Result<> makeFolder(Path const& path, Access access)
 
 Result<> replaceFile(Path const& path, std::string_view content, Access access)
 {
-    Path const target = behindLinks(path);
+    Path const target = resolveLinks(path);
     struct stat old { };
     bool const exists = stat(target.c_str(), &old) == 0;
     if (!exists && errno != ENOENT)
         return failSystem("open {}", path.native());
-    // A rename would put a file in the place of a device, and would not ask whether the old file may be written.
+    // A rename would replace a device file, and would ignore the old file's write permission.
     if (exists && !S_ISREG(old.st_mode))
         return fail("replace {}: not a regular file", path.native());
     if (exists && faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0)
         return failSystem("open {}", path.native());
 
-    auto draft = TRY(Draft::write(target, content, filePermissions(access), exists ? &old : nullptr));
-    TRY(draft.replace(target));
+    auto pending = TRY(PendingFile::write(target, content, filePermissions(access), exists ? &old : nullptr));
+    TRY(pending.replace(target));
     syncFolderOf(target);
     return {};
 }
 
 Result<> createFile(Path const& path, std::string_view content, Access access)
 {
-    Path const target = behindLinks(path);
-    auto draft = TRY(Draft::write(target, content, filePermissions(access), nullptr));
-    return draft.appearAs(
-        target); // the folder isn't synced: a first start makes many files, and would take twice as long
+    Path const target = resolveLinks(path);
+    auto pending = TRY(PendingFile::write(target, content, filePermissions(access), nullptr));
+    // The folder is not synced: the first start creates many files and would take twice as long.
+    return pending.linkAs(target);
 }
 
 Result<Path> makeTemporaryFolder(std::string_view prefix)
@@ -213,7 +214,7 @@ Result<Path> makeTemporaryFolder(std::string_view prefix)
 
 Result<> syncFolder(Path const& path)
 {
-    // All files are on their way before the first is waited for; one by one they would take ten times as long.
+    // Start writing all files before waiting for any. One at a time would take ten times as long.
     for (bool const begin : { true, false }) {
         std::error_code failure;
         std::filesystem::recursive_directory_iterator entries(path, failure);
@@ -231,7 +232,7 @@ Result<> syncFolder(Path const& path)
         if (failure)
             return fail(systemError(failure.value()).within("open " + path.native()));
     }
-    syncFolderOf(path / "entry"); // its own list of names
+    syncFolderOf(path / "entry"); // syncs the folder itself
     return {};
 }
 

@@ -21,7 +21,7 @@ HangupWatch::~HangupWatch()
 
 Result<> HangupWatch::add(Socket const& socket, std::uint64_t number)
 {
-    // Without EPOLLIN, arriving data wakes nobody here.
+    // Without EPOLLIN, incoming data does not wake the watcher.
     epoll_event event { .events = EPOLLRDHUP | EPOLLONESHOT, .data = { .u64 = number } };
     if (epoll_ctl(descriptor_, EPOLL_CTL_ADD, socket.descriptor(), &event) != 0)
         return failSystem("watch a connection");
@@ -30,16 +30,16 @@ Result<> HangupWatch::add(Socket const& socket, std::uint64_t number)
 
 std::vector<std::uint64_t> HangupWatch::wait(Context const& context)
 {
-    std::vector<std::uint64_t> left;
+    std::vector<std::uint64_t> disconnected;
     ContextPoll poll(context);
     pollfd events { descriptor_, POLLIN, 0 };
-    while (left.empty() && poll.wait({ &events, 1 }) == ContextPoll::Outcome::Ready) {
+    while (disconnected.empty() && poll.wait({ &events, 1 }) == ContextPoll::Outcome::Ready) {
         std::array<epoll_event, 64> found;
         int const count = epoll_wait(descriptor_, found.data(), int(found.size()), 0);
         for (int i = 0; i < count; ++i)
-            left.push_back(found[std::size_t(i)].data.u64);
+            disconnected.push_back(found[std::size_t(i)].data.u64);
     }
-    return left;
+    return disconnected;
 }
 
 } // namespace zelvik

@@ -8,10 +8,10 @@
 
 namespace zelvik {
 
-// open(2), closed in every child process.
+// open(2) with O_CLOEXEC.
 Result<Descriptor> openFile(Path const&, int flags, mode_t permissions = 0);
 
-// A path with a NUL names another file to the system than to its caller.
+// Refuses a path that contains a NUL, where the system would truncate it.
 Result<> checkPath(Path const&);
 
 } // namespace zelvik

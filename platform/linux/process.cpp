@@ -24,8 +24,8 @@ Result<std::pair<Descriptor, Descriptor>> makePipe()
     return std::pair(Descriptor(ends[0]), Descriptor(ends[1]));
 }
 
-// Writes as much as the pipe takes; closes it when all is written or nobody reads.
-void feed(Descriptor& pipe, std::string_view& bytes)
+// Writes as much as fits. Closes the pipe when everything is written or the reader has closed it.
+void writeSome(Descriptor& pipe, std::string_view& bytes)
 {
     ssize_t const count = write(pipe.number(), bytes.data(), bytes.size());
     if (count >= 0)
@@ -34,12 +34,12 @@ void feed(Descriptor& pipe, std::string_view& bytes)
         pipe.close();
 }
 
-void drain(Descriptor& pipe, Process::Bytes const& take)
+void readSome(Descriptor& pipe, Process::Bytes const& onBytes)
 {
     char chunk[64 << 10];
     ssize_t const count = read(pipe.number(), chunk, sizeof chunk);
     if (count > 0)
-        take({ chunk, std::size_t(count) });
+        onBytes({ chunk, std::size_t(count) });
     else if (count == 0 || errno != EINTR)
         pipe.close();
 }
@@ -63,7 +63,7 @@ Result<> Process::start(Command const& command, Input kind)
         = kind == Input::Piped ? TRY(makePipe()) : std::pair(TRY(openFile("/dev/null", O_RDONLY)), Descriptor());
     auto [ourOutput, childOutput] = TRY(makePipe());
     auto [ourErrors, childErrors] = TRY(makePipe());
-    // A child that doesn't read must not stop us from reading what it writes.
+    // Non-blocking, so that we keep reading the output of a child that doesn't read its input.
     if (ourInput)
         fcntl(ourInput.number(), F_SETFL, O_NONBLOCK);
 
@@ -88,7 +88,7 @@ Exit Process::serve(Context const& context, std::string_view input, Bytes const&
 {
     std::optional<ContextPoll> poll(std::in_place, context);
     std::optional<SteadyTime> ended;
-    Duration patience = 2s; // with others that hold the pipes when the process has ended
+    Duration pipeTimeout = 2s; // after the exit, for descendants that keep the pipes open
 
     while (!ended || output_ || errors_) {
         pollfd files[] = {
@@ -97,23 +97,23 @@ Exit Process::serve(Context const& context, std::string_view input, Bytes const&
             { output_.number(), POLLIN, 0 },
             { errors_.number(), POLLIN, 0 },
         };
-        auto const outcome = poll->wait(files, ended ? std::optional(*ended + patience) : std::nullopt);
-        if (outcome == ContextPoll::Outcome::TimeIsUp)
+        auto const outcome = poll->wait(files, ended ? std::optional(*ended + pipeTimeout) : std::nullopt);
+        if (outcome == ContextPoll::Outcome::TimedOut)
             break;
         if (outcome == ContextPoll::Outcome::ContextEnded) {
             signal(SIGKILL);
-            patience = 100ms;
+            pipeTimeout = 100ms;
             poll.emplace(Context::background());
             continue;
         }
         if (files[0].revents)
             ended = SteadyClock::now();
         if (files[1].revents)
-            feed(input_, input);
+            writeSome(input_, input);
         if (files[2].revents)
-            drain(output_, onOutput);
+            readSome(output_, onOutput);
         if (files[3].revents)
-            drain(errors_, onErrors);
+            readSome(errors_, onErrors);
     }
     // Slow callbacks may have used up the timeout while the end of the output was still in the pipes.
     readBuffered(output_, onOutput);
@@ -130,7 +130,7 @@ int Process::id() const
 void Process::signal(int number)
 {
     std::lock_guard lock(mutex_);
-    if (id_ == 0) // the number may be another group's by now
+    if (id_ == 0) // the id may have been reused
         return;
     signalled_ = true;
     kill(-id_, number);
@@ -147,10 +147,10 @@ Exit Process::reap()
     std::lock_guard lock(mutex_);
     if (id_ == 0)
         return {};
-    if (signalled_) // some of the group may not have listened
+    if (signalled_) // some group members may have ignored the signal
         kill(-id_, SIGKILL);
     unregisterChild(id_);
-    int status = W_EXITCODE(255, 0); // should anybody else have reaped it, that is no success
+    int status = W_EXITCODE(255, 0); // a failure, in case something else has reaped it
     while (waitpid(id_, &status, 0) < 0 && errno == EINTR) { }
     id_ = 0;
     if (WIFSIGNALED(status))

@@ -1,4 +1,4 @@
-// A program that we started, as the system knows it.
+// A child process and its pipes.
 #pragma once
 
 #include "platform/child_process.h"
@@ -8,25 +8,26 @@
 
 namespace zelvik {
 
-// Holds our ends of its pipes, and the duty to reap it.
+// Owns our ends of the pipes and reaps the process.
 class Process {
 public:
     Process() = default;
     Process(Process const&) = delete;
-    ~Process(); // kills and reaps what still runs
+    ~Process(); // kills and reaps the process if it still runs
 
     enum class Input { Piped, None };
     Result<> start(Command const&, Input);
 
-    // Whoever takes the writing end of its standard input writes and closes it; else serve() does.
+    // After this call the caller writes and closes standard input instead of serve().
     Descriptor takeInput() { return std::move(input_); }
 
-    // Serves the pipes until the process has ended and they are closed, and reaps it. The end of the context kills it.
+    // Reads and writes the pipes until the process has exited and they are closed, then reaps it. Kills it when the
+    // context ends.
     using Bytes = std::function<void(std::string_view)>;
     Exit serve(Context const&, std::string_view input, Bytes const& onOutput, Bytes const& onErrors);
 
-    int id() const;                                  // 0 once it is reaped
-    int endWatch() const { return ended_.number(); } // a descriptor that is readable once it has ended
+    int id() const;                                        // 0 once it is reaped
+    int exitDescriptor() const { return ended_.number(); } // readable once the process has exited
 
     void signal(int number); // to the whole group
     bool wasSignalled() const;
@@ -39,7 +40,7 @@ private:
     Descriptor output_;
     Descriptor errors_;
 
-    mutable std::mutex mutex_; // guards what follows
+    mutable std::mutex mutex_; // guards the fields below
     int id_ = 0;
     bool signalled_ = false;
 };

@@ -13,7 +13,7 @@ Result<Path> programOf(std::string const& process)
     std::string program = std::filesystem::read_symlink(link, failure);
     if (failure)
         return fail(systemError(failure.value()).within("read " + link.native()));
-    // An update puts another file in the program's place while it runs.
+    // The kernel appends this when an update has replaced the executable.
     constexpr std::string_view replaced = " (deleted)";
     if (program.ends_with(replaced))
         program.resize(program.size() - replaced.size());

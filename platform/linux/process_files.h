@@ -1,4 +1,4 @@
-// What the system says about any process.
+// Information about any process, from /proc and pidfd.
 #pragma once
 
 #include "platform/files.h"
@@ -6,10 +6,10 @@
 
 namespace zelvik {
 
-// The program that a process runs: a process id, or "self".
+// The executable of a process. Takes a process id or "self".
 Result<Path> programOf(std::string const& process);
 
-// Becomes readable when the process has ended. Empty, with errno set, when it can't be watched.
+// A descriptor that becomes readable when the process exits. On failure it is empty and errno is set.
 Descriptor watchProcess(int processId);
 
 } // namespace zelvik

@@ -14,7 +14,7 @@ namespace {
 
 struct TableEntry {
     int id;
-    char state; // R running, S sleeping, T stopped, Z ended…
+    char state; // R running, S sleeping, T stopped, Z zombie…
     int parent;
     int session;
 };
@@ -28,21 +28,21 @@ std::vector<TableEntry> processTable()
         TableEntry entry {};
         if (std::from_chars(name.data(), name.data() + name.size(), entry.id).ec != std::errc())
             continue;
-        // "17 (a name) S 1 17 17 …": the name may hold anything, brackets too.
+        // "17 (a name) S 1 17 17 …": the name may contain any character, including parentheses.
         auto const status = readFile(folder.path() / "stat");
         if (!status)
             continue;
-        auto const nameEnds = status->rfind(')');
-        if (nameEnds != std::string::npos
-            && std::sscanf(status->c_str() + nameEnds + 1, " %c %d %*d %d", &entry.state, &entry.parent, &entry.session)
+        auto const nameEnd = status->rfind(')');
+        if (nameEnd != std::string::npos
+            && std::sscanf(status->c_str() + nameEnd + 1, " %c %d %*d %d", &entry.state, &entry.parent, &entry.session)
                 == 3)
             table.push_back(entry);
     }
     return table;
 }
 
-// Stops a process and its descendants, parents first: one that is stopped can't start another, nor end and leave its
-// children to a new parent. Descendants whose parent had ended before are known by their session.
+// Sends SIGSTOP to a process and its descendants, parents first, so that none can fork or exit and orphan its children.
+// Descendants that are already orphans are found by their session id.
 std::vector<int> stopTree(int root)
 {
     std::vector<int> tree;
@@ -53,13 +53,13 @@ std::vector<int> stopTree(int root)
     auto inTree = [&](int id) { return std::ranges::find(tree, id) != tree.end(); };
 
     stop(root);
-    constexpr int patience = 100;
+    constexpr int maxRounds = 100;
     bool settled = tree.empty();
-    for (int round = 0; !settled && round < patience; ++round) {
+    for (int round = 0; !settled && round < maxRounds; ++round) {
         settled = true;
         for (auto const& process : processTable()) {
             if (inTree(process.id)) {
-                settled = settled && process.state != 'R' && process.state != 'S'; // it may be starting one right now
+                settled = settled && process.state != 'R' && process.state != 'S'; // it may still fork
             } else if (inTree(process.parent) || inTree(process.session)) {
                 stop(process.id);
                 settled = false;
@@ -73,7 +73,7 @@ std::vector<int> stopTree(int root)
 
 bool killProcessTree(int processId)
 {
-    // To kill(), numbers below 1 are whole groups.
+    // kill() treats ids below 1 as process groups.
     if (processId <= 1 || processId == getpid())
         return false;
     Descriptor const root = watchProcess(processId);
@@ -83,8 +83,8 @@ bool killProcessTree(int processId)
     for (int const id : tree)
         kill(id, SIGKILL);
     pollfd ended { root.number(), POLLIN, 0 };
-    constexpr int limit = 5000; // ms; only one that hangs in the kernel takes longer than a moment
-    return root && !tree.empty() && poll(&ended, 1, limit) > 0;
+    constexpr int timeout = 5000; // ms; only a process that is stuck in the kernel takes this long
+    return root && !tree.empty() && poll(&ended, 1, timeout) > 0;
 }
 
 std::vector<ProcessInfo> ownProcesses()
@@ -95,7 +95,7 @@ std::vector<ProcessInfo> ownProcesses()
         struct stat status { };
         if (stat(("/proc/" + id).c_str(), &status) != 0 || status.st_uid != geteuid())
             continue;
-        if (auto program = programOf(id)) // kernel threads and ended processes have none
+        if (auto program = programOf(id)) // kernel threads and zombies have none
             own.push_back({ process.id, process.parent, *std::move(program) });
     }
     return own;

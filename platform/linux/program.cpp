@@ -13,17 +13,17 @@ namespace zelvik {
 
 void openStandardStreams()
 {
-    // The lowest free number is taken each time, so this ends with the first one behind the standard streams.
+    // open() returns the lowest free descriptor, so the loop ends at the first one above the standard streams.
     int descriptor;
     do
         descriptor = open("/dev/null", O_RDWR);
     while (descriptor >= 0 && descriptor <= STDERR_FILENO);
-    Descriptor const beyond(descriptor);
+    Descriptor const unused(descriptor);
 }
 
 void releaseLargeAllocations()
 {
-    // Left to itself, the allocator raises this limit to the largest block it has seen and then keeps such blocks.
+    // By default glibc raises this threshold to the largest block freed so far, and then keeps such blocks.
     mallopt(M_MMAP_THRESHOLD, 256 << 10);
 }
 
@@ -32,24 +32,24 @@ void ignoreBrokenPipes()
     std::signal(SIGPIPE, SIG_IGN);
 }
 
-// Posted by the signal handler, which may run at any moment: it outlives every watch.
+// Static, because the signal handler that posts it may run after the watch is destroyed.
 static sem_t signalled;
 
 TerminationWatch::TerminationWatch(std::function<void()> onFirstSignal)
 {
     sem_init(&signalled, 0, 0);
-    thread_ = std::jthread([onFirstSignal = std::move(onFirstSignal)](std::stop_token const& watchEnds) {
+    thread_ = std::jthread([onFirstSignal = std::move(onFirstSignal)](std::stop_token const& stop) {
         while (sem_wait(&signalled) != 0) { }
-        if (!watchEnds.stop_requested())
+        if (!stop.stop_requested())
             onFirstSignal();
     });
 
     // A handler works whichever thread gets the signal, and child processes don't inherit it.
     struct sigaction action { };
     action.sa_handler = [](int) {
-        int const interrupted = errno;
+        int const savedErrno = errno;
         sem_post(&signalled);
-        errno = interrupted;
+        errno = savedErrno;
     };
     action.sa_flags = SA_RESTART;
     sigset_t watched;
@@ -58,11 +58,11 @@ TerminationWatch::TerminationWatch(std::function<void()> onFirstSignal)
         struct sigaction old { };
         sigaction(signal, nullptr, &old);
         if (signal == SIGHUP && old.sa_handler == SIG_IGN)
-            continue; // started to outlive its terminal
+            continue; // started with nohup
         sigaction(signal, &action, nullptr);
         sigaddset(&watched, signal);
     }
-    // Whoever started us may have had them blocked.
+    // The signal mask is inherited from the parent process.
     pthread_sigmask(SIG_UNBLOCK, &watched, nullptr);
 }
 

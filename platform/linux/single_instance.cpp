@@ -14,10 +14,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr std::string_view taken = "taken";
-constexpr std::size_t longestMessage = 1 << 20;
+constexpr std::string_view acknowledgement = "taken";
+constexpr std::size_t maxMessageSize = 1 << 20;
 
-// The address of a socket has room for a short path only, so its folder is named by an open descriptor.
+// A socket address holds only a short path, so the folder is referred to by an open descriptor.
 class SocketAddress {
 public:
     explicit SocketAddress(Path const& path)
@@ -46,25 +46,25 @@ Result<Socket> listenAt(Path const& path)
     return listening;
 }
 
-// False when nobody has taken the message.
-bool handOver(Context const& context, Path const& path, std::string_view message)
+// Returns false if the message was not acknowledged.
+bool sendMessage(Context const& context, Path const& path, std::string_view message)
 {
     Socket connection(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (connect(connection.descriptor(), SocketAddress(path).get(), SocketAddress::size) != 0
         || !connection.write({ message }))
         return false;
     connection.shutdownWrite();
-    char answer[taken.size()];
-    return connection.read(answer, sizeof answer, context).value_or(0) > 0;
+    char response[acknowledgement.size()];
+    return connection.read(response, sizeof response, context).value_or(0) > 0;
 }
 
 std::string readMessage(Socket& connection)
 {
-    auto const patience = Context::background().withTimeout(5s);
+    auto const context = Context::background().withTimeout(5s);
     std::string message;
     char buffer[4096];
-    while (message.size() < longestMessage) {
-        auto const count = connection.read(buffer, sizeof buffer, patience);
+    while (message.size() < maxMessageSize) {
+        auto const count = connection.read(buffer, sizeof buffer, context);
         if (count.value_or(0) == 0)
             break;
         message.append(buffer, *count);
@@ -86,7 +86,7 @@ Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(
         }
         if (!lock.error().is(Cause::AlreadyExists))
             return fail(lock.error());
-        if (handOver(context, socket, message))
+        if (sendMessage(context, socket, message))
             return nullptr;
         TRY(context.sleep(20ms));
     }
@@ -106,17 +106,17 @@ SingleInstance::~SingleInstance()
 
 void SingleInstance::listen(std::function<void(std::string)> onMessage)
 {
-    thread_ = std::jthread([this, onMessage = std::move(onMessage)](std::stop_token const& stops) {
+    thread_ = std::jthread([this, onMessage = std::move(onMessage)](std::stop_token const& stop) {
         for (;;) {
             Socket connection(accept4(listening_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
-            if (stops.stop_requested())
+            if (stop.stop_requested())
                 return;
             if (connection.descriptor() < 0) {
                 std::this_thread::sleep_for(100ms); // no descriptor is free
                 continue;
             }
             onMessage(readMessage(connection));
-            (void)connection.write({ taken });
+            (void)connection.write({ acknowledgement });
         }
     });
 }

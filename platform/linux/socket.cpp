@@ -21,8 +21,8 @@ sockaddr_in loopback(int port)
     return { .sin_family = AF_INET, .sin_port = htons(std::uint16_t(port)), .sin_addr = { htonl(INADDR_LOOPBACK) } };
 }
 
-// Small messages leave at once instead of waiting to fill a packet. Accepted connections inherit it.
-void sendAtOnce(int descriptor)
+// Small messages are sent immediately. Accepted connections inherit the option.
+void disableNagle(int descriptor)
 {
     int const on = 1;
     setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
@@ -72,36 +72,35 @@ Result<Socket> Socket::connect(Context const& context, std::string const& addres
             return failSystem("connect");
     }
     fcntl(descriptor, F_SETFL, fcntl(descriptor, F_GETFL) & ~O_NONBLOCK);
-    sendAtOnce(descriptor);
+    disableNagle(descriptor);
     return connection;
 }
 
-// Reads what comes within the next moment, or nothing. A thread that sleeps between the requests of a busy client is
-// woken for each of them, which takes longer than the request itself. Meanwhile the processor is offered to others, and
-// one such thread at a time is enough: where many wait, somebody always has work.
-static std::optional<std::size_t> readSoon(int descriptor, char* buffer, std::size_t size)
+// Spins briefly, yielding the CPU, and reads what arrives. Sleeping and waking up between the requests of a busy client
+// takes longer than handling them. Only one thread spins at a time: with many connections the CPUs are busy anyway.
+static std::optional<std::size_t> spinRead(int descriptor, char* buffer, std::size_t size)
 {
-    static std::atomic_flag taken;
-    if (taken.test_and_set(std::memory_order_acquire))
+    static std::atomic_flag spinning;
+    if (spinning.test_and_set(std::memory_order_acquire))
         return {};
     auto const end = SteadyClock::now() + std::chrono::microseconds(50);
     ssize_t count = 0;
     do {
         count = recv(descriptor, buffer, size, MSG_DONTWAIT);
     } while (count < 0 && errno == EAGAIN && sched_yield() == 0 && SteadyClock::now() < end);
-    taken.clear(std::memory_order_release);
+    spinning.clear(std::memory_order_release);
     return count < 0 ? std::nullopt : std::optional(std::size_t(count));
 }
 
 Result<std::size_t> Socket::read(char* buffer, std::size_t size, Context const& context)
 {
-    bool const endless = !context.deadline() && !context.stopToken().stop_possible();
-    if (auto const count = endless ? readSoon(descriptor_, buffer, size) : std::nullopt)
+    bool const mayBlock = !context.deadline() && !context.stopToken().stop_possible();
+    if (auto const count = mayBlock ? spinRead(descriptor_, buffer, size) : std::nullopt)
         return *count;
 
     std::optional<ContextPoll> poll;
     for (;;) {
-        if (auto const count = recv(descriptor_, buffer, size, endless ? 0 : MSG_DONTWAIT); count >= 0)
+        if (auto const count = recv(descriptor_, buffer, size, mayBlock ? 0 : MSG_DONTWAIT); count >= 0)
             return std::size_t(count);
         if (errno == EINTR)
             continue;
@@ -141,10 +140,10 @@ Result<> Socket::write(std::initializer_list<std::string_view> pieces)
     return {};
 }
 
-void Socket::setWriteTimeout(Duration limit)
+void Socket::setWriteTimeout(Duration timeout)
 {
-    auto const seconds = std::chrono::floor<std::chrono::seconds>(limit);
-    auto const rest = std::chrono::ceil<std::chrono::microseconds>(limit - seconds);
+    auto const seconds = std::chrono::floor<std::chrono::seconds>(timeout);
+    auto const rest = std::chrono::ceil<std::chrono::microseconds>(timeout - seconds);
     timeval const value { seconds.count(), rest.count() };
     setsockopt(descriptor_, SOL_SOCKET, SO_SNDTIMEO, &value, sizeof value);
 }
@@ -164,12 +163,12 @@ void Socket::shutdown()
     ::shutdown(descriptor_, SHUT_RDWR);
 }
 
-void Socket::finish(Duration limit)
+void Socket::finish(Duration timeout)
 {
     shutdownWrite();
-    char dropped[16 << 10];
-    auto const context = Context::background().withTimeout(limit);
-    while (read(dropped, sizeof dropped, context).value_or(0) > 0) { }
+    char discarded[16 << 10];
+    auto const context = Context::background().withTimeout(timeout);
+    while (read(discarded, sizeof discarded, context).value_or(0) > 0) { }
 }
 
 Result<Listener> Listener::open(int port)
@@ -178,10 +177,10 @@ Result<Listener> Listener::open(int port)
     int const descriptor = listening.descriptor();
     if (descriptor < 0)
         return fail(systemError(errno));
-    // The port of a server that has just ended can be taken at once; one in use can't.
+    // Allows binding a port in TIME_WAIT, but not one that is in use.
     int const on = 1;
     setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    sendAtOnce(descriptor);
+    disableNagle(descriptor);
     sockaddr_in address = loopback(port);
     auto* const generic = reinterpret_cast<sockaddr*>(&address);
     socklen_t size = sizeof address;
@@ -194,7 +193,7 @@ Result<Listener> Listener::open(int port)
 Result<Socket> Listener::accept()
 {
     for (;;) {
-        // Under the thread sanitiser a signal that meets a thread in accept4() waits until a client comes.
+        // The thread sanitiser defers signals while a thread blocks in accept4(), so block in poll() instead.
         pollfd client { socket_.descriptor(), POLLIN, 0 };
         poll(&client, 1, -1);
         if (int const accepted = accept4(socket_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC); accepted >= 0)

@@ -14,11 +14,11 @@
 namespace zelvik {
 namespace {
 
-// What the whole program needs so that it can have children.
+// Sets the process-wide signal dispositions that child processes need.
 void prepareForChildren()
 {
     ignoreBrokenPipes(); // a child need not read its input
-    // Whoever started us may have ignored the end of its own children. We would never learn how ours ended.
+    // An ignored SIGCHLD is inherited from the parent process, and would make exit statuses unavailable.
     struct sigaction action { };
     if (sigaction(SIGCHLD, nullptr, &action) == 0 && action.sa_handler == SIG_IGN)
         std::signal(SIGCHLD, SIG_DFL);
@@ -32,8 +32,8 @@ Environment environmentFor(Command const& command)
     Environment entries;
     auto add = [&](char const* entry) {
         std::string_view const text = entry;
-        if (auto const nameEnds = text.find('='); nameEnds != std::string_view::npos)
-            entries[text.substr(0, nameEnds)] = entry;
+        if (auto const nameEnd = text.find('='); nameEnd != std::string_view::npos)
+            entries[text.substr(0, nameEnd)] = entry;
     };
     for (char** entry = environ; entry && *entry; ++entry)
         add(*entry);
@@ -55,15 +55,15 @@ Result<Path> locate(std::string const& program, Environment const& environment)
     return fail(Error(fmt::format("start {}: no such program in PATH", program), Cause::NotFound));
 }
 
-// Owns what posix_spawn wants to be told beforehand.
-struct Preparation {
-    Preparation()
+// Owns the attributes and file actions of posix_spawn().
+struct SpawnOptions {
+    SpawnOptions()
     {
         posix_spawnattr_init(&attributes);
         posix_spawn_file_actions_init(&actions);
     }
-    Preparation(Preparation const&) = delete;
-    ~Preparation()
+    SpawnOptions(SpawnOptions const&) = delete;
+    ~SpawnOptions()
     {
         posix_spawnattr_destroy(&attributes);
         posix_spawn_file_actions_destroy(&actions);
@@ -77,9 +77,9 @@ struct Preparation {
 
 Result<int> spawn(Command const& command, StandardStreams const& streams)
 {
-    auto cutShort = [](std::string const& text) { return text.find('\0') != std::string::npos; };
-    if (cutShort(command.program) || cutShort(command.folder) || std::ranges::any_of(command.arguments, cutShort)
-        || std::ranges::any_of(command.environment, cutShort))
+    auto containsNul = [](std::string const& text) { return text.find('\0') != std::string::npos; };
+    if (containsNul(command.program) || containsNul(command.folder)
+        || std::ranges::any_of(command.arguments, containsNul) || std::ranges::any_of(command.environment, containsNul))
         return fail("start {}: an argument holds a NUL", command.program.c_str());
     std::error_code missing;
     if (!command.folder.empty() && !std::filesystem::is_directory(command.folder, missing))
@@ -98,17 +98,16 @@ Result<int> spawn(Command const& command, StandardStreams const& streams)
         entries.push_back(const_cast<char*>(entry));
     entries.push_back(nullptr);
 
-    Preparation preparation;
-    // A session of its own has no terminal: nothing can take ours, or wait for a password that nobody types.
-    posix_spawnattr_setflags(
-        &preparation.attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    SpawnOptions options;
+    // A new session has no controlling terminal, so the child can't take over ours or block on a password prompt.
+    posix_spawnattr_setflags(&options.attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
     sigset_t signals;
     sigemptyset(&signals);
-    posix_spawnattr_setsigmask(&preparation.attributes, &signals);
+    posix_spawnattr_setsigmask(&options.attributes, &signals);
     sigfillset(&signals);
-    posix_spawnattr_setsigdefault(&preparation.attributes, &signals);
+    posix_spawnattr_setsigdefault(&options.attributes, &signals);
 
-    auto* const actions = &preparation.actions;
+    auto* const actions = &options.actions;
     posix_spawn_file_actions_adddup2(actions, streams.input, STDIN_FILENO);
     posix_spawn_file_actions_adddup2(actions, streams.output, STDOUT_FILENO);
     posix_spawn_file_actions_adddup2(actions, streams.errors, STDERR_FILENO);
@@ -119,11 +118,11 @@ Result<int> spawn(Command const& command, StandardStreams const& streams)
     for (int attempt = 1;; ++attempt) {
         pid_t id = 0;
         int const failure
-            = posix_spawn(&id, program.c_str(), actions, &preparation.attributes, arguments.data(), entries.data());
+            = posix_spawn(&id, program.c_str(), actions, &options.attributes, arguments.data(), entries.data());
         if (failure == 0)
             return id;
-        // A program that was just written counts as open for writing as long as a child that is being started by
-        // another thread holds a copy of the descriptor: a matter of microseconds.
+        // ETXTBSY: a file that was just written stays open for writing for a few microseconds if another thread is
+        // starting a child, which has a copy of the descriptor.
         if (failure != ETXTBSY || attempt == 10)
             return fail(systemError(failure).within("start " + program.native()));
         std::this_thread::sleep_for(std::chrono::milliseconds(attempt));

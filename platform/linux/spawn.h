@@ -12,7 +12,7 @@ struct StandardStreams {
     int errors;
 };
 
-// The process leads a session and a group of its own. It has to be reaped.
+// The process becomes the leader of a new session and process group. The caller must reap it.
 Result<int> spawn(Command const&, StandardStreams const&);
 
 } // namespace zelvik

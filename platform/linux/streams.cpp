@@ -7,8 +7,8 @@
 
 namespace zelvik {
 
-// Whether something can be read within the next moment. A program that sleeps between the messages of a busy client is
-// woken for each of them, which takes longer than most answers. Meanwhile the processor is offered to others.
+// Spins briefly, yielding the CPU, and returns whether input has arrived. Sleeping and waking up between the messages
+// of a busy client takes longer than handling most of them.
 static bool isReadableSoon(int descriptor)
 {
     auto const end = SteadyClock::now() + std::chrono::microseconds(100);
@@ -53,7 +53,7 @@ Result<std::string> LineReader::next(Context const& context)
 
 std::string LineReader::takeLine(std::size_t end)
 {
-    if (begin_ == 0 && end == buffer_.size()) { // whoever waits for an answer sends one line at a time
+    if (begin_ == 0 && end == buffer_.size()) { // the usual case of exactly one line needs no copy
         searched_ = 0;
         return std::exchange(buffer_, std::string());
     }
@@ -62,7 +62,7 @@ std::string LineReader::takeLine(std::size_t end)
     return line;
 }
 
-static Result<> waitForRoom(int descriptor, Context const& context)
+static Result<> waitUntilWritable(int descriptor, Context const& context)
 {
     pollfd output { descriptor, POLLOUT, 0 };
     if (poll(&output, 1, 0) == 0 && ContextPoll(context).wait({ &output, 1 }) == ContextPoll::Outcome::ContextEnded)
@@ -72,11 +72,11 @@ static Result<> waitForRoom(int descriptor, Context const& context)
 
 Result<> writeAll(int descriptor, std::string_view bytes, Context const& context)
 {
-    bool const endless = !context.deadline() && !context.stopToken().stop_possible();
+    bool const mayBlock = !context.deadline() && !context.stopToken().stop_possible();
     while (!bytes.empty()) {
-        TRY(waitForRoom(descriptor, context));
-        // A stream that has room takes this much without a wait.
-        auto const piece = endless ? bytes : bytes.substr(0, PIPE_BUF);
+        TRY(waitUntilWritable(descriptor, context));
+        // A writable stream accepts PIPE_BUF bytes without blocking.
+        auto const piece = mayBlock ? bytes : bytes.substr(0, PIPE_BUF);
         ssize_t const count = write(descriptor, piece.data(), piece.size());
         if (count >= 0)
             bytes.remove_prefix(std::size_t(count));

@@ -22,7 +22,7 @@ Error systemError(int number)
 {
     char const* const description = strerrordesc_np(number);
     std::string text = description ? description : fmt::format("system error {}", number);
-    // It ends a sentence. "RPC …" and "NFS …" stay as they are.
+    // Lowercase the first letter, except in abbreviations such as "RPC" and "NFS".
     if (text.size() > 1 && text[0] >= 'A' && text[0] <= 'Z' && !(text[1] >= 'A' && text[1] <= 'Z'))
         text[0] += 'a' - 'A';
     return Error(std::move(text), causeOf(number), number);

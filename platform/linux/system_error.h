@@ -1,4 +1,4 @@
-// Failures of system calls as errors: "open /path: no such file or directory".
+// Turns errno values into errors: "open /path: no such file or directory".
 #pragma once
 
 #include "base/result.h"
@@ -10,7 +10,7 @@ namespace zelvik {
 
 Error systemError(int number);
 
-// The failure of the call that was just made. The arguments must not change errno on their way here.
+// An error from the current errno. Evaluating the arguments must not change errno.
 template <class... Arguments>
 std::unexpected<Error> failSystem(fmt::format_string<Arguments...> operation, Arguments&&... arguments)
 {
