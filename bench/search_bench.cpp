@@ -1,11 +1,11 @@
 #include "base/text.h"
 #include "benchmarks.h"
+#include "embeddings/embedding_vector.h"
 #include "figures.h"
 #include "programs.h"
 #include "sample_text.h"
 #include "testing/temporary_home.h"
 #include "wiki/document_writer.h"
-#include "wiki/embedding_vector.h"
 #include "wiki/wiki_tools.h"
 
 #include <sqlite3.h>
@@ -21,18 +21,19 @@ constexpr int queries = 200;
 constexpr std::uint64_t tenant = 1;
 
 // A point that lies as close to others as texts of one wiki do.
-EmbeddingVector sampleVector(SampleText& sample)
+embeddings::EmbeddingVector sampleVector(SampleText& sample)
 {
-    EmbeddingVector vector(dimensions, 0.3F);
+    embeddings::EmbeddingVector vector(dimensions, 0.3F);
     for (auto& number : vector)
         number += sample.number();
     return vector;
 }
 
 // Knows no language, but answers as fast as a model can.
-class StandIn final : public localEmbeddingProvider {
+class StandIn final : public embeddings::localEmbeddingProvider {
 public:
-    Result<std::vector<EmbeddingVector>> Embed(Context const&, std::vector<std::string> const& texts) override
+    Result<std::vector<embeddings::EmbeddingVector>> Embed(
+        Context const&, std::vector<std::string> const& texts) override
     {
         return std::vector(texts.size(), sampleVector(sample_));
     }
@@ -49,11 +50,11 @@ Result<> fill(DB& cache)
     StandIn const model;
     return cache.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
         for (std::uint64_t id = 1; id <= documents; ++id) {
-            remoteDoc const document {
+            wiki::remoteDoc const document {
                 .ID = id, .Title = sample.words(40), .Body = sample.words(documentSize), .UpdatedAt = "2026-03-14"
             };
-            TRY(upsertDoc(connection, tenant, document, "2026-03-14"));
-            auto const vector = TRY(encodeLocalVector(sampleVector(sample)));
+            TRY(wiki::upsertDoc(connection, tenant, document, "2026-03-14"));
+            auto const vector = TRY(embeddings::encodeLocalVector(sampleVector(sample)));
             TRY(connection.run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, "
                                "created_at) VALUES (?, ?, ?, ?, ?, '', '')",
                 tenant, id, model.ModelID(), dimensions, sqlite::Blob { vector }));
@@ -134,18 +135,18 @@ Result<> measureByWords(Path const& home, std::string const& cachePath)
 // The tool with a model and without.
 Result<> measureByMeaning(ConfigStore const& config, DB& cache)
 {
-    WikiQueries const wiki(cache);
-    EmbeddingModels const none(config, nullptr);
-    EmbeddingModels const models(config, nullptr, std::make_shared<StandIn>());
-    HybridSearch byWords(cache, wiki, none);
-    HybridSearch byMeaning(cache, wiki, models);
-    WikiTools plain(config, wiki, byWords);
-    WikiTools hybrid(config, wiki, byMeaning);
+    wiki::WikiQueries const wiki(cache);
+    embeddings::EmbeddingModels const none(config, nullptr);
+    embeddings::EmbeddingModels const models(config, nullptr, std::make_shared<StandIn>());
+    wiki::HybridSearch byWords(cache, wiki, none);
+    wiki::HybridSearch byMeaning(cache, wiki, models);
+    wiki::WikiTools plain(config, wiki, byWords);
+    wiki::WikiTools hybrid(config, wiki, byMeaning);
 
     std::vector<double> with, without;
     for (auto const& query : sampleQueries()) {
         for (auto const& [tool, times] : { std::pair(&plain, &without), std::pair(&hybrid, &with) }) {
-            std::optional<Result<mcpResult>> result;
+            std::optional<Result<mcp::mcpResult>> result;
             times->push_back(timed([&] {
                 result = tool->call(Context::background(), "zelvik_search", { { "query", query } });
             }));

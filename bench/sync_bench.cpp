@@ -4,8 +4,8 @@
 #include "lib/documents/body_text.h"
 #include "net/http_server.h"
 #include "sample_text.h"
+#include "sync/cloud_sync.h"
 #include "testing/temporary_home.h"
-#include "wiki/cloud_sync.h"
 #include "wiki/document_writer.h"
 
 #include <curl/curl.h>
@@ -21,7 +21,7 @@ constexpr int documentSize = 10 << 10;
 constexpr int pageSize = 100;
 
 struct Page {
-    std::vector<remoteDoc> rows;
+    std::vector<wiki::remoteDoc> rows;
     std::int64_t total = documents;
     static constexpr auto fields = json::fields(json::field("rows", &Page::rows), json::field("total", &Page::total));
 };
@@ -122,8 +122,8 @@ Result<> measureSync()
         TRY(OpenDB(home / "theirs.db")); // the tables
 
         Result<std::size_t> synced;
-        ours.push_back(
-            timed([&] { synced = CloudSync(config, *cache, silentLog(), {}).SyncDocuments(Context::background()); }));
+        ours.push_back(timed(
+            [&] { synced = sync::CloudSync(config, *cache, silentLog(), {}).SyncDocuments(Context::background()); }));
         if (TRY(synced) != documents)
             return fail("only {} documents were synced", *synced);
         Result<> done;

@@ -9,7 +9,7 @@ execute_process(COMMAND git -C ${SOURCE} rev-parse HEAD OUTPUT_VARIABLE commit O
 if(NOT commit)
     set(commit unknown)
 endif()
-file(WRITE ${OUTPUT} "#include \"hub/build_stamps.h\"
+file(WRITE ${OUTPUT} "#include \"core/build_stamps.h\"
 
 extern zelvik::BuildStamps const buildStamps;
 zelvik::BuildStamps const buildStamps { \"${VERSION}\", \"${commit}\", \"${date}.${milliseconds}Z\" };

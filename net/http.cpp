@@ -67,11 +67,16 @@ void Headers::remove(std::string_view name)
 
 Request::Request(std::string method_, std::string_view target, std::string body)
     : method(std::move(method_))
-    , readBody([rest = std::move(body)]() mutable -> Result<std::string> { return std::exchange(rest, {}); })
 {
+    setBody(std::move(body));
     auto const pathEnd = std::min(target.find('?'), target.size());
     path = percentDecode(target.substr(0, pathEnd));
     query = target.substr(std::min(pathEnd + 1, target.size()));
+}
+
+void Request::setBody(std::string body)
+{
+    readBody = [rest = std::move(body)]() mutable -> Result<std::string> { return std::exchange(rest, {}); };
 }
 
 std::string Request::queryValue(std::string_view key) const

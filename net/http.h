@@ -51,6 +51,7 @@ struct Request {
     // The whole body. It can be read once; a second call finds it empty. A body beyond the limit is an error
     // (Cause::HttpStatus, 413).
     Result<std::string> body(std::size_t limit = maximumBody);
+    void setBody(std::string); // what the next body() returns
 
     // Where the body comes from: gives the next bytes, nothing at its end. Without a limit.
     std::function<Result<std::string>()> readBody;

@@ -2,11 +2,10 @@
 
 #include "artifacts/artifact_rules.h"
 #include "base/text.h"
-#include "core/internal_secret.h"
 
 #include <algorithm>
 
-namespace zelvik {
+namespace zelvik::artifacts {
 
 namespace {
 
@@ -22,18 +21,14 @@ struct GeneratedArtifactRequest {
 
 } // namespace
 
-void ArtifactRoutes::registerRoutes(http::routeMux& routes)
+void ArtifactRoutes::registerRoutes(api::RouteTable& routes)
 {
-    routes.handle(
-        "/internal/generated-artifact", std::bind_front(&ArtifactRoutes::handleInternalGeneratedArtifact, this));
+    routes.add({ "/internal/generated-artifact", api::Guard::internalSecret(), api::Profile::All,
+        std::bind_front(&ArtifactRoutes::handleInternalGeneratedArtifact, this) });
 }
 
 void ArtifactRoutes::handleInternalGeneratedArtifact(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writePlainError(reply, 405, "method not allowed");
-    if (!request.headers.get("Origin").empty() || !isInternalSecret(request.headers.get("X-Zelvik-Internal-Secret")))
-        return http::writePlainError(reply, 403, "forbidden");
     auto const record = http::readJSON<GeneratedArtifactRequest>(request, largestRequest);
     if (!record)
         return http::writeError(reply, 400, "bad JSON: " + record.error().text());
@@ -60,4 +55,4 @@ bool ArtifactRoutes::recordGeneratedArtifact(std::string_view conversationId, st
     return live_->record(std::string(conversationId), fmt::format("event: generated_artifact\ndata: {}\n\n", line));
 }
 
-} // namespace zelvik
+} // namespace zelvik::artifacts

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <set>
 
-namespace zelvik {
+namespace zelvik::artifacts {
 
 namespace {
 
@@ -247,4 +247,4 @@ Result<> validateCorrelatedOfficeArtifact(json::Value const& artifact, officeArt
     return validateOfficeArtifactSpec(*spec, kind);
 }
 
-} // namespace zelvik
+} // namespace zelvik::artifacts

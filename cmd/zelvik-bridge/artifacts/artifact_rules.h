@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-namespace zelvik {
+namespace zelvik::artifacts {
 
 struct officeArtifactKind {
     std::string_view ToolName;
@@ -29,4 +29,4 @@ Result<> validateOfficeArtifactSpec(json::Object const& spec, officeArtifactKind
 // A whole record, as the process that ran the tool sends it.
 Result<> validateCorrelatedOfficeArtifact(json::Value const& artifact, officeArtifactKind const&);
 
-} // namespace zelvik
+} // namespace zelvik::artifacts

@@ -1,15 +1,14 @@
 #include "artifacts/artifact_tools.h"
 
+#include "api/daemon_client.h"
 #include "artifacts/artifact_rules.h"
 #include "base/crypto.h"
 #include "base/text.h"
-#include "core/internal_secret.h"
-#include "net/http_client.h"
 #include "platform/system.h"
 
 #include <algorithm>
 
-namespace zelvik {
+namespace zelvik::artifacts {
 
 namespace {
 
@@ -33,7 +32,8 @@ constexpr char slides[] = R"({"type":"array","minItems":1,"maxItems":100,"items"
             "description":"At most 700 total characters per slide."},
         "speakerNotes":{"type":"string","maxLength":10000}}}})";
 
-toolDefinition officeArtifactToolDefinition(std::string description, char const* items, officeArtifactKind const& kind)
+mcp::toolDefinition officeArtifactToolDefinition(
+    std::string description, char const* items, officeArtifactKind const& kind)
 {
     json::Object spec { { std::string(kind.SpecKey), *json::decode(items) } };
     if (kind.Kind != "spreadsheet")
@@ -62,9 +62,9 @@ officeArtifactKind const* kindOf(std::string_view tool)
     return kind == kinds.end() ? nullptr : &*kind;
 }
 
-Result<mcpResult> toolCreateOfficeArtifact(officeArtifactKind const& kind, json::Object const& arguments)
+Result<mcp::mcpResult> toolCreateOfficeArtifact(officeArtifactKind const& kind, json::Object const& arguments)
 {
-    auto name = textArg(arguments, "name");
+    auto name = mcp::textArg(arguments, "name");
     TRY(validateOfficeArtifactFilename(name, kind.Extension));
     auto const argument = arguments.find("spec");
     auto const* spec = argument == arguments.end() ? nullptr : argument->second.object();
@@ -85,16 +85,16 @@ Result<mcpResult> toolCreateOfficeArtifact(officeArtifactKind const& kind, json:
         { "Spec", argument->second },
         { "ContentType", kind.MIMEType },
     };
-    return structuredResult(acknowledgement,
+    return mcp::structuredResult(acknowledgement,
         json::Object {
             { "generatedArtifact", true }, { "artifact", std::move(artifact) }, { "ack", acknowledgement } });
 }
 
 } // namespace
 
-std::vector<toolDefinition> ArtifactTools::definitions(Context const&)
+std::vector<mcp::toolDefinition> ArtifactTools::definitions(Context const&)
 {
-    static std::vector<toolDefinition> const officeArtifactToolDefinitions = [] {
+    static std::vector<mcp::toolDefinition> const officeArtifactToolDefinitions = [] {
         auto const kinds = officeArtifactKinds();
         return std::vector {
             officeArtifactToolDefinition(
@@ -114,7 +114,7 @@ std::vector<toolDefinition> ArtifactTools::definitions(Context const&)
     return officeArtifactToolDefinitions;
 }
 
-std::optional<Result<mcpResult>> ArtifactTools::call(
+std::optional<Result<mcp::mcpResult>> ArtifactTools::call(
     Context const&, std::string const& name, json::Object const& arguments)
 {
     auto const* kind = kindOf(name);
@@ -123,7 +123,7 @@ std::optional<Result<mcpResult>> ArtifactTools::call(
     return toolCreateOfficeArtifact(*kind, arguments);
 }
 
-void ArtifactTools::maybeSurfaceGeneratedArtifact(std::string const& tool, mcpResult const& result) const
+void ArtifactTools::maybeSurfaceGeneratedArtifact(std::string const& tool, mcp::mcpResult const& result) const
 {
     auto const conversation = environment("ZELVIK_CONVERSATION_ID");
     auto const conversationId = text::trim(conversation);
@@ -135,16 +135,9 @@ void ArtifactTools::maybeSurfaceGeneratedArtifact(std::string const& tool, mcpRe
 
 void ArtifactTools::postInternalGeneratedArtifact(std::string const& conversationId, json::Value const& artifact) const
 {
-    auto const port = config_.snapshot().bridge_port;
-    if (port == 0)
-        return;
-    http::ClientRequest outgoing { .method = "POST",
-        .url = fmt::format("http://127.0.0.1:{}/internal/generated-artifact", port),
-        .body = json::encode(json::Object { { "Artifact", artifact }, { "ConversationID", conversationId } }),
-        .timeout = std::chrono::seconds(3) };
-    outgoing.headers.set("Content-Type", "application/json");
-    outgoing.headers.set("X-Zelvik-Internal-Secret", internalLoopbackSecret());
-    (void)http::send(Context::background(), outgoing);
+    (void)api::postToDaemon(Context::background(), config_,
+        { .path = "/internal/generated-artifact",
+            .body = { { "Artifact", artifact }, { "ConversationID", conversationId } } });
 }
 
-} // namespace zelvik
+} // namespace zelvik::artifacts

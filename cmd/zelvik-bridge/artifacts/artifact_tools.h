@@ -5,22 +5,22 @@
 #include "core/config_file.h"
 #include "mcp/tool.h"
 
-namespace zelvik {
+namespace zelvik::artifacts {
 
-class ArtifactTools final : public ToolGroup {
+class ArtifactTools final : public mcp::ToolGroup {
 public:
     explicit ArtifactTools(ConfigStore const& config)
         : config_(config)
     {
     }
 
-    std::vector<toolDefinition> definitions(Context const&) override;
-    std::optional<Result<mcpResult>> call(
+    std::vector<mcp::toolDefinition> definitions(Context const&) override;
+    std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 
     // Hands the record of a finished call to the daemon, when this process serves a conversation. Takes three seconds
     // at most and never fails the call.
-    void maybeSurfaceGeneratedArtifact(std::string const& tool, mcpResult const& result) const;
+    void maybeSurfaceGeneratedArtifact(std::string const& tool, mcp::mcpResult const& result) const;
 
 private:
     void postInternalGeneratedArtifact(std::string const& conversationId, json::Value const& artifact) const;
@@ -28,4 +28,4 @@ private:
     ConfigStore const& config_;
 };
 
-} // namespace zelvik
+} // namespace zelvik::artifacts

@@ -1,9 +1,9 @@
+#include "api/internal_secret.h"
 #include "artifacts/artifact_routes.h"
 #include "artifacts/artifact_rules.h"
 #include "artifacts/artifact_tools.h"
 #include "base/log.h"
 #include "base/queue.h"
-#include "core/internal_secret.h"
 #include "net/http_server.h"
 #include "platform/system.h"
 #include "testing/environment_variable.h"
@@ -12,7 +12,7 @@
 #include <gmock/gmock.h>
 #include <thread>
 
-namespace zelvik {
+namespace zelvik::artifacts {
 namespace {
 
 std::string text(std::size_t length)
@@ -100,7 +100,7 @@ TEST(ArtifactRules, SpecificationsStayInBounds)
     }
 }
 
-struct Recorder : LiveConversations {
+struct Recorder : generation::LiveConversations {
     bool record(std::string const& conversation, std::string const& frame) override
     {
         if (conversation != "12")
@@ -131,7 +131,7 @@ TEST(Artifacts, TravelFromTheToolToWhoeverWatches)
 
     Recorder live;
     ArtifactRoutes routes(&live);
-    http::Routes table;
+    api::RouteTable table;
     routes.registerRoutes(table);
     auto const server = http::Server::listen(
         0, [&](auto& request, auto& reply) { table.serve(request, reply); }, silentLog())
@@ -143,7 +143,7 @@ TEST(Artifacts, TravelFromTheToolToWhoeverWatches)
     EXPECT_TRUE(live.frames.empty()) << "this process serves no conversation";
     ASSERT_TRUE(setEnvironment("ZELVIK_CONVERSATION_ID", " 12 "));
     tools.maybeSurfaceGeneratedArtifact("weather", *result);
-    tools.maybeSurfaceGeneratedArtifact("create_word_document", textResult("x"));
+    tools.maybeSurfaceGeneratedArtifact("create_word_document", mcp::textResult("x"));
     EXPECT_TRUE(live.frames.empty());
     tools.maybeSurfaceGeneratedArtifact("create_word_document", *result);
     EXPECT_THAT(live.frames,
@@ -155,7 +155,7 @@ TEST(Artifacts, AreTakenFromOurOwnProcessesOnly)
 {
     Recorder live;
     ArtifactRoutes routes(&live);
-    http::Routes table;
+    api::RouteTable table;
     routes.registerRoutes(table);
     std::string const record
         = R"({"generatedArtifact":true,"artifact":{"ClientArtifactID":"{00000000-0000-4000-8000-000000000000}",)"
@@ -166,15 +166,15 @@ TEST(Artifacts, AreTakenFromOurOwnProcessesOnly)
         std::string body;
         int status;
     } const cases[] = {
-        { "GET", internalLoopbackSecret(), "", 405 },
+        { "GET", api::internalLoopbackSecret(), "", 405 },
         { "POST", "", "{}", 403 },
-        { "POST", internalLoopbackSecret() + "x", "{}", 403 },
-        { "POST", internalLoopbackSecret(), "{", 400 },
-        { "POST", internalLoopbackSecret(), R"({"ConversationID":"12","Artifact":)" + record + "}", 200 },
-        { "POST", internalLoopbackSecret(), R"({"ConversationID":"13","Artifact":)" + record + "}", 204 },
-        { "POST", internalLoopbackSecret(),
+        { "POST", api::internalLoopbackSecret() + "x", "{}", 403 },
+        { "POST", api::internalLoopbackSecret(), "{", 400 },
+        { "POST", api::internalLoopbackSecret(), R"({"ConversationID":"12","Artifact":)" + record + "}", 200 },
+        { "POST", api::internalLoopbackSecret(), R"({"ConversationID":"13","Artifact":)" + record + "}", 204 },
+        { "POST", api::internalLoopbackSecret(),
             R"({"ConversationID":"12","Artifact":{"generatedArtifact":true,"artifact":{"Kind":"word"}}})", 204 },
-        { "POST", internalLoopbackSecret(), R"({"ConversationID":"12"})", 204 },
+        { "POST", api::internalLoopbackSecret(), R"({"ConversationID":"12"})", 204 },
     };
     for (auto const& [method, secret, body, status] : cases) {
         http::Request request;
@@ -190,4 +190,4 @@ TEST(Artifacts, AreTakenFromOurOwnProcessesOnly)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::artifacts

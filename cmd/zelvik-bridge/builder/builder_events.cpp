@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace zelvik {
+namespace zelvik::builder {
 
 namespace {
 
@@ -74,13 +74,13 @@ Result<airuntimeprotocol::EventEnvelope> runtimeBuilderToolEvent(runtimeBuilderE
     };
 }
 
-void ToolNonces::issue(std::string_view conversationId, ToolNonce nonce)
+void ToolNonces::issue(std::string_view conversationId, toolcontext::ToolNonce nonce)
 {
     std::lock_guard lock(mutex_);
     localToolNonces_.insert_or_assign(std::string(text::trim(conversationId)), std::move(nonce.text));
 }
 
-void ToolNonces::releaseLocalToolNonce(std::string_view conversationId, ToolNonce const& nonce)
+void ToolNonces::releaseLocalToolNonce(std::string_view conversationId, toolcontext::ToolNonce const& nonce)
 {
     std::lock_guard lock(mutex_);
     auto const current = localToolNonces_.find(text::trim(conversationId));
@@ -88,12 +88,12 @@ void ToolNonces::releaseLocalToolNonce(std::string_view conversationId, ToolNonc
         localToolNonces_.erase(current);
 }
 
-ToolNonce ToolNonces::managedBuilderToolNonce(std::string_view conversationId)
+toolcontext::ToolNonce ToolNonces::managedBuilderToolNonce(std::string_view conversationId)
 {
     std::lock_guard lock(mutex_);
     auto& nonce = managedToolNonces_[std::string(text::trim(conversationId))];
     if (nonce.empty())
-        nonce = newLocalToolNonce().text;
+        nonce = toolcontext::newLocalToolNonce().text;
     return { nonce };
 }
 
@@ -128,20 +128,35 @@ bool BuilderEvents::offer(std::string const& conversationId, runtimeBuilderEvent
     return sink && sink->tryPush(event);
 }
 
-void BuilderEvents::registerRoutes(http::routeMux& routes)
+void BuilderEvents::registerRoutes(api::RouteTable& routes)
 {
-    routes.handle("/internal/builder-event", std::bind_front(&BuilderEvents::handleInternalBuilderEvent, this));
+    auto const toolNonce = api::Guard::credential(std::bind_front(&BuilderEvents::checkToolNonce, this));
+    routes.add({ "/internal/builder-event", toolNonce, api::Profile::All,
+        std::bind_front(&BuilderEvents::handleInternalBuilderEvent, this) });
+}
+
+// The nonce is part of the body, so the guard reads the body and leaves it for the handler.
+bool BuilderEvents::checkToolNonce(http::Request& request, http::Reply& reply) const
+{
+    if (request.method != "POST") {
+        http::writePlainError(reply, 405, "method not allowed");
+        return false;
+    }
+    auto body = request.body().value_or("");
+    auto const post = json::decodeFirst<BuilderEventPost>(body);
+    if (!post)
+        http::writeError(reply, 400, "bad JSON");
+    else if (!nonces_.validLocalToolNonce(post->ConversationID, post->Nonce))
+        http::writeError(reply, 403, "invalid tool event nonce");
+    request.setBody(std::move(body));
+    return !reply.started();
 }
 
 void BuilderEvents::handleInternalBuilderEvent(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writePlainError(reply, 405, "method not allowed");
-    auto post = http::readJSON<BuilderEventPost>(request);
+    auto const post = http::readJSON<BuilderEventPost>(request);
     if (!post)
         return http::writeError(reply, 400, "bad JSON");
-    if (!nonces_.validLocalToolNonce(post->ConversationID, post->Nonce))
-        return http::writeError(reply, 403, "invalid tool event nonce");
     if (std::ranges::find(eventKinds, post->Event, &EventKind::event) == std::end(eventKinds))
         return http::writeError(reply, 400, "unsupported event");
 
@@ -158,4 +173,4 @@ void BuilderEvents::handleInternalBuilderEvent(http::Request& request, http::Rep
         reply.send(204, "");
 }
 
-} // namespace zelvik
+} // namespace zelvik::builder

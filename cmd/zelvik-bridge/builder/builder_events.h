@@ -2,17 +2,16 @@
 // the daemon, which hands it to whoever shows that conversation.
 #pragma once
 
+#include "api/route_table.h"
+#include "base/log.h"
 #include "base/queue.h"
-#include "builder/tool_context.h"
-#include "core/live_conversations.h"
+#include "generation/live_conversations.h"
 #include "lib/airuntimeprotocol/event_envelope.h"
-#include "net/http.h"
+#include "toolcontext/tool_context.h"
 
 #include <memory>
 
-namespace zelvik {
-
-class Log;
+namespace zelvik::builder {
 
 struct runtimeBuilderEvent {
     std::string Event;
@@ -30,11 +29,12 @@ Result<airuntimeprotocol::EventEnvelope> runtimeBuilderToolEvent(runtimeBuilderE
 class ToolNonces {
 public:
     // For one run: replaces the conversation's nonce until the run gives it back.
-    void issue(std::string_view conversationId, ToolNonce);
-    void releaseLocalToolNonce(std::string_view conversationId, ToolNonce const&); // only while it still is this one
+    void issue(std::string_view conversationId, toolcontext::ToolNonce);
+    void releaseLocalToolNonce(
+        std::string_view conversationId, toolcontext::ToolNonce const&); // only while it still is this one
 
     // For a provider's lasting session: the same one at every call.
-    ToolNonce managedBuilderToolNonce(std::string_view conversationId);
+    toolcontext::ToolNonce managedBuilderToolNonce(std::string_view conversationId);
 
     bool validLocalToolNonce(std::string_view conversationId, std::string_view nonce) const;
 
@@ -50,7 +50,7 @@ class BuilderEvents {
 public:
     using Sink = Queue<runtimeBuilderEvent>;
 
-    BuilderEvents(ToolNonces const& nonces, LiveConversations* live, Log& diagnostics)
+    BuilderEvents(ToolNonces const& nonces, generation::LiveConversations* live, Log& diagnostics)
         : nonces_(nonces)
         , live_(live)
         , diagnostics_(diagnostics)
@@ -61,18 +61,19 @@ public:
     // turn of the same conversation takes its place. Nothing without a conversation.
     std::shared_ptr<Sink> registerRuntimeBuilderEventSink(std::string_view conversationId);
 
-    void registerRoutes(http::routeMux&);
+    void registerRoutes(api::RouteTable&);
 
 private:
+    bool checkToolNonce(http::Request&, http::Reply&) const;
     void handleInternalBuilderEvent(http::Request&, http::Reply&);
     bool offer(std::string const& conversationId, runtimeBuilderEvent const&);
 
     ToolNonces const& nonces_;
-    LiveConversations* const live_;
+    generation::LiveConversations* const live_;
     Log& diagnostics_;
 
     std::mutex mutex_; // guards runtimeBuilderEvents_
     std::map<std::string, std::weak_ptr<Sink>> runtimeBuilderEvents_;
 };
 
-} // namespace zelvik
+} // namespace zelvik::builder

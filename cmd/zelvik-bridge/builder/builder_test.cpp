@@ -9,7 +9,7 @@
 #include <gmock/gmock.h>
 #include <thread>
 
-namespace zelvik {
+namespace zelvik::builder {
 namespace {
 
 using ::testing::ElementsAre;
@@ -61,7 +61,7 @@ TEST(ToolNonces, BelongToOneConversationAndOneRun)
     EXPECT_FALSE(nonces.validLocalToolNonce("7", ""));
 }
 
-struct Watched : LiveConversations {
+struct Watched : generation::LiveConversations {
     bool record(std::string const& conversation, std::string const& frame) override
     {
         frames.push_back(frame);
@@ -100,7 +100,7 @@ protected:
     Watched live;
     testing::RecordedLog diagnostics;
     BuilderEvents events { nonces, &live, diagnostics };
-    http::Routes routes;
+    api::RouteTable routes;
 };
 
 TEST_F(EventRoute, DeliversToWhoeverListens)
@@ -192,7 +192,7 @@ TEST_F(Builder, PassesToolsOnAndTellsTheDaemonWhatChanged)
     diagnostics.take();
     auto const result = *tools.call(forever, "update_page", { { "title", "Tea" } });
     ASSERT_TRUE(result) << result.error().text();
-    EXPECT_EQ(*result, textResult("{\n  \"siteId\": 5,\n  \"siteUpdated\": true\n}"));
+    EXPECT_EQ(*result, mcp::textResult("{\n  \"siteId\": 5,\n  \"siteUpdated\": true\n}"));
     EXPECT_EQ(cloud->requests("/chat/local-tools/invoke").back().body,
         R"({"Feature":"site","ConversationID":0,"SiteID":5,"DesignSystemID":0,"Name":"update_page","Arguments":{"title":"Tea"},"VisualReferenceFileIDs":[9]})");
     EXPECT_THAT(posts,
@@ -218,4 +218,4 @@ TEST_F(Builder, PassesToolsOnAndTellsTheDaemonWhatChanged)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::builder

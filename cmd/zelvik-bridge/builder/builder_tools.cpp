@@ -1,5 +1,6 @@
 #include "builder/builder_tools.h"
 
+#include "api/daemon_client.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "builder/cloud_request.h"
@@ -7,7 +8,7 @@
 
 #include <algorithm>
 
-namespace zelvik {
+namespace zelvik::builder {
 
 namespace {
 
@@ -39,7 +40,7 @@ struct InvocationReply {
     static constexpr auto fields = json::fields(json::field("Result", &InvocationReply::Result));
 };
 
-std::string localBuilderCatalogPath(localBuilderContext const& context)
+std::string localBuilderCatalogPath(toolcontext::localBuilderContext const& context)
 {
     auto path = "/chat/local-tools/catalog?conversationId=" + http::percentEncode(context.ConversationID);
     if (context.DesignSystemID != 0)
@@ -50,7 +51,7 @@ std::string localBuilderCatalogPath(localBuilderContext const& context)
     return path;
 }
 
-std::string describe(localBuilderContext const& context, std::string const& tool)
+std::string describe(toolcontext::localBuilderContext const& context, std::string const& tool)
 {
     return fmt::format("conversation={} feature={} site_id={} design_system_id={} tool={}",
         text::quote(context.ConversationID), text::quote(context.Feature), context.SiteID, context.DesignSystemID,
@@ -59,18 +60,18 @@ std::string describe(localBuilderContext const& context, std::string const& tool
 
 } // namespace
 
-std::vector<toolDefinition> BuilderTools::definitions(Context const& context)
+std::vector<mcp::toolDefinition> BuilderTools::definitions(Context const& context)
 {
-    auto const builder = localBuilderContextFromEnv();
+    auto const builder = toolcontext::localBuilderContextFromEnv();
     if (!builder)
         return {};
     return fetchLocalBuilderTools(context, *builder).value_or(json::Array());
 }
 
-std::optional<Result<mcpResult>> BuilderTools::call(
+std::optional<Result<mcp::mcpResult>> BuilderTools::call(
     Context const& context, std::string const& name, json::Object const& arguments)
 {
-    auto const builder = localBuilderContextFromEnv();
+    auto const builder = toolcontext::localBuilderContextFromEnv();
     if (!builder)
         return std::nullopt;
     auto const started = SteadyClock::now();
@@ -89,11 +90,11 @@ std::optional<Result<mcpResult>> BuilderTools::call(
     }
     finish("success");
     maybeSurfaceBuilderResult(*builder, *result);
-    return textResult(json::encode(*result, { .indented = true }));
+    return mcp::textResult(json::encode(*result, { .indented = true }));
 }
 
 Result<json::Array> BuilderTools::fetchLocalBuilderTools(
-    Context const& context, localBuilderContext const& builder) const
+    Context const& context, toolcontext::localBuilderContext const& builder) const
 {
     auto const answer = TRY(localBuilderRequest(context, config_, "GET", localBuilderCatalogPath(builder)));
     if (answer.status != 200)
@@ -102,13 +103,13 @@ Result<json::Array> BuilderTools::fetchLocalBuilderTools(
     return json::Array(catalogue.Tools.begin(), catalogue.Tools.end());
 }
 
-Result<json::Value> BuilderTools::invoke(Context const& context, localBuilderContext const& builder,
+Result<json::Value> BuilderTools::invoke(Context const& context, toolcontext::localBuilderContext const& builder,
     std::string const& name, json::Object const& arguments) const
 {
     diagnostics_("builder_tool_start {}", describe(builder, name));
     Invocation const invocation {
         .Feature = builder.Feature,
-        .ConversationID = parseLocalToolID(builder.ConversationID),
+        .ConversationID = toolcontext::parseLocalToolID(builder.ConversationID),
         .SiteID = builder.SiteID,
         .DesignSystemID = builder.DesignSystemID,
         .Name = name,
@@ -124,7 +125,8 @@ Result<json::Value> BuilderTools::invoke(Context const& context, localBuilderCon
 }
 
 // Tells the daemon what the tool has changed. The call waits for it, three seconds at most, and never fails by it.
-void BuilderTools::maybeSurfaceBuilderResult(localBuilderContext const& builder, json::Value const& result) const
+void BuilderTools::maybeSurfaceBuilderResult(
+    toolcontext::localBuilderContext const& builder, json::Value const& result) const
 {
     auto const event = builderEvent(result);
     auto const port = config_.snapshot().bridge_port;
@@ -135,17 +137,15 @@ void BuilderTools::maybeSurfaceBuilderResult(localBuilderContext const& builder,
             port > 0);
         return;
     }
-    http::ClientRequest outgoing { .method = "POST",
-        .url = fmt::format("http://127.0.0.1:{}/internal/builder-event", port),
-        .body = json::encode(json::Object { { "ConversationID", builder.ConversationID }, { "Nonce", builder.Nonce },
-            { "Event", event->Event }, { "Data", event->Data } }),
-        .timeout = std::chrono::seconds(3) };
-    outgoing.headers.set("Content-Type", "application/json");
-    if (auto const answer = http::send(Context::background(), outgoing))
+    api::Callback const callback { .path = "/internal/builder-event",
+        .body = { { "ConversationID", builder.ConversationID }, { "Nonce", builder.Nonce }, { "Event", event->Event },
+            { "Data", event->Data } },
+        .withInternalSecret = false };
+    if (auto const answer = api::postToDaemon(Context::background(), config_, callback))
         diagnostics_("{} result=\"complete\" status={}", line, answer->status);
     else
         diagnostics_(
             "{} result=\"failed\" error={}", line, text::quote(sanitizeManagedDiagnostic(answer.error().text())));
 }
 
-} // namespace zelvik
+} // namespace zelvik::builder

@@ -6,9 +6,9 @@
 #include "core/config_file.h"
 #include "mcp/tool.h"
 
-namespace zelvik {
+namespace zelvik::builder {
 
-class BuilderTools final : public ToolGroup {
+class BuilderTools final : public mcp::ToolGroup {
 public:
     BuilderTools(ConfigStore const& config, Log& diagnostics)
         : config_(config)
@@ -17,21 +17,21 @@ public:
     }
 
     // Asks the cloud anew each time. None when this process serves no builder, or the cloud doesn't answer.
-    std::vector<toolDefinition> definitions(Context const&) override;
+    std::vector<mcp::toolDefinition> definitions(Context const&) override;
 
     // Within a builder's conversation every call asks for the catalogue first, to know whose tool it is: without one
     // the call fails.
-    std::optional<Result<mcpResult>> call(
+    std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 
 private:
-    Result<json::Array> fetchLocalBuilderTools(Context const&, localBuilderContext const&) const;
-    Result<json::Value> invoke(
-        Context const&, localBuilderContext const&, std::string const& name, json::Object const& arguments) const;
-    void maybeSurfaceBuilderResult(localBuilderContext const&, json::Value const& result) const;
+    Result<json::Array> fetchLocalBuilderTools(Context const&, toolcontext::localBuilderContext const&) const;
+    Result<json::Value> invoke(Context const&, toolcontext::localBuilderContext const&, std::string const& name,
+        json::Object const& arguments) const;
+    void maybeSurfaceBuilderResult(toolcontext::localBuilderContext const&, json::Value const& result) const;
 
     ConfigStore const& config_;
     Log& diagnostics_;
 };
 
-} // namespace zelvik
+} // namespace zelvik::builder

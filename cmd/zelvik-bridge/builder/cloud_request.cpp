@@ -4,7 +4,7 @@
 #include "cloud/cloud_client.h"
 #include "core/sanitize.h"
 
-namespace zelvik {
+namespace zelvik::builder {
 
 namespace {
 
@@ -24,7 +24,7 @@ struct Problem {
 Result<http::ClientResponse> localBuilderRequest(
     Context const& context, ConfigStore const& config, std::string method, std::string_view path, std::string body)
 {
-    CloudAccount const account(config.snapshot());
+    cloud::CloudAccount const account(config.snapshot());
     if (text::trim(account.base).empty() || text::trim(account.token).empty())
         return fail("Zelvik is not signed in");
     auto outgoing = account.request(std::move(method), path);
@@ -48,4 +48,4 @@ Error bridgeAPIProblemError(std::string_view action, http::ClientResponse const&
     return Error(fmt::format("{} failed (HTTP {})", action, answer.status), Cause::HttpStatus, answer.status);
 }
 
-} // namespace zelvik
+} // namespace zelvik::builder

@@ -4,7 +4,7 @@
 #include "core/config_file.h"
 #include "net/http_client.h"
 
-namespace zelvik {
+namespace zelvik::builder {
 
 // Any status is an answer. The body is JSON text, or empty.
 Result<http::ClientResponse> localBuilderRequest(
@@ -13,4 +13,4 @@ Result<http::ClientResponse> localBuilderRequest(
 // What the cloud says went wrong, made safe to show; only the status when it says nothing or failed itself.
 Error bridgeAPIProblemError(std::string_view action, http::ClientResponse const&);
 
-} // namespace zelvik
+} // namespace zelvik::builder

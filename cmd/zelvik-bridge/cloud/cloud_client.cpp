@@ -3,7 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 
-namespace zelvik {
+namespace zelvik::cloud {
 
 CloudAccount::CloudAccount(Config const& config)
     : base(text::trimRight(config.api_base, "/"))
@@ -61,4 +61,4 @@ std::string newIdempotencyKey()
     return *std::move(key);
 }
 
-} // namespace zelvik
+} // namespace zelvik::cloud

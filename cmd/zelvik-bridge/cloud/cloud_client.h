@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-namespace zelvik {
+namespace zelvik::cloud {
 
 // The account that a piece of work began with. Taken once and used for all its requests and rows, so that a sign-in in
 // the middle never files one tenant's documents under another.
@@ -45,4 +45,4 @@ Result<Record> fetchRecord(
     return within("decode " + what, json::decode<Record>(body));
 }
 
-} // namespace zelvik
+} // namespace zelvik::cloud

@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-namespace zelvik {
+namespace zelvik::cloud {
 namespace {
 
 using ::testing::MatchesRegex;
@@ -67,4 +67,4 @@ TEST_F(CloudClient, NothingIsSentWithoutASignIn)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::cloud

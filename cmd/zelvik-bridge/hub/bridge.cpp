@@ -1,5 +1,7 @@
 #include "hub/bridge.h"
 
+#include "video/video_routes.h"
+
 namespace zelvik {
 
 using namespace std::chrono_literals;
@@ -8,32 +10,55 @@ Bridge::Bridge(Foundation prepared)
     : foundation(std::move(prepared))
     , diagnostics(foundation.diagnostics ? *foundation.diagnostics : silentLog())
     , tasks(root_.context(), foundation.log)
+    , device(*foundation.config, *foundation.device, foundation.keys, tasks, foundation.log)
+    , skills(*foundation.config, tasks, foundation.log)
+    , webTools(*foundation.config)
     , AIRuntimeRegistry(foundation.log)
-    , skillSync(*foundation.config, skills, foundation.log)
-    , skillDelivery(*foundation.config, skills, skillSync, tasks)
-    , wiki(*foundation.config, *foundation.cache, nullptr, tasks, foundation.log)
-    , builderTools(*foundation.config, diagnostics)
-    , builderEvents(toolNonces, nullptr, diagnostics)
-    , artifactTools(*foundation.config)
-    , artifactRoutes(nullptr)
+    , embeddings(*foundation.config, *foundation.cache, nullptr, tasks, foundation.log)
+    , builder(*foundation.config, nullptr, diagnostics)
+    , artifacts(*foundation.config, nullptr)
+    , wiki(*foundation.config, *foundation.cache, embeddings.models)
     , tools({ .wiki = &wiki.readTools,
-          .office = &artifactTools,
+          .office = &artifacts.tools,
           .synced = &wiki.syncedTools,
-          .builder = &builderTools,
+          .builder = &builder.tools,
           .write = &wiki.writeTools,
-          .skills = &skillDelivery,
-          .web = &wiki.webTools,
+          .skills = &skills.delivery(),
+          .web = &webTools,
           .edit = &wiki.editTools })
-    , mcp(foundation.stamps.Version, tools, skillDelivery,
-          { std::bind_front(&ArtifactTools::maybeSurfaceGeneratedArtifact, &artifactTools) })
-    , statusRoutes(foundation.stamps, foundation.runtime, *foundation.config, foundation.device.get(),
-          &AIRuntimeRegistry, foundation.log)
-    , settingsRoutes(*foundation.config, foundation.device.get(), foundation.log,
-          { .onSignedIn = [this] { registerDevice(); },
-              .refreshProviders = [this] { return AIRuntimeRegistry.Close(); } })
-    , deviceRoutes(*foundation.device, sealKey(), identity())
-    , remoteHostRoutes(*foundation.config, identity())
+    , mcp(foundation.stamps.Version, tools, skills.delivery(),
+          { std::bind_front(&artifacts::ArtifactTools::maybeSurfaceGeneratedArtifact, &artifacts.tools) })
+    , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
+          { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); } })
+    , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, AIRuntimeRegistry,
+          foundation.log,
+          { .onSignedIn = [this] { device.registerWithCloud(); },
+              .refreshProviders = [this] { return AIRuntimeRegistry.Close(); } },
+          [this] { startShutdown(); })
 {
+}
+
+void Bridge::registerDaemonRoutes(api::RouteTable& routes)
+{
+    device.registerRoutes(routes);
+    video::registerRoutes(routes);
+    embeddings.registerRoutes(routes);
+    builder.registerRoutes(routes);
+    artifacts.registerRoutes(routes);
+    sync.registerRoutes(routes);
+    settings.registerRoutes(routes);
+    // mcp/ lies below api/, so it cannot add its row itself.
+    routes.add({ "/mcp/messages", api::Guard::localClient(), api::Profile::Desktop,
+        std::bind_front(&mcp::MCPServer::handleMCPHTTP, &mcp) });
+}
+
+void Bridge::startDaemonTasks()
+{
+    if (isDesktop()) {
+        sync.start();
+        skills.start();
+        device.registerWithCloud();
+    }
 }
 
 void Bridge::Shutdown()
@@ -44,11 +69,10 @@ void Bridge::Shutdown()
     });
 }
 
-void Bridge::registerDevice()
+void Bridge::startShutdown()
 {
-    tasks.start("device registration", [this](Context const& context) {
-        registerDeviceKey(context, *foundation.config, *foundation.device, sealKey(), foundation.log);
-    });
+    if (!tasks.start("shutdown", [this](Context const&) { Shutdown(); }))
+        Shutdown();
 }
 
 void Bridge::close()

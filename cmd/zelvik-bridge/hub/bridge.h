@@ -1,28 +1,25 @@
-// The hub: owns the services of one bridge process, makes them in the right order and ends them in the right order.
-// Only start-up, the daemon and the route table know it; a feature is given what it needs by name.
+// Owns the features of one bridge process: constructs them in dependency order and stops them in reverse.
+// Only hub/ includes this header; a feature gets its dependencies through its constructor.
 #pragma once
 
-#include "artifacts/artifact_routes.h"
-#include "artifacts/artifact_tools.h"
-#include "base/tasks.h"
-#include "builder/builder_tools.h"
-#include "core/cache_schema.h"
+#include "artifacts/artifacts.h"
+#include "builder/builder.h"
 #include "core/console_log.h"
-#include "core/device_key.h"
-#include "core/device_routes.h"
 #include "core/diagnostic_log.h"
-#include "core/remote_host_routes.h"
-#include "hub/settings_routes.h"
-#include "hub/status_routes.h"
+#include "device/device.h"
+#include "embeddings/embeddings.h"
 #include "mcp/server.h"
-#include "skills/skill_delivery.h"
+#include "settings/settings.h"
+#include "skills/skills.h"
+#include "sync/sync.h"
+#include "webtools/web_tools.h"
 #include "wiki/wiki.h"
 
 #include <mutex>
 
 namespace zelvik {
 
-// What start-up has prepared when the hub is built.
+// What start-up has opened before the features are constructed.
 struct Foundation {
     BuildStamps stamps;
     std::string runtime; // "desktop" or "hosted"
@@ -30,8 +27,7 @@ struct Foundation {
     std::unique_ptr<ConfigStore> config;
     std::unique_ptr<DiagnosticLog> diagnostics; // null when it could not be opened
     std::unique_ptr<DeviceState> device;
-    std::optional<Keypair> sealKey; // the next two are missing when they could not be loaded
-    std::optional<RemoteHostIdentity> remoteHostIdentity;
+    device::Keys keys;
     std::unique_ptr<DB> cache;
 };
 
@@ -39,58 +35,51 @@ class Bridge {
 public:
     explicit Bridge(Foundation);
 
-    // Asks the running mode to end: requests in flight get their time, everything else follows. Returns at once.
+    // The routes of the daemon's runtime profile.
+    void registerDaemonRoutes(api::RouteTable&);
+
+    // Starts the daemon's background work.
+    void startDaemonTasks();
+
+    // Asks the running mode to stop. Returns at once; requests in flight get a grace period.
     void stop() { stopping_.cancel(); }
     Context const& untilStop() const { return stopping_.context(); }
 
-    // Ends the services that hold processes of their own, so that none can be started any more, then stop(). Only the
-    // first call does it; every other one waits until it is done.
+    // Stops the features that own child processes, so that none can be started any more, then calls stop(). Runs once;
+    // concurrent calls wait until it has finished.
     void Shutdown();
 
-    // After Shutdown(): ends the background work and closes the cache and the diagnostic log.
+    // After Shutdown(): cancels and joins the background tasks, then closes the cache and the diagnostic log.
     void close();
-
-    // Tells the cloud this desktop's key, in the background.
-    void registerDevice();
 
     bool isDesktop() const { return foundation.runtime == "desktop"; }
 
     Foundation const foundation;
-    Keypair const* sealKey() const { return foundation.sealKey ? &*foundation.sealKey : nullptr; }
-    RemoteHostIdentity const* identity() const
-    {
-        return foundation.remoteHostIdentity ? &*foundation.remoteHostIdentity : nullptr;
-    }
 
 private:
+    void startShutdown();
+
     Cancellation root_ { Context::background() };
     Cancellation stopping_ { Context::background() };
     std::once_flag shutdown_;
 
-public: // in the order in which they need each other
+public:
     Log& diagnostics;
-    Tasks tasks; // end with the root context
-    localAIRuntimeRegistry AIRuntimeRegistry;
+    Tasks tasks; // cancelled by close()
 
-    skillCache skills;
-    SkillSync skillSync;
-    SkillDelivery skillDelivery;
-
-    Wiki wiki;
-
-    ToolNonces toolNonces;
-    BuilderTools builderTools;
-    BuilderEvents builderEvents;
-    ArtifactTools artifactTools;
-    ArtifactRoutes artifactRoutes;
-
-    ToolCatalogue tools;
-    MCPServer mcp;
-
-    StatusRoutes statusRoutes;
-    SettingsRoutes settingsRoutes;
-    DeviceRoutes deviceRoutes;
-    RemoteHostRoutes remoteHostRoutes;
+    // The features, each after those it depends on.
+    device::Device device;
+    skills::Skills skills;
+    webtools::WebTools webTools;
+    runtime::localAIRuntimeRegistry AIRuntimeRegistry;
+    embeddings::Embeddings embeddings;
+    builder::Builder builder;
+    artifacts::Artifacts artifacts;
+    wiki::Wiki wiki;
+    mcp::ToolCatalogue tools;
+    mcp::MCPServer mcp;
+    sync::Sync sync;
+    settings::Settings settings;
 };
 
 } // namespace zelvik

@@ -1,6 +1,6 @@
 #include "hub/daemon.h"
 
-#include "hub/cross_origin.h"
+#include "api/gate.h"
 #include "net/http_server.h"
 
 #include <thread>
@@ -9,18 +9,22 @@ namespace zelvik {
 
 using namespace std::chrono_literals;
 
+http::Handler daemonHandler(Bridge& bridge)
+{
+    // Requests may outlive the server, so the handler shares ownership of the routes.
+    auto const routes = std::make_shared<api::RouteTable>(bridge.isDesktop());
+    bridge.registerDaemonRoutes(*routes);
+    auto const handler
+        = api::corsWrap([routes](http::Request& request, http::Reply& reply) { routes->serve(request, reply); });
+    return bridge.isDesktop() ? api::loopbackHostWrap(handler) : handler;
+}
+
 Result<> RunDaemon(Bridge& bridge, std::int64_t port)
 {
     auto& log = bridge.foundation.log;
-    // Shared, because a request that outlasts its time still finds its way.
-    auto const routes = std::make_shared<http::Routes>();
-    registerDaemonRoutes(bridge, *routes);
-
     if (!std::in_range<std::uint16_t>(port))
         return fail("listen: there is no port {}", port);
-    auto const server = TRY(within("listen",
-        http::Server::listen(static_cast<int>(port),
-            corsWrap([routes](http::Request& request, http::Reply& reply) { routes->serve(request, reply); }), log)));
+    auto const server = TRY(within("listen", http::Server::listen(static_cast<int>(port), daemonHandler(bridge), log)));
     if (auto const saved
         = bridge.foundation.config->change([&](Config& config) { config.bridge_port = server->port(); });
         !saved)
@@ -31,14 +35,10 @@ Result<> RunDaemon(Bridge& bridge, std::int64_t port)
         while (bridge.untilStop().sleep(1h)) { }
         server->shutdown(5s);
     });
-    if (bridge.isDesktop()) {
-        bridge.tasks.start("cloud sync", [&](Context const& context) { bridge.wiki.runSyncLoop(context); });
-        bridge.tasks.start("skill sync", [&](Context const& context) { bridge.skillSync.runSkillSyncLoop(context); });
-        bridge.registerDevice();
-    }
+    bridge.startDaemonTasks();
 
     auto const served = server->serve();
-    bridge.stop(); // a server that ends by itself takes the watcher along
+    bridge.stop(); // ends the watcher when the server stopped by itself
     return served;
 }
 

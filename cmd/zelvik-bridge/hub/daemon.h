@@ -1,14 +1,14 @@
-// The bridge as an HTTP server on the loopback interface.
+// Daemon mode: the bridge as an HTTP server on the loopback interface.
 #pragma once
 
 #include "hub/bridge.h"
 
 namespace zelvik {
 
-// Serves until the bridge is told to stop, and returns when the requests in flight have had their time.
+// Serves until the bridge is told to stop. Returns after the grace period for requests in flight.
 Result<> RunDaemon(Bridge&, std::int64_t port);
 
-// Which routes there are. Those of the desktop profile come on top of those that every daemon has.
-void registerDaemonRoutes(Bridge&, http::routeMux&);
+// The daemon's whole request path: gate, route table, guard, handler.
+http::Handler daemonHandler(Bridge&);
 
 } // namespace zelvik

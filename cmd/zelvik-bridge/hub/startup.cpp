@@ -1,13 +1,12 @@
 #include "hub/startup.h"
 
 #include "base/text.h"
-#include "builder/process_context.h"
-#include "core/device_key.h"
-#include "core/tools_path.h"
 #include "hub/command_line.h"
 #include "hub/daemon.h"
+#include "launch/tools_path.h"
 #include "lib/bridgeprotocol/capabilities.h"
 #include "platform/program.h"
+#include "toolcontext/process_context.h"
 
 namespace zelvik {
 
@@ -22,7 +21,7 @@ Result<> checkAndApplyFlags(CommandLine const& flags)
         return {};
     if (flags.mode != "stdio")
         return fail("mcp-context is available in stdio mode only");
-    return within("mcp context", applyMCPProcessContext(flags.mcpContext));
+    return within("mcp context", toolcontext::applyMCPProcessContext(flags.mcpContext));
 }
 
 Result<std::unique_ptr<ConfigStore>> loadConfig(CommandLine const& flags)
@@ -34,19 +33,9 @@ Result<std::unique_ptr<ConfigStore>> loadConfig(CommandLine const& flags)
     return config;
 }
 
-// A key that only some features need: without it the bridge runs on.
-template <class Key>
-std::optional<Key> optionalKey(Log& log, std::string_view warning, Result<Key> key)
-{
-    if (key)
-        return *std::move(key);
-    log("warning: {}: {}", warning, key.error().text());
-    return std::nullopt;
-}
-
 Result<Foundation> prepare(BuildStamps stamps, CommandLine const& flags, ConsoleLog& log)
 {
-    if (auto const tools = configureBundledTools(); !tools)
+    if (auto const tools = launch::configureBundledTools(); !tools)
         log("warning: {}", tools.error().text());
 
     auto configStore = TRY(within("config", loadConfig(flags)));
@@ -66,10 +55,7 @@ Result<Foundation> prepare(BuildStamps stamps, CommandLine const& flags, Console
 
     auto device = TRY(within("device state", LoadDeviceState(folder)));
     log("device install_id={} (state at {})", device->InstallID(), device->path().string());
-    auto sealKey = optionalKey(
-        log, "device sealing key unavailable (OpenRouter CLI key delivery disabled)", LoadOrCreateSealKeypair(folder));
-    auto identity
-        = optionalKey(log, "remote desktop signing identity unavailable", LoadOrCreateRemoteHostIdentity(folder));
+    auto keys = device::loadKeys(folder, log);
 
     auto const cachePath = configStore->DBPath();
     auto cache = TRY(within("open db", OpenDB(cachePath)));
@@ -82,8 +68,7 @@ Result<Foundation> prepare(BuildStamps stamps, CommandLine const& flags, Console
         .config = std::move(configStore),
         .diagnostics = std::move(diagnostics),
         .device = std::move(device),
-        .sealKey = std::move(sealKey),
-        .remoteHostIdentity = std::move(identity),
+        .keys = std::move(keys),
         .cache = std::move(cache),
     };
 }
@@ -92,7 +77,7 @@ Result<> runStdio(Bridge& bridge)
 {
     if (!bridge.isDesktop())
         return fail("stdio mode is unavailable in the hosted runtime");
-    bridge.tasks.start("skill sync", [&](Context const& context) { bridge.skillSync.runSkillSyncLoop(context); });
+    bridge.skills.start();
     return within("stdio", bridge.mcp.RunStdio(bridge.untilStop(), bridge.foundation.log));
 }
 

@@ -1,7 +1,7 @@
 // From the command line to a running bridge, in a fixed order: later steps read what earlier ones made.
 #pragma once
 
-#include "hub/build_stamps.h"
+#include "core/build_stamps.h"
 
 #include <string>
 #include <vector>

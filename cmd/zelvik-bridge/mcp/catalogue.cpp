@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace zelvik {
+namespace zelvik::mcp {
 
 namespace {
 
@@ -72,4 +72,4 @@ json::Array ToolCatalogue::openAIToolSchemas(Context const& context) const
     return tools;
 }
 
-} // namespace zelvik
+} // namespace zelvik::mcp

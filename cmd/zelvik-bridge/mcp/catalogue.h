@@ -5,7 +5,7 @@
 
 #include <vector>
 
-namespace zelvik {
+namespace zelvik::mcp {
 
 // Who brings which tools. A group that this bridge doesn't have is null.
 struct ToolGroups {
@@ -46,4 +46,4 @@ private:
     Order chatListed_;
 };
 
-} // namespace zelvik
+} // namespace zelvik::mcp

@@ -1,26 +1,22 @@
 #include "mcp/server.h"
 
-#include "net/http.h"
+namespace zelvik::mcp {
 
-namespace zelvik {
-
-void MCPServer::registerRoutes(http::routeMux& routes) const
+void MCPServer::handleMCPHTTP(http::Request& request, http::Reply& reply) const
 {
-    routes.handle("/mcp/messages", [this](http::Request& request, http::Reply& reply) {
-        reply.headers.set("Access-Control-Allow-Methods", "POST, OPTIONS");
-        reply.headers.set("Access-Control-Allow-Headers", "Content-Type, Authorization");
-        if (request.method != "POST")
-            return http::writePlainError(reply, 405, "method not allowed");
+    reply.headers.set("Access-Control-Allow-Methods", "POST, OPTIONS");
+    reply.headers.set("Access-Control-Allow-Headers", "Content-Type, Authorization");
+    if (request.method != "POST")
+        return http::writePlainError(reply, 405, "method not allowed");
 
-        auto const body = request.body();
-        auto const message = body ? json::decodeFirst<rpcRequest>(*body) : Result<rpcRequest>(fail(body.error()));
-        if (!message)
-            return http::writeJSON(reply, 400, rpcFailure({}, rpc::parseError, "Parse error", message.error().text()));
-        if (auto const response = dispatch(request.context, *message))
-            http::writeJSON(reply, 200, *response);
-        else
-            reply.send(204, "");
-    });
+    auto const body = request.body();
+    auto const message = body ? json::decodeFirst<rpcRequest>(*body) : Result<rpcRequest>(fail(body.error()));
+    if (!message)
+        return http::writeJSON(reply, 400, rpcFailure({}, rpc::parseError, "Parse error", message.error().text()));
+    if (auto const response = dispatch(request.context, *message))
+        http::writeJSON(reply, 200, *response);
+    else
+        reply.send(204, "");
 }
 
-} // namespace zelvik
+} // namespace zelvik::mcp

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-namespace zelvik {
+namespace zelvik::mcp {
 
 struct Prompt {
     std::string name;
@@ -25,4 +25,4 @@ public:
     virtual std::optional<Prompt> prompt(Context const&, std::string_view name) = 0; // the name as the client sent it
 };
 
-} // namespace zelvik
+} // namespace zelvik::mcp

@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-namespace zelvik {
+namespace zelvik::mcp {
 
 struct rpcRequest {
     std::string jsonrpc;
@@ -56,4 +56,4 @@ inline rpcResponse rpcFailure(json::Raw id, int code, std::string message, std::
     return { .id = std::move(id), .error = rpcError { code, std::move(message), std::move(data) } };
 }
 
-} // namespace zelvik
+} // namespace zelvik::mcp

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 
-namespace zelvik {
+namespace zelvik::mcp {
 
 namespace {
 
@@ -108,4 +108,4 @@ rpcResponse MCPServer::handlePromptsGet(Context const& context, rpcRequest const
             { "description", std::move(prompt->description) }, { "messages", json::Array { std::move(message) } } });
 }
 
-} // namespace zelvik
+} // namespace zelvik::mcp

@@ -1,19 +1,15 @@
 // The MCP server: one dispatcher for both of its transports, standard streams and POST /mcp/messages.
 #pragma once
 
+#include "base/log.h"
 #include "mcp/catalogue.h"
 #include "mcp/prompt_source.h"
 #include "mcp/rpc.h"
+#include "net/http.h"
 
 #include <functional>
 
-namespace zelvik {
-
-class Log;
-
-namespace http {
-class routeMux;
-}
+namespace zelvik::mcp {
 
 class MCPServer {
 public:
@@ -30,7 +26,8 @@ public:
     // protocol lines only.
     Result<> RunStdio(Context const&, Log& log, int input = 0, int output = 1) const;
 
-    void registerRoutes(http::routeMux&) const;
+    // The handler of POST /mcp/messages.
+    void handleMCPHTTP(http::Request&, http::Reply&) const;
 
 private:
     rpcResponse handleInitialize(Context const&, rpcRequest const&) const;
@@ -45,4 +42,4 @@ private:
     std::vector<ResultListener> const listeners_;
 };
 
-} // namespace zelvik
+} // namespace zelvik::mcp

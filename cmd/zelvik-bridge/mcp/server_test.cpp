@@ -9,7 +9,7 @@
 #include <thread>
 #include <unistd.h>
 
-namespace zelvik {
+namespace zelvik::mcp {
 namespace {
 
 // A group of tools that answer with their own name.
@@ -177,8 +177,6 @@ TEST_F(Server, EndsWithItsContextWhateverItsClientDoes)
 
 TEST_F(Server, SpeaksHttp)
 {
-    http::Routes routes;
-    server.registerRoutes(routes);
     struct {
         char const* method;
         char const* body;
@@ -200,11 +198,11 @@ TEST_F(Server, SpeaksHttp)
             return std::exchange(sent, true) ? "" : body;
         };
         http::RecordedReply reply;
-        routes.serve(request, reply);
+        server.handleMCPHTTP(request, reply);
         EXPECT_EQ(reply.status(), status);
         EXPECT_EQ(reply.body, expected);
     }
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::mcp

@@ -5,7 +5,7 @@
 #include <charconv>
 #include <limits>
 
-namespace zelvik {
+namespace zelvik::mcp {
 
 namespace {
 
@@ -100,4 +100,4 @@ std::string textArg(json::Object const& arguments, std::string_view key)
     return text ? *text : std::string();
 }
 
-} // namespace zelvik
+} // namespace zelvik::mcp

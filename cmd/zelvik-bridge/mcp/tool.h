@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-namespace zelvik {
+namespace zelvik::mcp {
 
 // {name, description, inputSchema}. A free value, because the cloud's own definitions pass through as they are.
 using toolDefinition = json::Value;
@@ -56,4 +56,4 @@ std::int64_t intArg(json::Object const& arguments, std::string_view key, std::in
 // A text argument; empty when it is missing or no text.
 std::string textArg(json::Object const& arguments, std::string_view key);
 
-} // namespace zelvik
+} // namespace zelvik::mcp

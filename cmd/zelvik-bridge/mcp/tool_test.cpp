@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace zelvik {
+namespace zelvik::mcp {
 namespace {
 
 TEST(ToolArguments, ReadsNumbersLeniently)
@@ -47,4 +47,4 @@ TEST(ToolDefinition, DescribesItsArgumentsAsJsonSchema)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::mcp

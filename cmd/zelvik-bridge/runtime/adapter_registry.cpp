@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-namespace zelvik {
+namespace zelvik::runtime {
 
 namespace {
 
@@ -81,4 +81,4 @@ Result<> localAIRuntimeRegistry::Close()
     return first;
 }
 
-} // namespace zelvik
+} // namespace zelvik::runtime

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-namespace zelvik {
+namespace zelvik::runtime {
 
 struct AdapterHealth {
     std::string State; // "ready" when turns can run
@@ -67,4 +67,4 @@ private:
     Tasks describing_;
 };
 
-} // namespace zelvik
+} // namespace zelvik::runtime

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-namespace zelvik {
+namespace zelvik::runtime {
 namespace {
 
 using namespace std::chrono_literals;
@@ -65,4 +65,4 @@ TEST(AdapterRegistry, TellsEveryAdapterWhateverOneDoes)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::runtime

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-namespace zelvik {
+namespace zelvik::skills {
 
 namespace {
 
@@ -104,4 +104,4 @@ std::map<std::string, cliManagedSkill> cliManagedSkills(Path const& folder, std:
     return installed;
 }
 
-} // namespace zelvik
+} // namespace zelvik::skills

@@ -7,7 +7,7 @@
 #include <map>
 #include <string>
 
-namespace zelvik {
+namespace zelvik::skills {
 
 struct cliManagedSkill {
     std::int64_t Version = 0;
@@ -28,4 +28,4 @@ Path companionFolder();
 // An address without blanks, slashes and "/api" at its end.
 std::string canonicalSkillOrigin(std::string_view address);
 
-} // namespace zelvik
+} // namespace zelvik::skills

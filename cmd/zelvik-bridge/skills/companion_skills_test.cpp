@@ -6,7 +6,7 @@
 
 #include <gmock/gmock.h>
 
-namespace zelvik {
+namespace zelvik::skills {
 namespace {
 
 using ::testing::ElementsAre;
@@ -103,4 +103,4 @@ TEST(SkillOrigin, IgnoresWhatOnlyLooksDifferent)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::skills

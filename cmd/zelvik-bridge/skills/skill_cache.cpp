@@ -1,6 +1,6 @@
 #include "skills/skill_cache.h"
 
-namespace zelvik {
+namespace zelvik::skills {
 
 skillCache::Snapshot skillCache::snapshot() const
 {
@@ -30,4 +30,4 @@ void skillCache::replace(ByKey skills)
     byKey_.swap(next);
 }
 
-} // namespace zelvik
+} // namespace zelvik::skills

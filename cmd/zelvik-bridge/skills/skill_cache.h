@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-namespace zelvik {
+namespace zelvik::skills {
 
 struct cachedSkill {
     std::uint64_t ID = 0;
@@ -51,4 +51,4 @@ private:
     std::shared_ptr<ByKey const> byKey_ = std::make_shared<ByKey>();
 };
 
-} // namespace zelvik
+} // namespace zelvik::skills

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "skills/companion_skills.h"
 
-namespace zelvik {
+namespace zelvik::skills {
 
 namespace {
 
@@ -50,7 +50,7 @@ std::string SkillDelivery::alwaysOnInstructions(Context const& context)
     return text;
 }
 
-std::vector<toolDefinition> SkillDelivery::definitions(Context const&)
+std::vector<mcp::toolDefinition> SkillDelivery::definitions(Context const&)
 {
     auto const skills = cache_.snapshot().triggered;
     if (skills.empty())
@@ -60,11 +60,11 @@ std::vector<toolDefinition> SkillDelivery::definitions(Context const&)
           "the task. Available skills:\n";
     for (auto const& skill : skills)
         description += fmt::format("- {}: {}\n", skill->Key, skill->shortText());
-    return { defineTool("load_skill", description,
+    return { mcp::defineTool("load_skill", description,
         { { "name", "string", "The key of the skill to load (as listed in this tool's description).", true } }) };
 }
 
-std::optional<Result<mcpResult>> SkillDelivery::call(
+std::optional<Result<mcp::mcpResult>> SkillDelivery::call(
     Context const& context, std::string const& name, json::Object const& arguments)
 {
     if (name != "load_skill")
@@ -72,32 +72,32 @@ std::optional<Result<mcpResult>> SkillDelivery::call(
     return handleLoadSkill(context, arguments);
 }
 
-mcpResult SkillDelivery::handleLoadSkill(Context const& context, json::Object const& arguments)
+mcp::mcpResult SkillDelivery::handleLoadSkill(Context const& context, json::Object const& arguments)
 {
-    auto const argument = textArg(arguments, "name");
+    auto const argument = mcp::textArg(arguments, "name");
     auto const key = text::trim(argument);
     if (key.empty())
-        return errorResult("load_skill: 'name' argument is required");
+        return mcp::errorResult("load_skill: 'name' argument is required");
     auto const skill = deliver(context, key);
     if (!skill)
-        return errorResult("load_skill: no skill with key " + text::quote(key));
-    return textResult(skillBodyWithHeader(*skill));
+        return mcp::errorResult("load_skill: no skill with key " + text::quote(key));
+    return mcp::textResult(skillBodyWithHeader(*skill));
 }
 
-std::vector<Prompt> SkillDelivery::prompts()
+std::vector<mcp::Prompt> SkillDelivery::prompts()
 {
-    std::vector<Prompt> all;
+    std::vector<mcp::Prompt> all;
     for (auto const& skill : cache_.snapshot().triggered)
         all.push_back({ skill->Key, skill->shortText(), "" });
     return all;
 }
 
-std::optional<Prompt> SkillDelivery::prompt(Context const& context, std::string_view name)
+std::optional<mcp::Prompt> SkillDelivery::prompt(Context const& context, std::string_view name)
 {
     auto const skill = deliver(context, text::trim(name));
     if (!skill)
         return std::nullopt;
-    return Prompt { skill->Key, skill->shortText(), skillBodyWithHeader(*skill) };
+    return mcp::Prompt { skill->Key, skill->shortText(), skillBodyWithHeader(*skill) };
 }
 
 // A skill that is handed out, once the cloud has been told.
@@ -110,4 +110,4 @@ Skill SkillDelivery::deliver(Context const& context, std::string_view key)
     return skill;
 }
 
-} // namespace zelvik
+} // namespace zelvik::skills

@@ -6,9 +6,9 @@
 #include "mcp/tool.h"
 #include "skills/skill_sync.h"
 
-namespace zelvik {
+namespace zelvik::skills {
 
-class SkillDelivery final : public ToolGroup, public PromptSource {
+class SkillDelivery final : public mcp::ToolGroup, public mcp::PromptSource {
 public:
     // Reports that outlive a request run among the given tasks.
     SkillDelivery(ConfigStore const& config, skillCache const& cache, SkillSync& sync, Tasks& tasks)
@@ -20,16 +20,16 @@ public:
     }
 
     // Tools: load_skill, as long as there is a skill to load.
-    std::vector<toolDefinition> definitions(Context const&) override;
-    std::optional<Result<mcpResult>> call(
+    std::vector<mcp::toolDefinition> definitions(Context const&) override;
+    std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 
     std::string alwaysOnInstructions(Context const&) override;
-    std::vector<Prompt> prompts() override;
-    std::optional<Prompt> prompt(Context const&, std::string_view name) override;
+    std::vector<mcp::Prompt> prompts() override;
+    std::optional<mcp::Prompt> prompt(Context const&, std::string_view name) override;
 
 private:
-    mcpResult handleLoadSkill(Context const&, json::Object const& arguments);
+    mcp::mcpResult handleLoadSkill(Context const&, json::Object const& arguments);
     Skill deliver(Context const&, std::string_view key);
 
     ConfigStore const& config_;
@@ -38,4 +38,4 @@ private:
     Tasks& tasks_;
 };
 
-} // namespace zelvik
+} // namespace zelvik::skills

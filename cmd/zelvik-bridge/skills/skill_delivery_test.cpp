@@ -3,7 +3,7 @@
 #include "base/crypto.h"
 #include "skills/test_organisation.h"
 
-namespace zelvik {
+namespace zelvik::skills {
 namespace {
 
 using namespace std::chrono_literals;
@@ -165,4 +165,4 @@ TEST_F(SkillDeliveryTest, PromptsAreTheSkillsOnDemand)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::skills

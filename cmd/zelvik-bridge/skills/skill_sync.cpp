@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "cloud/cloud_client.h"
 
-namespace zelvik {
+namespace zelvik::skills {
 
 using namespace std::chrono_literals;
 
@@ -50,14 +50,15 @@ struct DeliveryReport {
         json::field("Action", &DeliveryReport::Action));
 };
 
-Result<std::vector<skillManifestEntry>> fetchSkillManifest(Context const& context, CloudAccount const& account)
+Result<std::vector<skillManifestEntry>> fetchSkillManifest(Context const& context, cloud::CloudAccount const& account)
 {
-    return fetchRecord<std::vector<skillManifestEntry>>(context, account, "/ai-skill/cli/manifest", "manifest");
+    return cloud::fetchRecord<std::vector<skillManifestEntry>>(context, account, "/ai-skill/cli/manifest", "manifest");
 }
 
-Result<Skill> fetchSkillBody(Context const& context, CloudAccount const& account, skillManifestEntry const& entry)
+Result<Skill> fetchSkillBody(
+    Context const& context, cloud::CloudAccount const& account, skillManifestEntry const& entry)
 {
-    auto record = TRY(fetchRecord<SkillRecord>(
+    auto record = TRY(cloud::fetchRecord<SkillRecord>(
         context, account, fmt::format("/ai-skill/cli/skill/{}", entry.ID), fmt::format("skill {}", entry.ID)));
     return std::make_shared<cachedSkill const>(cachedSkill { .ID = entry.ID,
         .Key = entry.Key,
@@ -74,7 +75,7 @@ Result<Skill> fetchSkillBody(Context const& context, CloudAccount const& account
 
 Result<> SkillSync::RefreshSkills(Context const& context)
 {
-    CloudAccount const account(config_.snapshot());
+    cloud::CloudAccount const account(config_.snapshot());
     if (account.token.empty())
         return fail("no access token - sign in via the web app");
     auto const manifest = TRY(fetchSkillManifest(context, account));
@@ -148,7 +149,7 @@ void SkillSync::awaitFirstRefresh(Context const& context, Duration limit)
 // Holds one connection to the cloud's event stream. However it ends, that is an error: it is meant to stay.
 Result<> SkillSync::streamSkillEvents(Context const& context)
 {
-    auto outgoing = CloudAccount(config_.snapshot()).request("GET", "/ai-skill/sse");
+    auto outgoing = cloud::CloudAccount(config_.snapshot()).request("GET", "/ai-skill/sse");
     outgoing.headers.set("Accept", "text/event-stream");
     outgoing.onHeaders = [&](http::ClientResponse const& answer) {
         if (answer.status == 200)
@@ -175,7 +176,7 @@ Result<> SkillSync::streamSkillEvents(Context const& context)
 
 void SkillSync::reportSkillDelivery(Context const& context, cachedSkill const& skill, std::string_view action)
 {
-    CloudAccount const account(config_.snapshot());
+    cloud::CloudAccount const account(config_.snapshot());
     if (account.token.empty())
         return;
     auto outgoing = account.request("POST", "/ai-skill/cli/sync-event");
@@ -187,4 +188,4 @@ void SkillSync::reportSkillDelivery(Context const& context, cachedSkill const& s
         log_("sync-event: {}", answer.error().text());
 }
 
-} // namespace zelvik
+} // namespace zelvik::skills

@@ -2,14 +2,13 @@
 #pragma once
 
 #include "base/clock.h"
+#include "base/log.h"
 #include "core/config_file.h"
 #include "skills/skill_cache.h"
 
 #include <condition_variable>
 
-namespace zelvik {
-
-class Log;
+namespace zelvik::skills {
 
 class SkillSync {
 public:
@@ -49,4 +48,4 @@ private:
     bool firstRefreshDone_ = false;
 };
 
-} // namespace zelvik
+} // namespace zelvik::skills

@@ -1,6 +1,6 @@
 #include "skills/test_organisation.h"
 
-namespace zelvik {
+namespace zelvik::skills {
 namespace {
 
 using namespace std::chrono_literals;
@@ -160,4 +160,4 @@ TEST_F(SkillSyncTest, TheFirstRefreshIsWaitedForButNotForLong)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::skills

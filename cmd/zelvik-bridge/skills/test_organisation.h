@@ -51,8 +51,8 @@ protected:
         { .api_base = cloud_.base(), .access_token = cloud_.token, .tenant_id = 9 } };
     RecordedLog log_;
     TestClock clock_;
-    skillCache cache_;
-    SkillSync sync_ { config_, cache_, log_, clock_ };
+    skills::skillCache cache_;
+    skills::SkillSync sync_ { config_, cache_, log_, clock_ };
     Context const context_ = Context::background();
 
     Cancellation root_ { context_ };

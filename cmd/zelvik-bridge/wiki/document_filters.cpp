@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 namespace {
 
@@ -15,7 +15,7 @@ constexpr std::int64_t largestLimit = 200;
 
 Result<std::string> dateArgument(json::Object const& arguments, std::string_view key)
 {
-    auto const date = textArg(arguments, key);
+    auto const date = mcp::textArg(arguments, key);
     if (text::trim(date).empty())
         return "";
     return within(key, normalizeDocumentDate(date));
@@ -26,11 +26,11 @@ Result<std::string> dateArgument(json::Object const& arguments, std::string_view
 Result<DocumentFilters> documentListFilters(json::Object const& arguments, std::uint64_t user)
 {
     DocumentFilters filters {
-        .space = intArg(arguments, "space_id", 0),
+        .space = mcp::intArg(arguments, "space_id", 0),
         .createdAfter = TRY(dateArgument(arguments, "created_after")),
         .createdBefore = TRY(dateArgument(arguments, "created_before")),
-        .limit = intArg(arguments, "limit", defaultLimit),
-        .offset = std::max<std::int64_t>(intArg(arguments, "offset", 0), 0),
+        .limit = mcp::intArg(arguments, "limit", defaultLimit),
+        .offset = std::max<std::int64_t>(mcp::intArg(arguments, "offset", 0), 0),
     };
     filters.limit = filters.limit <= 0 ? defaultLimit : std::min(filters.limit, largestLimit);
 
@@ -54,4 +54,4 @@ Result<std::string> normalizeDocumentDate(std::string_view text)
     return formatRfc3339(std::chrono::floor<std::chrono::seconds>(*time));
 }
 
-} // namespace zelvik
+} // namespace zelvik::wiki

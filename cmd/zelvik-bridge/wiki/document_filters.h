@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 // 0 and the empty text leave a condition out.
 struct DocumentFilters {
@@ -25,4 +25,4 @@ Result<DocumentFilters> documentListFilters(json::Object const& arguments, std::
 // A time with any offset, or a date alone, as UTC with whole seconds: "2024-05-01T00:00:00Z".
 Result<std::string> normalizeDocumentDate(std::string_view text);
 
-} // namespace zelvik
+} // namespace zelvik::wiki

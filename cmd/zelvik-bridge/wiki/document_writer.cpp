@@ -2,7 +2,7 @@
 
 #include "lib/documents/body_text.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 namespace {
 
@@ -71,4 +71,4 @@ Result<remoteDoc> readStoredDoc(Context const& context, sqlite::Pool& cache, std
     };
 }
 
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 struct remoteDoc {
     std::uint64_t ID = 0;
@@ -54,4 +54,4 @@ Result<> upsertSpace(sqlite::Connection&, std::uint64_t tenant, remoteSpace cons
 // The other way round: a document as it was stored last. Fails with Cause::NotFound when the tenant has none here.
 Result<remoteDoc> readStoredDoc(Context const&, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id);
 
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 namespace {
 
@@ -16,28 +16,29 @@ std::vector<std::string_view> const editProposalOps {
     "replace_document",
 };
 
-Result<mcpResult> toolProposeEdit(json::Object const& arguments)
+Result<mcp::mcpResult> toolProposeEdit(json::Object const& arguments)
 {
-    auto const op = textArg(arguments, "op");
+    auto const op = mcp::textArg(arguments, "op");
     if (std::ranges::find(editProposalOps, op) == editProposalOps.end())
         return fail("invalid op: must be one of {}", fmt::join(editProposalOps, ", "));
-    auto const content = textArg(arguments, "content");
+    auto const content = mcp::textArg(arguments, "content");
     if (content.empty())
         return fail("content is required");
 
-    auto result = textResult("Edit proposed. It has been shown to the user as a diff for them to approve or reject; do "
-                             "not assume it is applied.");
-    result["_meta"]
-        = json::Object { { "editProposal", true }, { "op", op }, { "explanation", textArg(arguments, "explanation") },
-              { "contentMarkdown", content }, { "contentJson", MarkdownToTiptapJSON(content) } };
+    auto result
+        = mcp::textResult("Edit proposed. It has been shown to the user as a diff for them to approve or reject; do "
+                          "not assume it is applied.");
+    result["_meta"] = json::Object { { "editProposal", true }, { "op", op },
+        { "explanation", mcp::textArg(arguments, "explanation") }, { "contentMarkdown", content },
+        { "contentJson", MarkdownToTiptapJSON(content) } };
     return result;
 }
 
 } // namespace
 
-std::vector<toolDefinition> EditTools::definitions(Context const&)
+std::vector<mcp::toolDefinition> EditTools::definitions(Context const&)
 {
-    static std::vector<toolDefinition> const editToolDefinitions { defineTool("propose_edit",
+    static std::vector<mcp::toolDefinition> const editToolDefinitions { mcp::defineTool("propose_edit",
         "Propose an edit to the document the user is currently viewing. The edit is shown to the user as a diff they "
         "approve before it is applied - never assume it has been applied. When the user asks you to change, fix, "
         "rewrite, tighten, or improve the document, call this tool rather than writing the revised text into your "
@@ -54,11 +55,12 @@ std::vector<toolDefinition> EditTools::definitions(Context const&)
     return editToolDefinitions;
 }
 
-std::optional<Result<mcpResult>> EditTools::call(Context const&, std::string const& name, json::Object const& arguments)
+std::optional<Result<mcp::mcpResult>> EditTools::call(
+    Context const&, std::string const& name, json::Object const& arguments)
 {
     if (name != "propose_edit")
         return std::nullopt;
     return toolProposeEdit(arguments);
 }
 
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -4,13 +4,13 @@
 
 #include "mcp/tool.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 
-class EditTools final : public ToolGroup {
+class EditTools final : public mcp::ToolGroup {
 public:
-    std::vector<toolDefinition> definitions(Context const&) override;
-    std::optional<Result<mcpResult>> call(
+    std::vector<mcp::toolDefinition> definitions(Context const&) override;
+    std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 };
 
-} // namespace zelvik
+} // namespace zelvik::wiki

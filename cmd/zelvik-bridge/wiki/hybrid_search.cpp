@@ -7,7 +7,7 @@
 #include <tuple>
 #include <unordered_map>
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 namespace {
 
@@ -59,8 +59,8 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
     return rows;
 }
 
-std::vector<localSemanticRow> HybridSearch::searchByMeaning(
-    Context const& context, localEmbeddingProvider& provider, DocumentVectors const& vectors, std::string_view query)
+std::vector<localSemanticRow> HybridSearch::searchByMeaning(Context const& context,
+    embeddings::localEmbeddingProvider& provider, DocumentVectors const& vectors, std::string_view query)
 {
     auto const embedded = provider.Embed(context, { std::string(text::trim(query)) });
     if (!embedded || embedded->size() != 1)
@@ -108,4 +108,4 @@ std::vector<ranked> fuseLocalRanks(
     return best;
 }
 
-} // namespace zelvik
+} // namespace zelvik::wiki

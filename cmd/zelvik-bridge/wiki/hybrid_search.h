@@ -1,15 +1,15 @@
 // The one search of the wiki: by words, and by meaning when there is a local model for it.
 #pragma once
 
-#include "wiki/embedding_models.h"
+#include "embeddings/embedding_models.h"
 #include "wiki/vector_index.h"
 #include "wiki/wiki_queries.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 class HybridSearch {
 public:
-    HybridSearch(DB& cache, WikiQueries const& wiki, EmbeddingModels const& models)
+    HybridSearch(DB& cache, WikiQueries const& wiki, embeddings::EmbeddingModels const& models)
         : cache_(cache)
         , wiki_(wiki)
         , models_(models)
@@ -24,13 +24,13 @@ public:
 
 private:
     std::vector<localSemanticRow> searchByMeaning(
-        Context const&, localEmbeddingProvider&, DocumentVectors const&, std::string_view query);
+        Context const&, embeddings::localEmbeddingProvider&, DocumentVectors const&, std::string_view query);
     Result<std::optional<docRow>> readSimilar(
         Context const&, std::uint64_t tenant, std::string const& model, std::int64_t id);
 
     DB& cache_;
     WikiQueries const& wiki_;
-    EmbeddingModels const& models_;
+    embeddings::EmbeddingModels const& models_;
     VectorIndex vectors_;
 };
 
@@ -44,4 +44,4 @@ struct ranked {
 std::vector<ranked> fuseLocalRanks(
     std::vector<std::int64_t> const& fullText, std::vector<localSemanticRow> const& semantic, std::int64_t limit);
 
-} // namespace zelvik
+} // namespace zelvik::wiki

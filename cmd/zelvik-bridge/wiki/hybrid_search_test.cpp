@@ -1,19 +1,20 @@
 #include "wiki/hybrid_search.h"
 
-#include "wiki/embedding_vector.h"
+#include "embeddings/embedding_vector.h"
 #include "wiki/test_wiki.h"
 
 #include <gmock/gmock.h>
 #include <limits>
 
-namespace zelvik {
+namespace zelvik::wiki {
 namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
-struct OneVector : localEmbeddingProvider {
-    Result<std::vector<EmbeddingVector>> Embed(Context const&, std::vector<std::string> const& texts) override
+struct OneVector : embeddings::localEmbeddingProvider {
+    Result<std::vector<embeddings::EmbeddingVector>> Embed(
+        Context const&, std::vector<std::string> const& texts) override
     {
         asked.insert(asked.end(), texts.begin(), texts.end());
         return answer;
@@ -22,17 +23,17 @@ struct OneVector : localEmbeddingProvider {
 
     std::string model = "m";
     std::vector<std::string> asked;
-    Result<std::vector<EmbeddingVector>> answer = std::vector<EmbeddingVector> { { 1, 0, 0 } };
+    Result<std::vector<embeddings::EmbeddingVector>> answer = std::vector<embeddings::EmbeddingVector> { { 1, 0, 0 } };
 };
 
 class HybridSearchTest : public testing::TestWiki {
 protected:
-    void embed(
-        std::int64_t doc, EmbeddingVector const& vector, std::string_view model = "m", std::int64_t dimensions = 3)
+    void embed(std::int64_t doc, embeddings::EmbeddingVector const& vector, std::string_view model = "m",
+        std::int64_t dimensions = 3)
     {
         run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, text_snippet, "
             "created_at) VALUES ((SELECT tenant_id FROM docs WHERE id = ?), ?, ?, ?, ?, '', 'by meaning', '')",
-            doc, doc, model, dimensions, sqlite::Blob { encodeLocalVector(vector).value() });
+            doc, doc, model, dimensions, sqlite::Blob { embeddings::encodeLocalVector(vector).value() });
     }
 
     Result<std::vector<docRow>> find(std::string_view query, std::int64_t limit = 10, std::int64_t space = 0)
@@ -41,7 +42,7 @@ protected:
     }
 
     std::shared_ptr<OneVector> provider = std::make_shared<OneVector>();
-    EmbeddingModels models { config, nullptr, provider };
+    embeddings::EmbeddingModels models { config, nullptr, provider };
     HybridSearch search { *cache, wiki, models };
 };
 
@@ -86,13 +87,13 @@ TEST_F(HybridSearchTest, IsAFullTextSearchWhenMeaningIsOutOfReach)
     EXPECT_THAT(provider->asked, IsEmpty()) << "there is nothing to compare with";
 
     embed(3, { 1, 0, 0 });
-    for (auto const& answer : std::vector<Result<std::vector<EmbeddingVector>>> {
+    for (auto const& answer : std::vector<Result<std::vector<embeddings::EmbeddingVector>>> {
              fail("no server"),
-             std::vector<EmbeddingVector>(),
-             std::vector<EmbeddingVector> { {} },
-             std::vector<EmbeddingVector> { { 1, 0, 0 }, { 1, 0, 0 } },
-             std::vector<EmbeddingVector> { { 1, 0 } },
-             std::vector<EmbeddingVector> { { 0, 0, 0 } },
+             std::vector<embeddings::EmbeddingVector>(),
+             std::vector<embeddings::EmbeddingVector> { {} },
+             std::vector<embeddings::EmbeddingVector> { { 1, 0, 0 }, { 1, 0, 0 } },
+             std::vector<embeddings::EmbeddingVector> { { 1, 0 } },
+             std::vector<embeddings::EmbeddingVector> { { 0, 0, 0 } },
          }) {
         provider->answer = answer;
         EXPECT_THAT(ids(find("compost")), ElementsAre(1, 2));
@@ -157,26 +158,28 @@ TEST(RankFusion, WeighsBothRankings)
 
 TEST(EmbeddingVectors, AreStoredAsTheirBytes)
 {
-    EmbeddingVector const vector { 1.5F, -2, 0 };
-    auto const bytes = encodeLocalVector(vector).value();
+    embeddings::EmbeddingVector const vector { 1.5F, -2, 0 };
+    auto const bytes = embeddings::encodeLocalVector(vector).value();
     EXPECT_EQ(bytes, std::string_view("\0\0\xc0\x3f\0\0\0\xc0\0\0\0\0", 12));
-    EmbeddingVector numbers { 7 };
-    ASSERT_TRUE(decodeLocalVector(bytes, 3, numbers));
+    embeddings::EmbeddingVector numbers { 7 };
+    ASSERT_TRUE(embeddings::decodeLocalVector(bytes, 3, numbers));
     EXPECT_THAT(numbers, ElementsAre(7, 1.5F, -2, 0));
-    EXPECT_EQ(decodeLocalVector(bytes, 4, numbers).error().text(), "vector byte length 12 does not match 4 dimensions");
-    EXPECT_FALSE(decodeLocalVector("", 0, numbers));
-    EXPECT_FALSE(decodeLocalVector("12345", 1, numbers));
-    EXPECT_EQ(encodeLocalVector({}).error().text(), "empty embedding vector");
+    EXPECT_EQ(embeddings::decodeLocalVector(bytes, 4, numbers).error().text(),
+        "vector byte length 12 does not match 4 dimensions");
+    EXPECT_FALSE(embeddings::decodeLocalVector("", 0, numbers));
+    EXPECT_FALSE(embeddings::decodeLocalVector("12345", 1, numbers));
+    EXPECT_EQ(embeddings::encodeLocalVector({}).error().text(), "empty embedding vector");
     for (float const bad : { std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN() })
-        EXPECT_EQ(encodeLocalVector({ { 1, bad } }).error().text(), "embedding vector contains a non-finite value");
+        EXPECT_EQ(embeddings::encodeLocalVector({ { 1, bad } }).error().text(),
+            "embedding vector contains a non-finite value");
 }
 
 TEST(EmbeddingVectors, AreComparedByTheirDirection)
 {
     constexpr double none = 0;
     struct {
-        EmbeddingVector query;
-        EmbeddingVector stored;
+        embeddings::EmbeddingVector query;
+        embeddings::EmbeddingVector stored;
         double score;
     } const cases[] = {
         { { 1, 2, 3, 4, 5, 6 }, { 2, 4, 6, 8, 10, 12 }, 1 },
@@ -191,14 +194,14 @@ TEST(EmbeddingVectors, AreComparedByTheirDirection)
     };
     for (auto const& [query, stored, score] : cases) {
         DocumentVectors vectors;
-        vectors.add(3, encodeLocalVector(stored).value(), static_cast<std::int64_t>(stored.size()));
+        vectors.add(3, embeddings::encodeLocalVector(stored).value(), static_cast<std::int64_t>(stored.size()));
         auto const rows = vectors.localSemanticRows(query);
         EXPECT_NEAR(rows.empty() ? none : rows.front().score, score, 1e-12) << ::testing::PrintToString(stored);
     }
 
     DocumentVectors equal;
     for (std::int64_t const doc : { 9, 3, 7 })
-        equal.add(doc, encodeLocalVector({ { 1, 1 } }).value(), 2);
+        equal.add(doc, embeddings::encodeLocalVector({ { 1, 1 } }).value(), 2);
     std::vector<std::int64_t> order;
     for (auto const& row : equal.localSemanticRows({ { 1, 0 } }))
         order.push_back(row.doc);
@@ -206,4 +209,4 @@ TEST(EmbeddingVectors, AreComparedByTheirDirection)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::wiki

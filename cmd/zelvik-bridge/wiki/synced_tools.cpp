@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
-namespace zelvik {
+namespace zelvik::wiki {
 
-std::optional<Result<mcpResult>> SyncedTools::call(
+std::optional<Result<mcp::mcpResult>> SyncedTools::call(
     Context const& context, std::string const& name, json::Object const& arguments)
 {
     if (!isSyncedCLITool(context, name))
@@ -16,26 +16,26 @@ std::optional<Result<mcpResult>> SyncedTools::call(
 }
 
 // A catalogue that can't be read offers no tools.
-std::vector<toolDefinition> SyncedTools::syncedCLITools(Context const& context) const
+std::vector<mcp::toolDefinition> SyncedTools::syncedCLITools(Context const& context) const
 {
     auto rows = cache_.read(context, "SELECT body FROM synced_tools_cache WHERE id = 1");
     if (!rows || !rows->next().value_or(false))
         return {};
-    return parseToolCatalog(rows->text(0)).value_or(std::vector<toolDefinition>());
+    return parseToolCatalog(rows->text(0)).value_or(std::vector<mcp::toolDefinition>());
 }
 
 bool SyncedTools::isSyncedCLITool(Context const& context, std::string_view name) const
 {
-    return std::ranges::any_of(syncedCLITools(context), [&](toolDefinition const& definition) {
+    return std::ranges::any_of(syncedCLITools(context), [&](mcp::toolDefinition const& definition) {
         auto const* const own = definition.find("name");
         return own && *own == json::Value(name);
     });
 }
 
-Result<mcpResult> SyncedTools::proxyCloudTool(
+Result<mcp::mcpResult> SyncedTools::proxyCloudTool(
     Context const& context, std::string const& name, json::Object const& arguments) const
 {
-    CloudAccount const account(config_.snapshot());
+    cloud::CloudAccount const account(config_.snapshot());
     if (text::trim(account.base).empty() || text::trim(account.token).empty())
         return fail("cloud tools need an authenticated session");
     auto outgoing = account.request("POST", "/cli-tools/invoke");
@@ -53,7 +53,7 @@ Result<mcpResult> SyncedTools::proxyCloudTool(
     return result;
 }
 
-Result<std::vector<toolDefinition>> parseToolCatalog(std::string_view text)
+Result<std::vector<mcp::toolDefinition>> parseToolCatalog(std::string_view text)
 {
     auto catalog = TRY(json::decode(text));
     auto* const definitions = catalog.array();
@@ -62,4 +62,4 @@ Result<std::vector<toolDefinition>> parseToolCatalog(std::string_view text)
     return std::move(*definitions);
 }
 
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -5,9 +5,9 @@
 #include "core/config_file.h"
 #include "mcp/tool.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 
-class SyncedTools final : public ToolGroup {
+class SyncedTools final : public mcp::ToolGroup {
 public:
     SyncedTools(ConfigStore const& config, DB& cache)
         : config_(config)
@@ -15,20 +15,20 @@ public:
     {
     }
 
-    std::vector<toolDefinition> definitions(Context const& context) override { return syncedCLITools(context); }
-    std::optional<Result<mcpResult>> call(
+    std::vector<mcp::toolDefinition> definitions(Context const& context) override { return syncedCLITools(context); }
+    std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 
 private:
-    std::vector<toolDefinition> syncedCLITools(Context const&) const;
+    std::vector<mcp::toolDefinition> syncedCLITools(Context const&) const;
     bool isSyncedCLITool(Context const&, std::string_view name) const;
-    Result<mcpResult> proxyCloudTool(Context const&, std::string const& name, json::Object const& arguments) const;
+    Result<mcp::mcpResult> proxyCloudTool(Context const&, std::string const& name, json::Object const& arguments) const;
 
     ConfigStore const& config_;
     DB& cache_;
 };
 
 // The definitions in a catalogue's text: a list of objects.
-Result<std::vector<toolDefinition>> parseToolCatalog(std::string_view text);
+Result<std::vector<mcp::toolDefinition>> parseToolCatalog(std::string_view text);
 
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -2,7 +2,7 @@
 
 #include "wiki/test_signed_in.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 namespace {
 
 using ::testing::IsEmpty;
@@ -71,4 +71,4 @@ TEST_F(SyncedToolsTest, RunInTheCloud)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -61,7 +61,7 @@ protected:
     TemporaryHome const home;
     ConfigStore config { home / "config.json", Config { .tenant_id = 1, .user_id = 7 } };
     std::unique_ptr<DB> const cache = OpenDB(home / "cache.db").value();
-    WikiQueries const wiki { *cache };
+    wiki::WikiQueries const wiki { *cache };
 };
 
 } // namespace zelvik::testing

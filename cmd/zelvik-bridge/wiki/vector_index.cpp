@@ -1,13 +1,13 @@
 #include "wiki/vector_index.h"
 
-#include "wiki/embedding_vector.h"
+#include "embeddings/embedding_vector.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <tuple>
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 namespace {
 
@@ -39,7 +39,7 @@ double dotProduct(Numbers const& a, std::span<float const> b)
 void DocumentVectors::add(std::int64_t doc, std::string_view bytes, std::int64_t dimensions)
 {
     auto const start = numbers_.size();
-    if (!decodeLocalVector(bytes, dimensions, numbers_))
+    if (!embeddings::decodeLocalVector(bytes, dimensions, numbers_))
         return;
     auto const vector = std::span(numbers_).subspan(start);
     entries_.push_back({ doc, start, vector.size(), std::sqrt(dotProduct(vector, vector)) });
@@ -93,4 +93,4 @@ Result<std::shared_ptr<DocumentVectors const>> VectorIndex::read(
     return read;
 }
 
-} // namespace zelvik
+} // namespace zelvik::wiki

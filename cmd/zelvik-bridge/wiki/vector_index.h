@@ -2,14 +2,14 @@
 // comparing them, so they stay in memory until the cache changes.
 #pragma once
 
-#include "wiki/embedding_provider.h"
+#include "embeddings/embedding_provider.h"
 #include "wiki/wiki_queries.h"
 
 #include <mutex>
 #include <span>
 #include <vector>
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 struct localSemanticRow {
     std::int64_t doc = 0;
@@ -34,7 +34,7 @@ private:
         double length = 0; // as a vector's, not a list's
     };
     std::vector<Entry> entries_;
-    EmbeddingVector numbers_; // of all vectors, one after another
+    embeddings::EmbeddingVector numbers_; // of all vectors, one after another
 };
 
 class VectorIndex {
@@ -60,4 +60,4 @@ private:
     Kept kept_;
 };
 
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -8,7 +8,7 @@
 #include <optional>
 #include <vector>
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 // Whose documents, and in which of their spaces: in all of them unless the space is above 0. One scope, taken once,
 // serves the whole of a search.
@@ -110,4 +110,4 @@ Result<std::vector<docRow>> scanDocs(Result<sqlite::Rows>);
 // Plain words of two or more letters or digits, each once, joined by OR.
 std::string sanitizeFTSQuery(std::string_view text);
 
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -1,6 +1,6 @@
 #include "wiki/wiki_results.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 namespace {
 
@@ -54,32 +54,33 @@ json::Raw rowsAsJSON(std::vector<Row> const& rows)
 
 } // namespace
 
-mcpResult mcpResultRows(std::string_view label, std::vector<docRow> const& rows, std::string_view note)
+mcp::mcpResult mcpResultRows(std::string_view label, std::vector<docRow> const& rows, std::string_view note)
 {
-    return structuredResult(renderDocRows(label, rows).append(note), json::Object { { "rows", rowsAsJSON(rows) } });
+    return mcp::structuredResult(
+        renderDocRows(label, rows).append(note), json::Object { { "rows", rowsAsJSON(rows) } });
 }
 
-mcpResult mcpResultRows(std::string_view label, std::vector<spaceRow> const& rows)
+mcp::mcpResult mcpResultRows(std::string_view label, std::vector<spaceRow> const& rows)
 {
     // Clients know "no spaces" as null.
-    return structuredResult(renderMapRows(label, rows),
+    return mcp::structuredResult(renderMapRows(label, rows),
         json::Object { { "rows", rows.empty() ? json::Value() : json::Value(rowsAsJSON(rows)) } });
 }
 
-mcpResult mcpResultDocuments(std::string_view label, DocumentList const& list, DocumentFilters const& filters)
+mcp::mcpResult mcpResultDocuments(std::string_view label, DocumentList const& list, DocumentFilters const& filters)
 {
-    return structuredResult(renderDocumentMetadataRows(label, list.rows, list.total),
+    return mcp::structuredResult(renderDocumentMetadataRows(label, list.rows, list.total),
         json::Object { { "total", list.total }, { "limit", filters.limit }, { "offset", filters.offset },
             { "rows", rowsAsJSON(list.rows) } });
 }
 
-mcpResult mcpResultDoc(fullDoc const& document)
+mcp::mcpResult mcpResultDoc(fullDoc const& document)
 {
-    return structuredResult(
+    return mcp::structuredResult(
         fmt::format("# {}\n\n{}", document.title, document.body.empty() ? document.body_text : document.body),
         json::Object { { "id", document.id }, { "title", document.title }, { "summary", document.summary },
             { "space_id", document.space_id ? json::Value(*document.space_id) : json::Value() },
             { "updated_at", document.updated_at } });
 }
 
-} // namespace zelvik
+} // namespace zelvik::wiki

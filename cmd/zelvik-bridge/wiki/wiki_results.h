@@ -4,11 +4,11 @@
 #include "mcp/tool.h"
 #include "wiki/wiki_queries.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 
-mcpResult mcpResultRows(std::string_view label, std::vector<docRow> const&, std::string_view note = {});
-mcpResult mcpResultRows(std::string_view label, std::vector<spaceRow> const&);
-mcpResult mcpResultDocuments(std::string_view label, DocumentList const&, DocumentFilters const&);
-mcpResult mcpResultDoc(fullDoc const&);
+mcp::mcpResult mcpResultRows(std::string_view label, std::vector<docRow> const&, std::string_view note = {});
+mcp::mcpResult mcpResultRows(std::string_view label, std::vector<spaceRow> const&);
+mcp::mcpResult mcpResultDocuments(std::string_view label, DocumentList const&, DocumentFilters const&);
+mcp::mcpResult mcpResultDoc(fullDoc const&);
 
-} // namespace zelvik
+} // namespace zelvik::wiki

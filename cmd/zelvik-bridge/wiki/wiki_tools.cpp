@@ -2,7 +2,7 @@
 
 #include "wiki/wiki_results.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 namespace {
 
@@ -12,17 +12,17 @@ constexpr auto scopedNote
       "this space\" rather than \"none exist\".";
 
 // A space without results doesn't mean that there are none elsewhere, which models like to conclude.
-mcpResult scopedRows(std::string_view label, std::vector<docRow> const& rows, WikiScope scope)
+mcp::mcpResult scopedRows(std::string_view label, std::vector<docRow> const& rows, WikiScope scope)
 {
     return mcpResultRows(label, rows, rows.empty() && scope.space > 0 ? scopedNote : "");
 }
 
 } // namespace
 
-std::vector<toolDefinition> WikiTools::definitions(Context const&)
+std::vector<mcp::toolDefinition> WikiTools::definitions(Context const&)
 {
-    static std::vector<toolDefinition> const ToolDefinitions {
-        defineTool("zelvik_search",
+    static std::vector<mcp::toolDefinition> const ToolDefinitions {
+        mcp::defineTool("zelvik_search",
             "Search the user's wiki using local semantic and keyword ranking, with keyword-only fallback when "
             "embeddings are unavailable.",
             {
@@ -30,15 +30,15 @@ std::vector<toolDefinition> WikiTools::definitions(Context const&)
                 { "limit", "integer", "Max results (default 10).", false, 10 },
                 { "space_id", "integer", "Optional space ID to scope the search to a single space." },
             }),
-        defineTool("zelvik_read_doc",
+        mcp::defineTool("zelvik_read_doc",
             "Read a single document by ID. Returns title, body markdown, summary, parent, and space.",
             { { "id", "integer", "Document ID.", true } }),
-        defineTool("zelvik_list_recent", "List recently-updated documents.",
+        mcp::defineTool("zelvik_list_recent", "List recently-updated documents.",
             {
                 { "limit", "integer", "Max results (default 20).", false, 20 },
                 { "space_id", "integer", "Optional space ID to scope to a single space." },
             }),
-        defineTool("zelvik_list_documents",
+        mcp::defineTool("zelvik_list_documents",
             "List and count documents using metadata filters. Use this for questions about how many documents were "
             "created in a date range, documents created by the current user, or documents in a space. Returns the "
             "exact total within the synced local cache plus a paginated row list. Dates accept RFC3339 timestamps or "
@@ -54,17 +54,17 @@ std::vector<toolDefinition> WikiTools::definitions(Context const&)
                     50 },
                 { "offset", "integer", "Rows to skip for pagination.", false, 0 },
             }),
-        defineTool("zelvik_list_spaces", "List the wiki spaces the user has access to.", {}),
+        mcp::defineTool("zelvik_list_spaces", "List the wiki spaces the user has access to.", {}),
     };
     return ToolDefinitions;
 }
 
-std::optional<Result<mcpResult>> WikiTools::call(
+std::optional<Result<mcp::mcpResult>> WikiTools::call(
     Context const& context, std::string const& name, json::Object const& arguments)
 {
     static constexpr struct {
         std::string_view name;
-        Result<mcpResult> (WikiTools::*run)(Context const&, json::Object const&);
+        Result<mcp::mcpResult> (WikiTools::*run)(Context const&, json::Object const&);
     } tools[] = {
         { "zelvik_search", &WikiTools::toolSearch },
         { "zelvik_read_doc", &WikiTools::toolReadDoc },
@@ -79,33 +79,33 @@ std::optional<Result<mcpResult>> WikiTools::call(
     return std::nullopt;
 }
 
-Result<mcpResult> WikiTools::toolSearch(Context const& context, json::Object const& arguments)
+Result<mcp::mcpResult> WikiTools::toolSearch(Context const& context, json::Object const& arguments)
 {
-    auto const query = textArg(arguments, "query");
+    auto const query = mcp::textArg(arguments, "query");
     if (query.empty())
         return fail("query is required");
-    WikiScope const scope { config_.snapshot().tenant_id, intArg(arguments, "space_id", 0) };
-    auto const limit = intArg(arguments, "limit", 10);
+    WikiScope const scope { config_.snapshot().tenant_id, mcp::intArg(arguments, "space_id", 0) };
+    auto const limit = mcp::intArg(arguments, "limit", 10);
     auto const rows = TRY(within("search", search_.searchLocalHybrid(context, scope, query, limit)));
     return scopedRows("Search results", rows, scope);
 }
 
-Result<mcpResult> WikiTools::toolReadDoc(Context const& context, json::Object const& arguments)
+Result<mcp::mcpResult> WikiTools::toolReadDoc(Context const& context, json::Object const& arguments)
 {
-    auto const id = intArg(arguments, "id", 0);
+    auto const id = mcp::intArg(arguments, "id", 0);
     if (id == 0)
         return fail("id is required");
     return mcpResultDoc(TRY(wiki_.readDoc(context, config_.snapshot().tenant_id, id)));
 }
 
-Result<mcpResult> WikiTools::toolListRecent(Context const& context, json::Object const& arguments)
+Result<mcp::mcpResult> WikiTools::toolListRecent(Context const& context, json::Object const& arguments)
 {
-    WikiScope const scope { config_.snapshot().tenant_id, intArg(arguments, "space_id", 0) };
-    auto const rows = TRY(within("list recent", wiki_.listRecent(context, scope, intArg(arguments, "limit", 20))));
+    WikiScope const scope { config_.snapshot().tenant_id, mcp::intArg(arguments, "space_id", 0) };
+    auto const rows = TRY(within("list recent", wiki_.listRecent(context, scope, mcp::intArg(arguments, "limit", 20))));
     return scopedRows("Recent documents", rows, scope);
 }
 
-Result<mcpResult> WikiTools::toolListDocuments(Context const& context, json::Object const& arguments)
+Result<mcp::mcpResult> WikiTools::toolListDocuments(Context const& context, json::Object const& arguments)
 {
     auto const config = config_.snapshot();
     auto const filters = TRY(documentListFilters(arguments, config.user_id));
@@ -113,9 +113,9 @@ Result<mcpResult> WikiTools::toolListDocuments(Context const& context, json::Obj
     return mcpResultDocuments("Documents in the synced local cache", list, filters);
 }
 
-Result<mcpResult> WikiTools::toolListSpaces(Context const& context, json::Object const&)
+Result<mcp::mcpResult> WikiTools::toolListSpaces(Context const& context, json::Object const&)
 {
     return mcpResultRows("Spaces", TRY(within("list spaces", wiki_.listSpaces(context, config_.snapshot().tenant_id))));
 }
 
-} // namespace zelvik
+} // namespace zelvik::wiki

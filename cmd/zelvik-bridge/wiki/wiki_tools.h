@@ -5,9 +5,9 @@
 #include "mcp/tool.h"
 #include "wiki/hybrid_search.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 
-class WikiTools final : public ToolGroup {
+class WikiTools final : public mcp::ToolGroup {
 public:
     WikiTools(ConfigStore const& config, WikiQueries const& wiki, HybridSearch& search)
         : config_(config)
@@ -16,20 +16,20 @@ public:
     {
     }
 
-    std::vector<toolDefinition> definitions(Context const&) override;
-    std::optional<Result<mcpResult>> call(
+    std::vector<mcp::toolDefinition> definitions(Context const&) override;
+    std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 
 private:
-    Result<mcpResult> toolSearch(Context const&, json::Object const& arguments);
-    Result<mcpResult> toolReadDoc(Context const&, json::Object const& arguments);
-    Result<mcpResult> toolListRecent(Context const&, json::Object const& arguments);
-    Result<mcpResult> toolListDocuments(Context const&, json::Object const& arguments);
-    Result<mcpResult> toolListSpaces(Context const&, json::Object const& arguments);
+    Result<mcp::mcpResult> toolSearch(Context const&, json::Object const& arguments);
+    Result<mcp::mcpResult> toolReadDoc(Context const&, json::Object const& arguments);
+    Result<mcp::mcpResult> toolListRecent(Context const&, json::Object const& arguments);
+    Result<mcp::mcpResult> toolListDocuments(Context const&, json::Object const& arguments);
+    Result<mcp::mcpResult> toolListSpaces(Context const&, json::Object const& arguments);
 
     ConfigStore const& config_;
     WikiQueries const& wiki_;
     HybridSearch& search_;
 };
 
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -1,13 +1,13 @@
 #include "wiki/wiki_tools.h"
 
 #include "mcp/catalogue.h"
+#include "webtools/web_tools.h"
 #include "wiki/edit_tools.h"
 #include "wiki/test_wiki.h"
-#include "wiki/web_tools.h"
 
 #include <gmock/gmock.h>
 
-namespace zelvik {
+namespace zelvik::wiki {
 namespace {
 
 using ::testing::ElementsAre;
@@ -39,15 +39,15 @@ protected:
         return all;
     }
 
-    EmbeddingModels noModels { config, nullptr };
+    embeddings::EmbeddingModels noModels { config, nullptr };
     HybridSearch search { *cache, wiki, noModels };
     WikiTools wikiTools { config, wiki, search };
     EditTools editTools;
-    WebTools webTools { config, [](Context const&, std::string const& query, std::size_t limit) {
-                           return Result<std::vector<SearchResult>>({ { query, "https://a.example", "" },
-                               { fmt::format("{}", limit), "https://b.example" } });
-                       } };
-    ToolCatalogue catalogue { { .wiki = &wikiTools, .web = &webTools, .edit = &editTools } };
+    webtools::WebTools webTools { config, [](Context const&, std::string const& query, std::size_t limit) {
+                                     return Result<std::vector<SearchResult>>({ { query, "https://a.example", "" },
+                                         { fmt::format("{}", limit), "https://b.example" } });
+                                 } };
+    mcp::ToolCatalogue catalogue { { .wiki = &wikiTools, .web = &webTools, .edit = &editTools } };
 };
 
 TEST_F(WikiToolsTest, SearchesAndListsRecentDocuments)
@@ -162,4 +162,4 @@ TEST_F(WikiToolsTest, ProposesEditsWithoutApplyingThem)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::wiki

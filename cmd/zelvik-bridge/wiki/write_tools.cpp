@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 namespace {
 
@@ -28,10 +28,10 @@ std::string pathOf(std::int64_t id)
     return fmt::format("/document/{}", id);
 }
 
-Result<remoteDoc> fetchDoc(Context const& context, CloudAccount const& account, std::int64_t id)
+Result<remoteDoc> fetchDoc(Context const& context, cloud::CloudAccount const& account, std::int64_t id)
 {
     auto const fetching = fmt::format("fetch doc {}", id);
-    auto const reply = TRY(within(fetching, cloudGet(context, account, pathOf(id))));
+    auto const reply = TRY(within(fetching, cloud::cloudGet(context, account, pathOf(id))));
     auto document = TRY(within(fmt::format("parse doc {}", id), json::decode<remoteDoc>(reply)));
     if (document.ID != static_cast<std::uint64_t>(id))
         return fail("{}: the cloud sent another document", fetching);
@@ -52,26 +52,26 @@ remoteDoc afterAnswer(remoteDoc const& document, std::string_view answer)
     return reader.finish() && told.ID == document.ID ? told : document;
 }
 
-mcpResult resultWithMeta(std::string text, json::Object meta)
+mcp::mcpResult resultWithMeta(std::string text, json::Object meta)
 {
-    auto result = textResult(std::move(text));
+    auto result = mcp::textResult(std::move(text));
     result["_meta"] = std::move(meta);
     return result;
 }
 
 } // namespace
 
-std::vector<toolDefinition> WriteTools::definitions(Context const&)
+std::vector<mcp::toolDefinition> WriteTools::definitions(Context const&)
 {
-    static std::vector<toolDefinition> const writeToolDefinitions {
-        defineTool("zelvik_create_doc",
+    static std::vector<mcp::toolDefinition> const writeToolDefinitions {
+        mcp::defineTool("zelvik_create_doc",
             "Create a new document. Returns the new document's ID. Requires write_enabled in the bridge config.",
             {
                 { "title", "string", "Document title (required).", true },
                 { "body", "string", "Document body. Plain text or Markdown; the server stores it as-is." },
                 { "space_id", "integer", "Optional space ID. Defaults to user's primary space." },
             }),
-        defineTool("zelvik_append_to_doc",
+        mcp::defineTool("zelvik_append_to_doc",
             "Append content to the end of an existing document's body. The cloud preserves the existing content and "
             "merges via the Yjs CRDT pipeline so concurrent edits don't conflict. Requires write_enabled.",
             {
@@ -79,15 +79,15 @@ std::vector<toolDefinition> WriteTools::definitions(Context const&)
                 { "content", "string", "Content to append. Plain text or Markdown.", true },
             }),
     };
-    return config_.snapshot().write_enabled ? writeToolDefinitions : std::vector<toolDefinition>();
+    return config_.snapshot().write_enabled ? writeToolDefinitions : std::vector<mcp::toolDefinition>();
 }
 
-std::optional<Result<mcpResult>> WriteTools::call(
+std::optional<Result<mcp::mcpResult>> WriteTools::call(
     Context const& context, std::string const& name, json::Object const& arguments)
 {
     static constexpr struct {
         std::string_view name;
-        Result<mcpResult> (WriteTools::*run)(Context const&, CloudAccount const&, json::Object const&);
+        Result<mcp::mcpResult> (WriteTools::*run)(Context const&, cloud::CloudAccount const&, json::Object const&);
     } tools[] = {
         { "zelvik_create_doc", &WriteTools::toolCreateDoc },
         { "zelvik_append_to_doc", &WriteTools::toolAppendToDoc },
@@ -98,20 +98,21 @@ std::optional<Result<mcpResult>> WriteTools::call(
     auto const config = config_.snapshot();
     if (!config.write_enabled)
         return fail("write tools disabled - flip write_enabled in the bridge config to allow");
-    return (this->*tool->run)(context, CloudAccount(config), arguments);
+    return (this->*tool->run)(context, cloud::CloudAccount(config), arguments);
 }
 
-Result<mcpResult> WriteTools::toolCreateDoc(
-    Context const& context, CloudAccount const& account, json::Object const& arguments)
+Result<mcp::mcpResult> WriteTools::toolCreateDoc(
+    Context const& context, cloud::CloudAccount const& account, json::Object const& arguments)
 {
-    auto const space = intArg(arguments, "space_id", 0);
-    WrittenDocument const wanted { .Title = textArg(arguments, "title"),
-        .Body = textArg(arguments, "body"),
+    auto const space = mcp::intArg(arguments, "space_id", 0);
+    WrittenDocument const wanted { .Title = mcp::textArg(arguments, "title"),
+        .Body = mcp::textArg(arguments, "body"),
         .DocumentSpaceID = space > 0 ? static_cast<std::uint64_t>(space) : 0 };
     if (text::trim(wanted.Title).empty())
         return fail("title is required");
 
-    auto const answer = TRY(within("create doc", cloudPost(context, account, "/document/", json::encode(wanted))));
+    auto const answer
+        = TRY(within("create doc", cloud::cloudPost(context, account, "/document/", json::encode(wanted))));
     auto const created = TRY(within("parse create response", json::decode<remoteDoc>(answer)));
     if (created.ID == 0)
         return fail("parse create response: no document in it");
@@ -120,21 +121,21 @@ Result<mcpResult> WriteTools::toolCreateDoc(
         { { "id", created.ID }, { "title", created.Title } });
 }
 
-Result<mcpResult> WriteTools::toolAppendToDoc(
-    Context const& context, CloudAccount const& account, json::Object const& arguments)
+Result<mcp::mcpResult> WriteTools::toolAppendToDoc(
+    Context const& context, cloud::CloudAccount const& account, json::Object const& arguments)
 {
-    auto const id = intArg(arguments, "id", 0);
+    auto const id = mcp::intArg(arguments, "id", 0);
     if (id == 0)
         return fail("id is required");
-    auto const content = textArg(arguments, "content");
+    auto const content = mcp::textArg(arguments, "content");
     if (text::trim(content).empty())
         return fail("content is required");
 
     auto document = TRY(readLatest(context, account, id));
     document.Body = appendMarkdown(document.Body, content);
     WrittenDocument const change { document.Title, document.Body, document.IsPublished, document.IsArchived };
-    auto const answer = TRY(
-        within(fmt::format("append to doc {}", id), cloudPost(context, account, pathOf(id), json::encode(change))));
+    auto const answer = TRY(within(
+        fmt::format("append to doc {}", id), cloud::cloudPost(context, account, pathOf(id), json::encode(change))));
     keepCopy(context, account, afterAnswer(document, answer));
     return resultWithMeta(fmt::format("Appended {} chars to document {}", content.size(), id),
         { { "id", id }, { "appended_chars", content.size() } });
@@ -142,7 +143,7 @@ Result<mcpResult> WriteTools::toolAppendToDoc(
 
 // The whole body is sent back, so an old one would undo what others have written since. The copy in the cache is for
 // when the cloud doesn't give the document.
-Result<remoteDoc> WriteTools::readLatest(Context const& context, CloudAccount const& account, std::int64_t id)
+Result<remoteDoc> WriteTools::readLatest(Context const& context, cloud::CloudAccount const& account, std::int64_t id)
 {
     auto fetched = fetchDoc(context, account, id);
     if (fetched)
@@ -152,7 +153,7 @@ Result<remoteDoc> WriteTools::readLatest(Context const& context, CloudAccount co
 }
 
 // The cloud has the document already, so a failure here only means that the next sync brings it.
-void WriteTools::keepCopy(Context const& context, CloudAccount const& account, remoteDoc document)
+void WriteTools::keepCopy(Context const& context, cloud::CloudAccount const& account, remoteDoc document)
 {
     document.CreatedAt.reset(); // when and by whom it was created is for the sync to tell
     document.CreatedByID.reset();
@@ -161,4 +162,4 @@ void WriteTools::keepCopy(Context const& context, CloudAccount const& account, r
         context, [&](sqlite::Connection& cache) { return upsertDoc(cache, account.tenant, document, now); });
 }
 
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -7,11 +7,11 @@
 #include "mcp/tool.h"
 #include "wiki/document_writer.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 
 // They are listed and run only while `write_enabled` is set. What the cloud has taken is copied into the cache, so that
 // the next search finds it.
-class WriteTools final : public ToolGroup {
+class WriteTools final : public mcp::ToolGroup {
 public:
     WriteTools(ConfigStore const& config, DB& cache, Clock const& clock = systemClock())
         : config_(config)
@@ -20,19 +20,19 @@ public:
     {
     }
 
-    std::vector<toolDefinition> definitions(Context const&) override;
-    std::optional<Result<mcpResult>> call(
+    std::vector<mcp::toolDefinition> definitions(Context const&) override;
+    std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 
 private:
-    Result<mcpResult> toolCreateDoc(Context const&, CloudAccount const&, json::Object const& arguments);
-    Result<mcpResult> toolAppendToDoc(Context const&, CloudAccount const&, json::Object const& arguments);
-    Result<remoteDoc> readLatest(Context const&, CloudAccount const&, std::int64_t id);
-    void keepCopy(Context const&, CloudAccount const&, remoteDoc);
+    Result<mcp::mcpResult> toolCreateDoc(Context const&, cloud::CloudAccount const&, json::Object const& arguments);
+    Result<mcp::mcpResult> toolAppendToDoc(Context const&, cloud::CloudAccount const&, json::Object const& arguments);
+    Result<remoteDoc> readLatest(Context const&, cloud::CloudAccount const&, std::int64_t id);
+    void keepCopy(Context const&, cloud::CloudAccount const&, remoteDoc);
 
     ConfigStore const& config_;
     DB& cache_;
     Clock const& clock_;
 };
 
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -3,7 +3,7 @@
 #include "testing/test_clock.h"
 #include "wiki/test_signed_in.h"
 
-namespace zelvik {
+namespace zelvik::wiki {
 namespace {
 
 using ::testing::ElementsAre;
@@ -170,4 +170,4 @@ TEST_F(WriteToolsTest, AnAppendFailsWithWhatWentWrong)
 }
 
 } // namespace
-} // namespace zelvik
+} // namespace zelvik::wiki

@@ -1,0 +1,56 @@
+#include "api/gate.h"
+
+#include "api/origins.h"
+#include "base/text.h"
+
+namespace zelvik::api {
+
+namespace {
+
+bool isInternal(http::Request const& request)
+{
+    return request.path.starts_with("/internal/");
+}
+
+bool isLoopbackHost(std::string_view host)
+{
+    auto const colon = host.find_last_not_of("0123456789");
+    if (colon != std::string_view::npos && host[colon] == ':')
+        host = host.substr(0, colon);
+    return host == "127.0.0.1" || host == "[::1]" || text::equalsIgnoringCase(host, "localhost");
+}
+
+} // namespace
+
+http::Handler loopbackHostWrap(http::Handler next)
+{
+    return [next = std::move(next)](http::Request& request, http::Reply& reply) {
+        // HTTP/1.0 clients may leave the header out; browsers never do.
+        if (request.headers.has("Host") && !isLoopbackHost(request.headers.get("Host")) && !isInternal(request))
+            return http::writePlainError(reply, 403, "forbidden");
+        next(request, reply);
+    };
+}
+
+http::Handler corsWrap(http::Handler next)
+{
+    return [next = std::move(next)](http::Request& request, http::Reply& reply) {
+        auto const origin = request.headers.get("Origin");
+        if (!origin.empty() && isInternal(request))
+            return http::writePlainError(reply, 403, "forbidden");
+        if (!terminalOriginAllowed(origin))
+            return http::writePlainError(reply, 403, "origin not allowed");
+
+        reply.headers.set("Access-Control-Allow-Origin", origin.empty() ? "*" : std::string(origin));
+        reply.headers.set("Access-Control-Allow-Methods", "GET, POST, PUT, DELETE, OPTIONS");
+        reply.headers.set("Access-Control-Allow-Headers", "Content-Type, Authorization, X-Zelvik-Conversation-Id");
+        reply.headers.set("Access-Control-Expose-Headers",
+            "X-Zelvik-Bridge-Owns-Persistence, Content-Range, Accept-Ranges, Content-Length");
+        reply.headers.set("Access-Control-Max-Age", "300");
+        if (request.method == "OPTIONS")
+            return reply.send(204, "");
+        next(request, reply);
+    };
+}
+
+} // namespace zelvik::api

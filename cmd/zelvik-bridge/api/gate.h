@@ -1,0 +1,16 @@
+// The checks that every request passes before the route table.
+#pragma once
+
+#include "net/http.h"
+
+namespace zelvik::api {
+
+// Refuses unlisted origins, and any origin on /internal/. Sets the CORS headers and answers preflight requests.
+http::Handler corsWrap(http::Handler next);
+
+// Refuses a Host header other than a loopback name: after DNS rebinding a foreign page reaches the daemon as its own
+// origin and sends no Origin header. /internal/ is exempt, because its routes check credentials and containers reach
+// the daemon under another host name.
+http::Handler loopbackHostWrap(http::Handler next);
+
+} // namespace zelvik::api

@@ -1,0 +1,26 @@
+#include "api/internal_secret.h"
+
+#include "base/crypto.h"
+#include "base/text.h"
+#include "platform/system.h"
+
+namespace zelvik::api {
+
+std::string const& internalLoopbackSecret()
+{
+    static std::string const secret = [] {
+        auto const given = environment("ZELVIK_INTERNAL_SECRET");
+        if (auto const trimmed = text::trim(given); !trimmed.empty())
+            return std::string(trimmed);
+        return crypto::randomHex(32).value_or("");
+    }();
+    return secret;
+}
+
+bool isInternalSecret(std::string_view header)
+{
+    auto const& secret = internalLoopbackSecret();
+    return !secret.empty() && crypto::equalInConstantTime(text::trim(header), secret);
+}
+
+} // namespace zelvik::api

@@ -1,0 +1,40 @@
+#include "api/origins.h"
+
+#include "lib/bridgeprotocol/service_hosts.h"
+
+#include <gtest/gtest.h>
+
+namespace zelvik::api {
+namespace {
+
+TEST(Origins, EachRuleLetsItsPagesIn)
+{
+    struct Case {
+        std::string_view origin;
+        bool terminal;
+        bool permission;
+        bool setup;
+    };
+    Case const cases[] = {
+        { "", true, false, false },
+        { "  ", true, false, false },
+        { "zelvik-app://localhost", true, true, true },
+        { "  HTTP://ZELVIK-APP.LOCALHOST ", true, true, true },
+        { "http://localhost:3001", true, true, true },
+        { "https://" ZELVIK_WEB_HOST, true, true, false },
+        { "http://" ZELVIK_WEB_HOST, false, false, false },
+        { "http://zelvik-app.localhost/", false, false, false },
+        { "http://zelvik-app.localhost:80", false, false, false },
+        { "http://zelvik-app.localhost.evil.example", false, false, false },
+        { "http://localhost", false, false, false },
+        { "null", false, false, false },
+    };
+    for (auto const& [origin, terminal, permission, setup] : cases) {
+        EXPECT_EQ(terminalOriginAllowed(origin), terminal) << origin;
+        EXPECT_EQ(permissionOriginAllowed(origin), permission) << origin;
+        EXPECT_EQ(desktopSetupOriginAllowed(origin), setup) << origin;
+    }
+}
+
+} // namespace
+} // namespace zelvik::api

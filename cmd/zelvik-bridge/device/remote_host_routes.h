@@ -1,0 +1,30 @@
+// How the person at this desktop, by way of the shell, opens it to commands from elsewhere and approves who may send
+// them. The caller shows that it is signed in with the same account's token.
+#pragma once
+
+#include "api/route_table.h"
+#include "core/config_file.h"
+#include "device/remote_host_identity.h"
+
+namespace zelvik::device {
+
+class RemoteHostRoutes {
+public:
+    // An identity that couldn't be loaded is null.
+    RemoteHostRoutes(ConfigStore& config, RemoteHostIdentity const* identity)
+        : config_(config)
+        , identity_(identity)
+    {
+    }
+
+    void registerRoutes(api::RouteTable&);
+
+    void handleRemoteHostAccess(http::Request&, http::Reply&);
+    void handleRemoteHostApproval(http::Request&, http::Reply&);
+
+private:
+    ConfigStore& config_;
+    RemoteHostIdentity const* const identity_;
+};
+
+} // namespace zelvik::device

@@ -1,0 +1,137 @@
+#include "embeddings/embedding_models.h"
+
+#include "base/text.h"
+#include "net/http_client.h"
+
+#include <algorithm>
+
+namespace zelvik::embeddings {
+
+namespace {
+
+constexpr std::size_t longestReply = 64 << 20;
+constexpr std::size_t longestErrorText = 64 << 10;
+
+struct EmbeddingRequest {
+    std::string model;
+    std::vector<std::string> input;
+
+    static constexpr auto fields
+        = json::fields(json::field("model", &EmbeddingRequest::model), json::field("input", &EmbeddingRequest::input));
+};
+
+struct EmbeddingReply {
+    struct Item {
+        EmbeddingVector embedding;
+        std::int64_t index = 0;
+
+        static constexpr auto fields
+            = json::fields(json::field("embedding", &Item::embedding), json::field("index", &Item::index));
+    };
+    std::vector<Item> data;
+
+    static constexpr auto fields = json::fields(json::field("data", &EmbeddingReply::data));
+};
+
+std::unexpected<Error> noModel()
+{
+    return fail("no local embedding model installed");
+}
+
+class llamaEmbeddingProvider final : public localEmbeddingProvider {
+public:
+    llamaEmbeddingProvider(llmserver::LocalModels& models, llmserver::Installed model)
+        : models_(models)
+        , model_(std::move(model))
+    {
+    }
+
+    Result<std::vector<EmbeddingVector>> Embed(Context const& context, std::vector<std::string> const& texts) override
+    {
+        if (texts.empty())
+            return {};
+        auto const endpoint
+            = TRY(within("start local embedding model", models_.ensureRunning(context, model_, "embedding")));
+        models_.Touch(model_.ID);
+        return requestLocalEmbeddingVectors(context, endpoint.BaseURL, model_.ID, texts);
+    }
+
+    std::string const& ModelID() const override { return model_.ID; }
+
+private:
+    llmserver::LocalModels& models_;
+    llmserver::Installed const model_;
+};
+
+} // namespace
+
+Result<llmserver::Installed> EmbeddingModels::localEmbeddingInstalled() const
+{
+    auto const config = config_.snapshot();
+    auto const wanted = text::trim(config.embedding_model);
+    if (wanted == "disabled")
+        return fail("local embeddings disabled");
+    if (!wanted.empty())
+        return findInstalledModel(wanted);
+    if (models_) {
+        for (auto const& model : TRY(within("list installed embedding models", models_->ListInstalled()))) {
+            if (text::toLower(model.ID).find("embedding") != std::string::npos)
+                return model;
+        }
+    }
+    return noModel();
+}
+
+Result<llmserver::Installed> EmbeddingModels::findInstalledModel(std::string_view id) const
+{
+    if (!models_)
+        return noModel();
+    return models_->findInstalledModel(id);
+}
+
+Result<std::shared_ptr<localEmbeddingProvider>> EmbeddingModels::provider() const
+{
+    if (localEmbeddingOverride_)
+        return localEmbeddingOverride_;
+    auto model = TRY(localEmbeddingInstalled());
+    return std::make_shared<llamaEmbeddingProvider>(*models_, std::move(model));
+}
+
+void EmbeddingModels::stopServers() const
+{
+    if (models_)
+        models_->StopEmbedding();
+}
+
+Result<std::vector<EmbeddingVector>> requestLocalEmbeddingVectors(
+    Context const& context, std::string_view base, std::string const& model, std::vector<std::string> const& texts)
+{
+    http::ClientRequest outgoing { .method = "POST",
+        .url = std::string(text::trimRight(base, "/")) + "/v1/embeddings",
+        .body = json::encode(EmbeddingRequest { model, texts }),
+        .timeout = std::chrono::seconds(120),
+        .bodyLimit = longestReply,
+        .truncateAtLimit = true };
+    outgoing.headers.set("Content-Type", "application/json");
+    auto const answer = TRY(within("local embeddings request", http::send(context, outgoing)));
+    if (answer.status < 200 || answer.status > 299) {
+        return fail("local embeddings HTTP {}: {}", answer.status,
+            text::trim(std::string_view(answer.body).substr(0, longestErrorText)));
+    }
+
+    auto reply = TRY(within("decode local embeddings", json::decodeFirst<EmbeddingReply>(answer.body)));
+    if (reply.data.size() != texts.size())
+        return fail("local embeddings returned {} vectors for {} inputs", reply.data.size(), texts.size());
+    std::vector<EmbeddingVector> vectors(texts.size());
+    for (auto& [embedding, index] : reply.data) {
+        if (index < 0 || std::cmp_greater_equal(index, vectors.size()) || embedding.empty())
+            return fail("local embeddings returned an invalid vector index or empty vector");
+        vectors[static_cast<std::size_t>(index)] = std::move(embedding);
+    }
+    auto const missing = std::ranges::find_if(vectors, &EmbeddingVector::empty);
+    if (missing != vectors.end())
+        return fail("local embeddings omitted vector {}", missing - vectors.begin());
+    return vectors;
+}
+
+} // namespace zelvik::embeddings

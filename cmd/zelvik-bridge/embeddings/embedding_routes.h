@@ -1,0 +1,29 @@
+// Which model the wiki search uses, as the pages show and choose it.
+#pragma once
+
+#include "api/route_table.h"
+#include "embeddings/local_embeddings.h"
+
+namespace zelvik::embeddings {
+
+class EmbeddingRoutes {
+public:
+    EmbeddingRoutes(ConfigStore& config, EmbeddingModels const& models, LocalEmbeddings& embeddings)
+        : config_(config)
+        , models_(models)
+        , embeddings_(embeddings)
+    {
+    }
+
+    void registerRoutes(api::RouteTable&);
+
+private:
+    void handleLocalEmbeddingModel(http::Request&, http::Reply&);
+    void choose(http::Request&, http::Reply&);
+
+    ConfigStore& config_;
+    EmbeddingModels const& models_;
+    LocalEmbeddings& embeddings_;
+};
+
+} // namespace zelvik::embeddings

@@ -1,0 +1,27 @@
+// Document vectors for the search by meaning: the choice of model, the background refresh, and their route.
+#pragma once
+
+#include "embeddings/embedding_routes.h"
+
+namespace zelvik::embeddings {
+
+class Embeddings {
+public:
+    // `localModels` is null on a computer without local models.
+    Embeddings(ConfigStore& config, DB& cache, llmserver::LocalModels* localModels, Tasks& tasks, Log& log)
+        : models(config, localModels)
+        , index(config, cache, models, tasks, log)
+        , routes_(config, models, index)
+    {
+    }
+
+    void registerRoutes(api::RouteTable& routes) { routes_.registerRoutes(routes); }
+
+    EmbeddingModels models;
+    LocalEmbeddings index;
+
+private:
+    EmbeddingRoutes routes_;
+};
+
+} // namespace zelvik::embeddings

@@ -1,0 +1,30 @@
+// A bridge in a temporary folder, for the hub's tests.
+#pragma once
+
+#include "hub/bridge.h"
+#include "testing/temporary_home.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik::testing {
+
+class TestBridge : public ::testing::Test {
+protected:
+    Foundation foundation(std::string profile)
+    {
+        return {
+            .runtime = std::move(profile),
+            .log = log,
+            .config = std::make_unique<ConfigStore>(home / "config.json", Config { .local_data_dir = home.path() }),
+            .diagnostics = newBridgeDiagnosticLog(home.path(), "daemon").value(),
+            .device = LoadDeviceState(home.path()).value(),
+            .cache = OpenDB(home / "cache.db").value(),
+        };
+    }
+
+    TemporaryHome const home;
+    ConsoleLog log;
+    Bridge bridge { foundation("desktop") };
+};
+
+} // namespace zelvik::testing

@@ -1,0 +1,111 @@
+#include "launch/subscription_credential.h"
+
+#include "base/crypto.h"
+#include "base/json.h"
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace zelvik::launch {
+
+namespace {
+
+// Tools that read their sign-in from a file, in a folder that a variable names.
+struct SignInFile {
+    std::string_view tool;
+    std::string_view credentialType;
+    std::string_view folder;
+    std::string_view file;
+    std::string_view variable;
+};
+constexpr SignInFile signInFiles[] = {
+    { "claude", "claude_credentials", ".claude", ".credentials.json", "CLAUDE_CONFIG_DIR" },
+    { "codex", "codex_auth_json", ".codex", "auth.json", "CODEX_HOME" },
+};
+
+bool isJSON(std::string_view text)
+{
+    json::Reader reader(text);
+    reader.skipValue();
+    return reader.finish().has_value();
+}
+
+Result<SubscriptionEnvironment> writeSignInFile(SignInFile const& wanted, std::string_view credential)
+{
+    auto const folder
+        = TRY(within("create private subscription directory", makeTemporaryFolder("zelvik-personal-subscription-")));
+    auto const configFolder = folder / wanted.folder;
+    // From here on the folder goes with this object, whatever fails.
+    SubscriptionEnvironment environment(fmt::format("{}={}", wanted.variable, configFolder.native()), folder);
+    TRY(within("create private subscription config", makeFolder(configFolder, Access::Private)));
+    TRY(within(
+        "write private subscription config", createFile(configFolder / wanted.file, credential, Access::Private)));
+    return environment;
+}
+
+SubscriptionEnvironment openCodeEnvironment(std::string_view key)
+{
+    // Written piece by piece, so that no copy of the key stays behind in a value.
+    json::Writer writer;
+    writer.open('{');
+    writer.key("opencode-go");
+    writer.open('{');
+    writer.key("key");
+    writer.text(key);
+    writer.key("type");
+    writer.text("api");
+    writer.close('}');
+    writer.close('}');
+    auto content = writer.take();
+    crypto::ScopedWipe const wipe(content);
+    return SubscriptionEnvironment("OPENCODE_AUTH_CONTENT=" + content);
+}
+
+} // namespace
+
+SubscriptionEnvironment::SubscriptionEnvironment(std::string entry, Path privateFolder)
+    : privateFolder_(privateFolder.empty() ? nullptr : new Path(std::move(privateFolder)))
+{
+    entries_.push_back(std::move(entry));
+}
+
+SubscriptionEnvironment::~SubscriptionEnvironment()
+{
+    std::ranges::for_each(entries_, crypto::wipe);
+}
+
+void SubscriptionEnvironment::Remove::operator()(Path const* folder) const
+{
+    (void)removeAll(*folder);
+    delete folder;
+}
+
+Result<SubscriptionEnvironment> prepareSubscriptionEnvironment(
+    std::string_view tool, std::string_view credentialType, std::string_view sealedCredential, Keypair const* sealKey)
+{
+    auto const sealed = text::trim(sealedCredential);
+    if (sealed.empty())
+        return SubscriptionEnvironment();
+    if (!sealKey)
+        return fail("this agent cannot open the personal subscription credential");
+    auto opened = sealKey->Open(sealed);
+    if (!opened)
+        return fail("could not open the personal subscription credential");
+    crypto::ScopedWipe const wipe(*opened);
+
+    if (tool == "opencode") {
+        if (credentialType != "opencode_go_key")
+            return fail("the personal subscription credential does not match OpenCode");
+        return openCodeEnvironment(*opened);
+    }
+    auto const* const wanted = std::ranges::find(signInFiles, tool, &SignInFile::tool);
+    if (wanted == std::end(signInFiles))
+        return fail("unsupported personal subscription CLI");
+    if (credentialType != wanted->credentialType)
+        return fail("the personal subscription credential does not match {}", tool);
+    if (!isJSON(*opened))
+        return fail("the personal subscription credential is malformed");
+    return writeSignInFile(*wanted, *opened);
+}
+
+} // namespace zelvik::launch

@@ -1,0 +1,38 @@
+// A user's own subscription to a coding tool, sent sealed to this desktop and put where the tool looks for its sign-in.
+#pragma once
+
+#include "lib/sealedbox/sealedbox.h"
+#include "platform/files.h"
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelvik::launch {
+
+// Keep it for as long as the tool runs: its end removes every trace of the credential.
+class SubscriptionEnvironment {
+public:
+    SubscriptionEnvironment() = default;
+    explicit SubscriptionEnvironment(std::string entry, Path privateFolder = {});
+    SubscriptionEnvironment(SubscriptionEnvironment&&) = default;
+    ~SubscriptionEnvironment();
+
+    // "NAME=value", for the tool's environment. None without a credential: the tool then uses its own sign-in.
+    std::vector<std::string> const& entries() const { return entries_; }
+
+private:
+    struct Remove {
+        void operator()(Path const* folder) const;
+    };
+    std::vector<std::string> entries_;
+    std::unique_ptr<Path const, Remove> privateFolder_;
+};
+
+// The tool is "claude", "codex" or "opencode"; the credential is standard base64, or blank when there is none. Errors
+// are meant for the user and hold nothing of it.
+Result<SubscriptionEnvironment> prepareSubscriptionEnvironment(
+    std::string_view tool, std::string_view credentialType, std::string_view sealedCredential, Keypair const* sealKey);
+
+} // namespace zelvik::launch

@@ -1,0 +1,35 @@
+#include "launch/tools_path.h"
+
+#include "base/text.h"
+#include "launch/wsl.h"
+#include "platform/system.h"
+
+namespace zelvik::launch {
+
+static bool holdsFile(Path const& folder, std::string const& name)
+{
+    std::error_code ignored;
+    auto const status = std::filesystem::status(folder / name, ignored);
+    return std::filesystem::exists(status) && !std::filesystem::is_directory(status);
+}
+
+Result<> configureBundledTools()
+{
+    std::string const folder(text::trim(environment("ZELVIK_TOOLS_DIR")));
+    if (folder.empty())
+        return {};
+    if (!holdsFile(folder, fmt::format("rg{}", programSuffix)))
+        return fail("bundled ripgrep is missing from {}", folder);
+    auto const path = environment("PATH");
+    return setEnvironment("PATH", path.empty() ? folder : folder + searchPathSeparator + path);
+}
+
+std::string wslToolsShellPrefix()
+{
+    std::string const folder(text::trim(environment("ZELVIK_WSL_TOOLS_DIR")));
+    if (folder.empty() || !holdsFile(folder, "rg"))
+        return {};
+    return fmt::format(R"(export PATH={}:"$PATH"; )", posixQuote(wslPath(folder)));
+}
+
+} // namespace zelvik::launch

@@ -1,0 +1,79 @@
+#include "launch/tools_path.h"
+#include "launch/wsl.h"
+
+#include "testing/environment_variable.h"
+#include "testing/script.h"
+#include "testing/temporary_home.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik::launch {
+namespace {
+
+using testing::addProgram;
+using ::testing::ElementsAre;
+using testing::EnvironmentVariable;
+using testing::TemporaryHome;
+
+TEST(BundledTools, ComeFirstOnThePath)
+{
+    TemporaryHome const home;
+    addProgram(home / "tools/rg", "");
+    std::string const tools = home / "tools";
+    EnvironmentVariable const path("PATH", "/usr/bin");
+    {
+        EnvironmentVariable const folder("ZELVIK_TOOLS_DIR", " " + tools + " ");
+        EXPECT_TRUE(configureBundledTools());
+        EXPECT_EQ(environment("PATH"), tools + ":/usr/bin");
+        ASSERT_TRUE(setEnvironment("PATH", ""));
+        EXPECT_TRUE(configureBundledTools());
+        EXPECT_EQ(environment("PATH"), tools);
+    }
+    EnvironmentVariable const blank("ZELVIK_TOOLS_DIR", "  ");
+    EXPECT_TRUE(configureBundledTools());
+    EXPECT_EQ(environment("PATH"), tools);
+}
+
+TEST(BundledTools, WithoutRipgrepThePathStays)
+{
+    TemporaryHome const home;
+    ASSERT_TRUE(makeFolder(home / "rg", Access::Private));
+    EnvironmentVariable const path("PATH", "/usr/bin");
+    for (std::string const folder : { home.path(), home / "nowhere" }) {
+        EnvironmentVariable const tools("ZELVIK_TOOLS_DIR", folder);
+        EXPECT_EQ(configureBundledTools().error().text(), "bundled ripgrep is missing from " + folder);
+        EnvironmentVariable const wslTools("ZELVIK_WSL_TOOLS_DIR", folder);
+        EXPECT_EQ(wslToolsShellPrefix(), "");
+    }
+    EXPECT_EQ(environment("PATH"), "/usr/bin");
+}
+
+TEST(Wsl, ShellsFindTheirOwnTools)
+{
+    TemporaryHome const home;
+    addProgram(home / "it's here/rg", "");
+    EnvironmentVariable const tools("ZELVIK_WSL_TOOLS_DIR", home / "it's here");
+    EXPECT_EQ(wslToolsShellPrefix(), "export PATH='" + home.path().native() + R"(/it'\''s here':"$PATH"; )");
+}
+
+TEST(Wsl, DrivesAreMounted)
+{
+    EXPECT_EQ(wslPath(R"(C:\Program Files\Tools\wsl)"), "/mnt/c/Program Files/Tools/wsl");
+    EXPECT_EQ(wslPath("D:/p"), "/mnt/d/p");
+    for (auto const* other : { "C:", "", "/usr/lib", R"(\\server\share)", "a:b", "1:/a", "/:/a" })
+        EXPECT_EQ(wslPath(other), other);
+}
+
+TEST(Wsl, DistributionsAreListed)
+{
+    TemporaryHome const home;
+    EnvironmentVariable const path("PATH", home.path().native() + ":" + environment("PATH"));
+    EXPECT_THAT(wslDistros(Context::background()), ElementsAre()) << "no WSL here";
+    // UTF-16, as the real one writes.
+    addProgram(home / "wsl.exe",
+        R"([ "$*" = "--list --quiet" ] && printf 'D\0e\0b\0i\0a\0n\0\r\0\n\0\r\0\n\0u\0 \0002\0\r\0\n\0')");
+    EXPECT_THAT(wslDistros(Context::background()), ElementsAre("Debian", "u 2"));
+}
+
+} // namespace
+} // namespace zelvik::launch

@@ -1,0 +1,35 @@
+// What the wiki search needs of the models that are installed on this computer.
+#pragma once
+
+#include "base/context.h"
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelvik::llmserver {
+
+struct Installed {
+    std::string ID;
+};
+
+struct Endpoint {
+    std::string BaseURL; // "http://127.0.0.1:1234"
+};
+
+class LocalModels {
+public:
+    virtual ~LocalModels() = default;
+
+    virtual Result<std::vector<Installed>> ListInstalled() = 0; // in the order of their ids
+    virtual Result<Installed> findInstalledModel(std::string_view id) = 0;
+
+    // The server of this model in that mode ("embedding"), which is started when none runs.
+    virtual Result<Endpoint> ensureRunning(Context const&, Installed const& model, std::string_view mode) = 0;
+    // The model's servers have just been used: they aren't idle.
+    virtual void Touch(std::string_view id) = 0;
+    // Stops what runs in the mode "embedding"; starts nothing to do so.
+    virtual void StopEmbedding() = 0;
+};
+
+} // namespace zelvik::llmserver

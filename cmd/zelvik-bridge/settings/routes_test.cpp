@@ -1,0 +1,176 @@
+#include "settings/settings_routes.h"
+#include "settings/status_routes.h"
+#include "testing/recorded_log.h"
+#include "testing/temporary_home.h"
+
+#include <gtest/gtest.h>
+
+namespace zelvik::settings {
+namespace {
+
+http::RecordedReply ask(http::Handler const& handler, std::string method, std::string path, std::string body = {})
+{
+    http::Request request(std::move(method), path, std::move(body));
+    http::RecordedReply reply;
+    handler(request, reply);
+    return reply;
+}
+
+class SettingsTest : public ::testing::Test {
+protected:
+    SettingsTest()
+    {
+        settings.registerRoutes(routes);
+        status.registerRoutes(routes);
+    }
+
+    std::string answer(std::string method, std::string path, std::string body = {})
+    {
+        auto const reply = ask(serve, std::move(method), std::move(path), std::move(body));
+        return fmt::format("{} {}", reply.status(), reply.body);
+    }
+
+    testing::TemporaryHome home;
+    ConfigStore config { home / "config.json",
+        { .api_base = "http://a", .tenant_id = 1, .user_id = 2, .local_data_dir = (home / "data").string() } };
+    DeviceState device { home / "device.json", { .InstallID = "id-1" } };
+    testing::RecordedLog log;
+    runtime::localAIRuntimeRegistry registry { log };
+    int signIns = 0;
+    int refreshes = 0;
+    SettingsRoutes settings { config, &device, log,
+        { .onSignedIn = [this] { ++signIns; },
+            .refreshProviders = [this]() -> Result<> { return ++refreshes, Result<>(); } } };
+    StatusRoutes status { { "1.0", "abc", "now" }, "desktop", config, &device, &registry, log };
+    api::RouteTable routes;
+    http::Handler serve = [this](http::Request& request, http::Reply& reply) { routes.serve(request, reply); };
+};
+
+TEST_F(SettingsTest, SignInKeepsWhatIsNotGivenAndNoticesAnotherAccount)
+{
+    struct {
+        char const* body;
+        char const* answer;
+        int refreshes;
+        int signIns;
+    } const cases[] = {
+        { R"({"access_token":"t"} trailing)", "200 {\"ok\":true,\"tenant_id\":1}\n", 0, 1 },
+        { R"({"access_token":"","tenant_id":1,"api_base":""})", "200 {\"ok\":true,\"tenant_id\":1}\n", 0, 2 },
+        { R"({"tenant_id":5})", "200 {\"ok\":true,\"tenant_id\":5}\n", 1, 3 },
+        { R"({"api_base":"http://b"})", "200 {\"ok\":true,\"tenant_id\":5}\n", 2, 4 },
+        { R"({"tenant_id":"5"})", "400 bad JSON: \"tenant_id\": expected a number\n", 2, 4 },
+        { "", "400 bad JSON: unexpected end of JSON input\n", 2, 4 },
+    };
+    for (auto const& [body, expected, refreshed, signedIn] : cases) {
+        EXPECT_EQ(answer("POST", "/auth", body), expected);
+        EXPECT_EQ(refreshes, refreshed) << body;
+        EXPECT_EQ(signIns, signedIn) << body;
+    }
+    auto const stored = config.snapshot();
+    EXPECT_EQ(stored.access_token, "t");
+    EXPECT_EQ(stored.api_base, "http://b");
+    EXPECT_EQ(answer("GET", "/auth"), "405 method not allowed\n");
+}
+
+TEST_F(SettingsTest, SettingsAreStoredAndToldAsStored)
+{
+    struct {
+        char const* method;
+        char const* path;
+        char const* body;
+        char const* answer;
+    } const cases[] = {
+        { "PUT", "/config/web-access", R"({"allow":true})", "200 {\"allow\":true}\n" },
+        { "GET", "/config/web-access", "", "200 {\"allow\":true}\n" },
+        { "POST", "/config/web-access", "{}", "200 {\"allow\":false}\n" },
+        { "DELETE", "/config/web-access", "", "405 method not allowed\n" },
+        { "PUT", "/config/preferred-backend", R"({"provider":" p ","model":"m"})",
+            "200 {\"model\":\"m\",\"provider\":\" p \"}\n" },
+        { "PUT", "/config/preferred-backend", R"({"model":"m"})", "200 {\"model\":\"\",\"provider\":\"\"}\n" },
+        { "PUT", "/config/dev-environment", R"({"target":" host ","projectRoot":"/src "})",
+            "200 "
+            "{\"claudePath\":\"\",\"codexPath\":\"\",\"cursorPath\":\"\",\"distro\":\"\",\"opencodePath\":\"\",\"os\":"
+            "\"windows\","
+            "\"projectRoot\":\"/src\",\"target\":\"host\",\"wslDistros\":[]}\n" },
+        { "PUT", "/config/dev-environment", R"({"target":"Host","projectRoot":"/src"})",
+            "200 "
+            "{\"claudePath\":\"\",\"codexPath\":\"\",\"cursorPath\":\"\",\"distro\":\"\",\"opencodePath\":\"\",\"os\":"
+            "\"windows\","
+            "\"projectRoot\":\"\",\"target\":\"\",\"wslDistros\":[]}\n" },
+    };
+    for (auto const& [method, path, body, expected] : cases)
+        EXPECT_EQ(answer(method, path, body), expected);
+    EXPECT_EQ(refreshes, 2) << "another environment means other tools";
+}
+
+TEST_F(SettingsTest, WithoutDeviceStateItsSettingsAreUnavailableWhateverTheMethod)
+{
+    SettingsRoutes bare(config, nullptr, log, {});
+    api::RouteTable bareRoutes;
+    bare.registerRoutes(bareRoutes);
+    for (char const* path : { "/config/preferred-backend", "/config/dev-environment" }) {
+        auto const reply = ask([&](auto& request, auto& out) { bareRoutes.serve(request, out); }, "DELETE", path);
+        EXPECT_EQ(reply.status(), 503);
+        EXPECT_EQ(reply.body, "device state unavailable\n");
+    }
+}
+
+TEST_F(SettingsTest, AFailedSaveIsToldAndTheValueStaysInMemory)
+{
+    ASSERT_TRUE(removeAll(home / "config.json"));
+    std::filesystem::create_directories(home / "config.json" / "in the way");
+    EXPECT_TRUE(answer("PUT", "/config/web-access", R"({"allow":true})").starts_with("500 save: "));
+    EXPECT_TRUE(config.snapshot().allow_web_access);
+}
+
+TEST_F(SettingsTest, TellsWhichBridgeThisIs)
+{
+    EXPECT_EQ(answer("POST", "/health"), "200 {\"ok\":true,\"version\":\"1.0\"}\n");
+    auto const info = *json::decode(ask(serve, "GET", "/info").body);
+    EXPECT_EQ(info.textAt("name"), "zelvik-bridge");
+    EXPECT_EQ(info.textAt("install_id"), "id-1");
+    EXPECT_EQ(info.find("has_auth")->boolean(), false);
+    EXPECT_EQ(info.object()->size(), 15u);
+    EXPECT_TRUE(std::filesystem::is_directory(home / "data")) << "asking for the cache's path makes its folder";
+    EXPECT_EQ(answer("POST", "/capabilities"), "405 {\"error\":\"GET only\"}\n");
+    EXPECT_EQ(ask(serve, "GET", "/capabilities").body, ask(serve, "GET", "/code-agent/capabilities").body);
+}
+
+TEST_F(SettingsTest, LogsProviderHealthOnlyWhenItChanges)
+{
+    struct OneAdapter : runtime::Adapter {
+        Result<runtime::ProviderInstance> Describe(Context const&) override
+        {
+            return runtime::ProviderInstance {
+                .ID = "codex", .Provider = "codex", .Models = { "a", "b" }, .Health = health
+            };
+        }
+        runtime::AdapterHealth health { .State = "ready" };
+    };
+    EXPECT_EQ(answer("GET", "/health/providers"),
+        "200 "
+        "{\"available\":true,\"configured\":0,\"ready\":0,\"degraded\":true,\"hasReadyProvider\":false,\"providers\":[]"
+        "}\n");
+    auto const adapter = std::make_shared<OneAdapter>();
+    ASSERT_TRUE(registry.Register(Context::background(), adapter));
+    EXPECT_EQ(answer("GET", "/health/providers"),
+        "200 "
+        "{\"available\":true,\"configured\":1,\"ready\":1,\"degraded\":false,\"hasReadyProvider\":true,\"providers\":"
+        "[{\"instanceId\":\"codex\",\"provider\":\"codex\",\"location\":\"\",\"state\":\"ready\",\"models\":2}]}\n");
+    adapter->health = { .State = "unavailable", .Message = "signed out" };
+    (void)answer("GET", "/health/providers");
+    (void)answer("GET", "/health/providers");
+    EXPECT_EQ(log.take(),
+        (std::vector<std::string> {
+            "provider health: every provider is ready", "provider health: codex is unavailable: signed out" }));
+
+    StatusRoutes without({}, "hosted", config, nullptr, nullptr, log);
+    api::RouteTable bareRoutes;
+    without.registerRoutes(bareRoutes);
+    auto const reply
+        = ask([&](auto& request, auto& out) { bareRoutes.serve(request, out); }, "GET", "/health/providers");
+    EXPECT_EQ(reply.status(), 503);
+}
+
+} // namespace
+} // namespace zelvik::settings

@@ -1,0 +1,48 @@
+// Is the bridge alive, which build and account does it run with, are its AI providers well, and what can it do?
+#pragma once
+
+#include "api/route_table.h"
+#include "core/build_stamps.h"
+#include "core/config_file.h"
+#include "core/device_state.h"
+#include "runtime/adapter_registry.h"
+
+#include <mutex>
+#include <optional>
+
+namespace zelvik::settings {
+
+// Remembers the last summary that was logged, so that polling logs changes only.
+class providerHealthLatch {
+public:
+    bool changed(std::string const& summary);
+
+private:
+    std::mutex mutex_; // guards last_
+    std::optional<std::string> last_;
+};
+
+class StatusRoutes {
+public:
+    // A device state or a registry that doesn't exist is null.
+    StatusRoutes(BuildStamps stamps, std::string runtime, ConfigStore const& config, DeviceState const* device,
+        runtime::localAIRuntimeRegistry* registry, Log& log);
+
+    void registerRoutes(api::RouteTable&);
+
+private:
+    void handleHealth(http::Request&, http::Reply&);
+    void handleProviderHealth(http::Request&, http::Reply&);
+    void handleInfo(http::Request&, http::Reply&);
+    void handleCapabilities(http::Request&, http::Reply&);
+
+    BuildStamps const stamps_;
+    std::string const runtime_;
+    ConfigStore const& config_;
+    DeviceState const* const device_;
+    runtime::localAIRuntimeRegistry* const registry_;
+    Log& log_;
+    providerHealthLatch providerHealthLog_;
+};
+
+} // namespace zelvik::settings

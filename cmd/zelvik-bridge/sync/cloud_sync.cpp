@@ -1,0 +1,221 @@
+#include "sync/cloud_sync.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/time_text.h"
+#include "cloud/cloud_client.h"
+#include "wiki/document_writer.h"
+#include "wiki/synced_tools.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace zelvik::sync {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto interval = 300s;
+constexpr std::size_t pageSize = 100;
+constexpr std::size_t mostDocuments = 2000;
+constexpr std::size_t longestPage = 1 << 30; // documents hold their pictures
+
+template <class Row>
+struct DataTablePage {
+    std::vector<Row> rows;
+    std::int64_t total = 0; // of all pages
+
+    static constexpr auto fields
+        = json::fields(json::field("rows", &DataTablePage::rows), json::field("total", &DataTablePage::total));
+};
+
+template <class Row>
+Result<DataTablePage<Row>> fetchDataTablePage(
+    Context const& context, cloud::CloudAccount const& account, std::string_view path, int page)
+{
+    auto outgoing = account.request(
+        "GET", fmt::format("{}?page={}&pageSize={}&sortBy=updated_at&sortOrder=desc", path, page, pageSize));
+    outgoing.timeout = 30s;
+    outgoing.bodyLimit = longestPage;
+    auto const body = cloud::sendToCloud(context, outgoing);
+    if (!body && body.error().is(Cause::HttpStatus) && body.error().code() == 401)
+        return fail("unauthorised - access token may be expired; sign in again in the web app");
+    return json::decode<DataTablePage<Row>>(TRY(body));
+}
+
+// The rows that changed last, page by page until there are no more or as many as wanted.
+template <class Row>
+Result<std::vector<Row>> pullTable(
+    Context const& context, cloud::CloudAccount const& account, std::string_view path, std::size_t wanted)
+{
+    std::vector<Row> all;
+    for (int number = 1; all.size() < wanted; ++number) {
+        auto page = TRY(fetchDataTablePage<Row>(context, account, path, number));
+        std::ranges::move(page.rows, std::back_inserter(all));
+        if (page.rows.size() < pageSize || std::cmp_greater_equal(all.size(), page.total))
+            break;
+    }
+    return all;
+}
+
+// A text that is edited in the cloud as a whole.
+struct VersionedText {
+    std::string Body;
+    std::int64_t Version = 0;
+
+    static constexpr auto fields
+        = json::fields(json::field("Body", &VersionedText::Body), json::field("Version", &VersionedText::Version));
+};
+
+} // namespace
+
+void CloudSync::runSyncLoop(Context const& context)
+{
+    syncAll(context);
+    auto next = clock_.steadyNow() + interval;
+    while (clock_.sleep(context, next - clock_.steadyNow())) {
+        while (next <= clock_.steadyNow()) // what a long sync has missed isn't made up for
+            next += interval;
+        syncAll(context);
+    }
+}
+
+// Each step goes on whatever became of those before it.
+void CloudSync::syncAll(Context const& context)
+{
+    if (config_.snapshot().access_token.empty())
+        return;
+    auto const complain = [&](std::string_view what, Error const& error) {
+        if (!context.ended())
+            log_("sync {}: {}", what, error.text());
+    };
+    auto const tellCount = [&](std::string_view what, std::string_view rows, Result<std::size_t> const& count) {
+        if (count)
+            log_("synced {} {}", *count, rows);
+        else
+            complain(what, count.error());
+    };
+    auto const tellVersion = [&](std::string_view what, Result<std::int64_t> const& version) {
+        if (!version)
+            complain(what, version.error());
+        else if (*version > 0)
+            log_("synced {} v{}", what, *version);
+    };
+    tellCount("docs", "documents", SyncDocuments(context));
+    tellCount("spaces", "spaces", SyncSpaces(context));
+    tellVersion("chat prompt", SyncSystemPrompt(context));
+    tellVersion("permission ruleset", SyncPermissionRuleset(context));
+    tellVersion("cli tools", SyncCLITools(context));
+}
+
+Result<std::size_t> CloudSync::SyncDocuments(Context const& context)
+{
+    cloud::CloudAccount const account(config_.snapshot());
+    if (account.token.empty()) {
+        return fail("no access token - run zelvik-bridge daemon and sign in via the web app, or paste a token into the "
+                    "config file");
+    }
+    auto documents
+        = TRY(within("fetch docs", pullTable<wiki::remoteDoc>(context, account, "/document/datatable", mostDocuments)));
+
+    // The full-text index writes a piece of itself to the disk whenever an id is lower than the one before.
+    std::ranges::stable_sort(documents, {}, &wiki::remoteDoc::ID);
+    auto const time = now();
+    auto const store = [&](sqlite::Connection& cache) -> Result<> {
+        for (auto const& document : documents)
+            TRY(wiki::upsertDoc(cache, account.tenant, document, time));
+        TRY(cache.run("INSERT INTO sync_state (resource, last_synced_at) VALUES ('docs', ?) "
+                      "ON CONFLICT (resource) DO UPDATE SET last_synced_at = excluded.last_synced_at",
+            time));
+        return {};
+    };
+    TRY(cache_.write(context, store));
+    if (callbacks_.onDocuments)
+        callbacks_.onDocuments();
+    return documents.size();
+}
+
+Result<std::size_t> CloudSync::SyncSpaces(Context const& context)
+{
+    cloud::CloudAccount const account(config_.snapshot());
+    if (account.token.empty())
+        return fail("no access token");
+    constexpr auto all = std::numeric_limits<std::size_t>::max();
+    auto const spaces
+        = TRY(within("fetch spaces", pullTable<wiki::remoteSpace>(context, account, "/document-space/datatable", all)));
+    auto const time = now();
+    auto const store = [&](sqlite::Connection& cache) -> Result<> {
+        for (auto const& space : spaces)
+            TRY(wiki::upsertSpace(cache, account.tenant, space, time));
+        return {};
+    };
+    TRY(cache_.write(context, store));
+    return spaces.size();
+}
+
+struct CloudSync::Setting {
+    std::string name;
+    std::string_view path;
+    std::string_view table;
+    std::function<Result<>(std::string_view body)> check; // what fails it is not stored: the last good one stays
+};
+
+Result<std::int64_t> CloudSync::SyncSystemPrompt(Context const& context)
+{
+    return syncSetting(context,
+        { "chat prompt", "/chat-prompt/cli/config", "system_prompt_cache",
+            [](std::string_view) { return Result<>(); } });
+}
+
+Result<std::int64_t> CloudSync::SyncPermissionRuleset(Context const& context)
+{
+    if (!callbacks_.checkRuleset)
+        return 0;
+    return syncSetting(context,
+        { "permission ruleset", "/permission-ruleset/cli/config", "permission_ruleset_cache",
+            [&](std::string_view body) {
+                return within("invalid permission ruleset (keeping last-good)", callbacks_.checkRuleset(body));
+            } });
+}
+
+Result<std::int64_t> CloudSync::SyncCLITools(Context const& context)
+{
+    auto const version = syncSetting(
+        context, { "cli tools", "/cli-tools/cli/config", "synced_tools_cache", [](std::string_view body) -> Result<> {
+                      TRY(within("invalid cli tools catalog (keeping last-good)", wiki::parseToolCatalog(body)));
+                      return {};
+                  } });
+    // Not every cloud offers tools.
+    if (!version && version.error().is(Cause::HttpStatus) && version.error().code() == 404)
+        return 0;
+    return version;
+}
+
+Result<std::int64_t> CloudSync::syncSetting(Context const& context, Setting const& setting)
+{
+    cloud::CloudAccount const account(config_.snapshot());
+    if (account.token.empty())
+        return fail("no access token");
+    auto const text = TRY(cloud::fetchRecord<VersionedText>(context, account, setting.path, setting.name));
+    if (text::trim(text.Body).empty())
+        return 0;
+    TRY(setting.check(text.Body));
+    auto const upsert
+        = fmt::format("INSERT INTO {} (id, version, body, cached_at) VALUES (1, ?, ?, ?) ON CONFLICT (id) DO UPDATE "
+                      "SET version = excluded.version, body = excluded.body, cached_at = excluded.cached_at",
+            setting.table);
+    auto const store = [&](sqlite::Connection& cache) -> Result<> {
+        TRY(cache.run(upsert, text.Version, text.Body, now()));
+        return {};
+    };
+    TRY(within("upsert " + setting.name, cache_.write(context, store)));
+    return text.Version;
+}
+
+std::string CloudSync::now() const
+{
+    return formatRfc3339(std::chrono::floor<std::chrono::seconds>(clock_.now()));
+}
+
+} // namespace zelvik::sync

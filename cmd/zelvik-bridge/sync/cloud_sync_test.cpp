@@ -1,0 +1,315 @@
+#include "sync/cloud_sync.h"
+
+#include "testing/recorded_log.h"
+#include "testing/test_clock.h"
+#include "wiki/test_signed_in.h"
+
+#include <thread>
+
+namespace zelvik::sync {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::AllOf;
+using testing::CloudDocument;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::StartsWith;
+using Script = testing::Cloud::Script;
+
+template <class T>
+std::string failure(Result<T> const& result)
+{
+    return result ? std::string() : result.error().text();
+}
+
+class CloudSyncTest : public testing::SignedInWiki {
+protected:
+    // As many documents as asked for; the lowest number changed last.
+    static std::vector<CloudDocument> documents(int count)
+    {
+        std::vector<CloudDocument> all;
+        for (int number = 1; number <= count; ++number) {
+            all.push_back({ .ID = std::uint64_t(number),
+                .Title = fmt::format("Bench {}", number),
+                .Body = "wood",
+                .UpdatedAt = fmt::format("2026-01-01T00:00:{:05}Z", 60'000 - number) });
+        }
+        return all;
+    }
+
+    static std::string hundredRows(int total)
+    {
+        std::string rows;
+        for (int id = 1; id <= 100; ++id)
+            rows += fmt::format(R"({}{{"ID": {}}})", id > 1 ? ", " : "", id);
+        return fmt::format(R"({{"rows": [{}], "total": {}}})", rows, total);
+    }
+
+    void fill(std::vector<CloudDocument> all)
+    {
+        cloud.service.change([&](testing::Workspace& workspace) { workspace.documents = std::move(all); });
+    }
+
+    testing::RecordedLog log;
+    testing::TestClock clock;
+    int indexed = 0;
+    SyncCallbacks callbacks { .onDocuments = [this] { ++indexed; },
+        .checkRuleset = [](std::string_view body) -> Result<> {
+            if (body.starts_with("allow"))
+                return {};
+            return fail("ruleset JSON: no rules");
+        } };
+    CloudSync sync { config, *cache, log, callbacks, clock };
+};
+
+TEST_F(CloudSyncTest, DocumentsBecomeRowsThatTheSearchFinds)
+{
+    std::string const body
+        = R"({"type":"doc","content":[{"type":"paragraph","content":[{"type":"text","text":"Hello"}]},)"
+          R"({"type":"paragraph","content":[{"type":"text","text":"World"}]}]})";
+    fill({ { .ID = 7,
+               .Title = "Tea",
+               .Body = body,
+               .Summary = "Hot",
+               .Slug = "tea",
+               .DocumentSpaceID = 3,
+               .ParentDocumentID = 5,
+               .Visibility = "team",
+               .IsPublished = true,
+               .IsArchived = true,
+               .CreatedAt = "2026-01-02T03:04:05.678+01:00",
+               .CreatedByID = 2,
+               .UpdatedAt = "2026-02-03T00:00:00Z" },
+        { .ID = 8, .Title = "Empty", .IsPublished = false, .UpdatedAt = "2026-02-04T00:00:00Z" } });
+    EXPECT_EQ(sync.SyncDocuments(context), 2u);
+    EXPECT_EQ(indexed, 1);
+    EXPECT_THAT(column("SELECT json_array(id, tenant_id, title, body_text, summary, slug, doc_space_id, parent_id, "
+                       "visibility, is_published, is_archived, created_at, created_by_id, updated_at, cached_at) "
+                       "FROM docs ORDER BY id"),
+        ElementsAre(R"([7,1,"Tea","Hello World","Hot","tea",3,5,"team",1,1,"2026-01-02T03:04:05.678+01:00",2,)"
+                    R"("2026-02-03T00:00:00Z","2026-03-14T09:00:00Z"])",
+            R"([8,1,"Empty","","","",null,null,"workspace",0,0,"",null,"2026-02-04T00:00:00Z",)"
+            R"("2026-03-14T09:00:00Z"])"));
+    EXPECT_THAT(column("SELECT body FROM docs WHERE id = 7"), ElementsAre(body));
+    EXPECT_THAT(ids(wiki.searchFTS(context, { .tenant = 1 }, "world", 5)), ElementsAre(7));
+    EXPECT_THAT(
+        column("SELECT resource || ' ' || last_synced_at FROM sync_state"), ElementsAre("docs 2026-03-14T09:00:00Z"));
+}
+
+TEST_F(CloudSyncTest, ReplacesTheAuthorAlsoWithoutADateOfCreation)
+{
+    fill({ { .ID = 7, .CreatedAt = "2026-01-02T03:04:05Z", .CreatedByID = 2 } });
+    ASSERT_TRUE(sync.SyncDocuments(context));
+    cloud.script("/document/datatable", { .body = R"({"rows": [{"ID": 7, "CreatedByID": 3}]})" });
+    ASSERT_TRUE(sync.SyncDocuments(context));
+    EXPECT_THAT(column("SELECT json_array(created_at, created_by_id) FROM docs"), ElementsAre(R"(["",3])"));
+}
+
+TEST_F(CloudSyncTest, RowsKeepTheirTenantUnlessTheyHadNone)
+{
+    configure([](Config& settings) { settings.tenant_id = 0; }); // a token that was pasted into the file
+    fill(documents(1));
+    cloud.service.change([](testing::Workspace& workspace) { workspace.spaces = { { .ID = 4, .Name = "Shed" } }; });
+    auto const tenants = [&](std::uint64_t tenant) {
+        configure([&](Config& settings) { settings.tenant_id = tenant; });
+        EXPECT_TRUE(sync.SyncDocuments(context));
+        EXPECT_TRUE(sync.SyncSpaces(context));
+        return column(
+            "SELECT title || ' ' || tenant_id FROM docs UNION ALL SELECT name || ' ' || tenant_id FROM spaces");
+    };
+    EXPECT_THAT(tenants(0), ElementsAre("Bench 1 0", "Shed 0"));
+    EXPECT_THAT(tenants(5), ElementsAre("Bench 1 5", "Shed 5"));
+    cloud.service.change([](testing::Workspace& workspace) {
+        workspace.documents[0].Title = "Stool";
+        workspace.spaces[0].Name = "Barn";
+    });
+    EXPECT_THAT(tenants(6), ElementsAre("Stool 5", "Barn 5"));
+    EXPECT_THAT(tenants(0), ElementsAre("Stool 5", "Barn 5"));
+    fill({});
+    EXPECT_THAT(tenants(5), ElementsAre("Stool 5", "Barn 5")) << "what the cloud has deleted stays";
+}
+
+TEST_F(CloudSyncTest, ASignInInTheMiddleChangesNothing)
+{
+    cloud.script("/document/datatable", { .body = hundredRows(101), .delay = 30ms });
+    std::jthread syncing([&] { EXPECT_EQ(sync.SyncDocuments(context), 200u); });
+    cloud.waitForRequests("/document/datatable", 1);
+    configure([](Config& settings) {
+        settings.access_token = "another";
+        settings.tenant_id = 2;
+    });
+    syncing.join();
+    EXPECT_THAT(column("SELECT DISTINCT tenant_id FROM docs"), ElementsAre("1"));
+    EXPECT_EQ(cloud.requests().at(1).headers.get("Authorization"), "Bearer " + cloud.token);
+}
+
+TEST_F(CloudSyncTest, PullsTheNewestTwoThousand)
+{
+    fill(documents(2500));
+    EXPECT_EQ(sync.SyncDocuments(context), 2000u);
+    EXPECT_THAT(column("SELECT max(id) FROM docs"), ElementsAre("2000"));
+    auto const seen = cloud.requests();
+    ASSERT_EQ(seen.size(), 20u);
+    EXPECT_EQ(seen[19].query, "page=20&pageSize=100&sortBy=updated_at&sortOrder=desc");
+}
+
+TEST_F(CloudSyncTest, StopsWhereTheTableEnds)
+{
+    struct {
+        std::string page;
+        std::size_t requests;
+        std::size_t rows;
+    } const cases[] = {
+        { hundredRows(0), 1, 100 },
+        { hundredRows(100), 1, 100 },
+        { hundredRows(101), 2, 200 },
+        { R"({"rows": [{"ID": 1}], "total": 500})", 1, 1 },
+        { R"({"total": 500})", 1, 0 },
+        { R"({"rows": null, "total": 500})", 1, 0 },
+        { R"({"rows": [{"ID": 1}]})", 1, 1 },
+    };
+    for (auto const& [page, requests, rows] : cases) {
+        cloud.script("/document/datatable", { .body = page });
+        auto const before = cloud.requests().size();
+        EXPECT_EQ(sync.SyncDocuments(context), rows) << page;
+        EXPECT_EQ(cloud.requests().size() - before, requests) << page;
+    }
+}
+
+TEST_F(CloudSyncTest, AFailureLeavesTheCacheAsItWas)
+{
+    fill(documents(150));
+    ASSERT_TRUE(sync.SyncDocuments(context));
+    clock.advance(1h);
+    struct {
+        Script script;
+        char const* message;
+    } const cases[] = {
+        { { .status = 401 }, "unauthorised - access token may be expired; sign in again in the web app" },
+        { { .status = 500, .body = "out of order\n" }, "HTTP 500: out of order\n" },
+        { { .body = R"({"rows": [{"ID": 1, "Body": {"type": "doc"}, "Name": 5}]})" }, "\"" }, // neither is a text
+        { { .body = std::string(200, ' '), .sent = Script::Half }, "" },
+    };
+    for (auto const& [script, message] : cases) {
+        cloud.script("/document/datatable", script);
+        cloud.script("/document-space/datatable", script);
+        EXPECT_THAT(failure(sync.SyncDocuments(context)), StartsWith(std::string("fetch docs: ") + message));
+        EXPECT_THAT(failure(sync.SyncSpaces(context)), StartsWith(std::string("fetch spaces: ") + message));
+    }
+    cloud.script("/document/datatable", { .status = 200, .body = "{}", .times = 1 });
+    EXPECT_EQ(sync.SyncDocuments(context), 0u);
+
+    run("CREATE TRIGGER full BEFORE UPDATE ON docs WHEN new.id = 140 BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    clock.advance(1h);
+    EXPECT_EQ(failure(sync.SyncDocuments(context)), "upsert doc 140: disk full");
+    EXPECT_THAT(column("SELECT DISTINCT cached_at FROM docs"), ElementsAre("2026-03-14T09:00:00Z"));
+    EXPECT_THAT(column("SELECT last_synced_at FROM sync_state"), ElementsAre("2026-03-14T10:00:00Z"));
+    EXPECT_EQ(indexed, 2);
+}
+
+TEST_F(CloudSyncTest, NothingIsAskedWithoutASignIn)
+{
+    configure([](Config& settings) { settings.access_token = ""; });
+    EXPECT_EQ(failure(sync.SyncDocuments(context)),
+        "no access token - run zelvik-bridge daemon and sign in via the web app, or paste a token into the config "
+        "file");
+    EXPECT_EQ(failure(sync.SyncSpaces(context)), "no access token");
+    EXPECT_EQ(failure(sync.SyncSystemPrompt(context)), "no access token");
+    EXPECT_EQ(failure(sync.SyncPermissionRuleset(context)), "no access token");
+    EXPECT_EQ(failure(sync.SyncCLITools(context)), "no access token");
+    EXPECT_THAT(cloud.requests(), IsEmpty());
+}
+
+TEST_F(CloudSyncTest, SettingsAreStoredWholeAndOnlyWhenTheyAreSound)
+{
+    struct {
+        Result<std::int64_t> (CloudSync::*step)(Context const&);
+        char const* path;
+        char const* table;
+        std::string good;
+        std::string bad; // empty: anything goes
+        char const* badMessage;
+        char const* missingMessage; // empty: may be missing
+        char const* name;
+    } const cases[] = {
+        { &CloudSync::SyncSystemPrompt, "/chat-prompt/cli/config", "system_prompt_cache", " Be brief.\n", "", "",
+            "fetch chat prompt: HTTP 404: none", "chat prompt" },
+        { &CloudSync::SyncPermissionRuleset, "/permission-ruleset/cli/config", "permission_ruleset_cache", "allow all",
+            "[]", "invalid permission ruleset (keeping last-good): ruleset JSON: no rules",
+            "fetch permission ruleset: HTTP 404: none", "permission ruleset" },
+        { &CloudSync::SyncCLITools, "/cli-tools/cli/config", "synced_tools_cache", R"( [{"name": "weather"}] )",
+            R"([{"name": "weather"}, 5])", "invalid cli tools catalog (keeping last-good): expected a list of objects",
+            "", "cli tools" },
+    };
+    for (auto const& [step, path, table, good, bad, badMessage, missingMessage, name] : cases) {
+        auto const answer = [&](std::string const& body, int version) {
+            cloud.script(path, { .body = json::encode(json::Object { { "Body", body }, { "Version", version } }) });
+            return (sync.*step)(context);
+        };
+        auto const stored
+            = [&] { return column(fmt::format("SELECT json_array(id, version, body, cached_at) FROM {}", table)); };
+        EXPECT_EQ(answer(" \n", 1), 0);
+        EXPECT_THAT(stored(), IsEmpty());
+        EXPECT_EQ(answer(good, 5), 5);
+        EXPECT_EQ(answer(good, 4), 4) << "what the cloud says counts, also when it is older";
+        auto const row = json::encode(json::Value(json::Array { 1, 4, good, "2026-03-14T09:00:00Z" }));
+        EXPECT_THAT(stored(), ElementsAre(row));
+
+        EXPECT_EQ(answer("", 6), 0);
+        if (!bad.empty()) {
+            EXPECT_EQ(failure(answer(bad, 7)), badMessage);
+        }
+        cloud.script(path, { .status = 404, .body = "none" });
+        EXPECT_EQ(failure((sync.*step)(context)), missingMessage);
+        cloud.script(path, { .status = 500, .body = "late" });
+        EXPECT_EQ(failure((sync.*step)(context)), fmt::format("fetch {}: HTTP 500: late", name));
+        cloud.script(path, { .body = "<html>" });
+        EXPECT_THAT(failure((sync.*step)(context)), StartsWith(fmt::format("decode {}: ", name)));
+        EXPECT_THAT(stored(), ElementsAre(row));
+    }
+}
+
+TEST_F(CloudSyncTest, RulesetsThatNobodyCanCheckAreLeftAlone)
+{
+    CloudSync unchecked(config, *cache, log, {}, clock);
+    EXPECT_EQ(unchecked.SyncPermissionRuleset(context), 0);
+    EXPECT_THAT(cloud.requests(), IsEmpty());
+}
+
+TEST_F(CloudSyncTest, TheLoopSyncsAtOnceAndEveryFiveMinutes)
+{
+    fill(documents(3));
+    cloud.service.change([](testing::Workspace& workspace) {
+        workspace.spaces = { { .ID = 4, .Name = "Shed" } };
+        workspace.systemPrompt = { .Body = "Be brief.", .Version = 2 };
+        workspace.permissionRuleset = { .Body = "deny", .Version = 3 };
+    });
+    Cancellation stop(context);
+    std::jthread loop([&] { sync.runSyncLoop(stop.context()); });
+    EXPECT_EQ(clock.waitForSleeper(), 300s);
+    EXPECT_THAT(log.take(),
+        ElementsAre("synced 3 documents", "synced 1 spaces", "synced chat prompt v2",
+            "sync permission ruleset: invalid permission ruleset (keeping last-good): ruleset JSON: no rules"));
+
+    configure([](Config& settings) { settings.access_token = ""; });
+    auto const asked = cloud.requests().size();
+    clock.advance(300s);
+    EXPECT_EQ(clock.waitForSleeper(), 300s);
+    EXPECT_EQ(cloud.requests().size(), asked);
+    EXPECT_THAT(log.take(), IsEmpty());
+
+    // A sync that takes longer than the interval is followed by the next one at its time.
+    configure([&](Config& settings) { settings.access_token = cloud.token; });
+    cloud.script("/document/datatable", { .status = 500, .body = "slow", .delay = 30ms, .times = 1 });
+    clock.advance(300s);
+    cloud.waitForRequests("/document/datatable", 2);
+    clock.advance(700s);
+    EXPECT_EQ(clock.waitForSleeper(), 200s);
+    EXPECT_THAT(log.take(), AllOf(Contains("sync docs: fetch docs: HTTP 500: slow"), Contains("synced 1 spaces")));
+    stop.cancel();
+}
+
+} // namespace
+} // namespace zelvik::sync

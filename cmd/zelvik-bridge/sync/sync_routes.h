@@ -1,0 +1,28 @@
+// The route that syncs the wiki at once.
+#pragma once
+
+#include "api/route_table.h"
+#include "base/tasks.h"
+#include "sync/cloud_sync.h"
+
+namespace zelvik::sync {
+
+// A sync runs among the given tasks: it ends with them, and not with whoever asked for it.
+class SyncRoutes {
+public:
+    SyncRoutes(CloudSync& sync, Tasks& tasks)
+        : sync_(sync)
+        , tasks_(tasks)
+    {
+    }
+
+    void registerRoutes(api::RouteTable&);
+
+private:
+    void handleSync(http::Request&, http::Reply&);
+
+    CloudSync& sync_;
+    Tasks& tasks_;
+};
+
+} // namespace zelvik::sync

@@ -1,0 +1,84 @@
+#include "sync/sync_routes.h"
+
+#include "base/log.h"
+#include "wiki/test_signed_in.h"
+
+#include <thread>
+
+namespace zelvik::sync {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using Script = testing::Cloud::Script;
+
+class SyncRoutesTest : public testing::SignedInWiki {
+protected:
+    SyncRoutesTest()
+        : SignedInWiki({ .documents = { { .ID = 1, .Title = "Tea" }, { .ID = 2, .Title = "Cake" } },
+            .spaces = { { .ID = 3, .Name = "Kitchen" } } })
+    {
+        handlers.registerRoutes(routes);
+    }
+    ~SyncRoutesTest() override { root.cancel(); }
+
+    std::string answer(std::string method, Context const& caller)
+    {
+        http::Request request(std::move(method), "/sync");
+        request.context = caller;
+        http::RecordedReply reply;
+        routes.serve(request, reply);
+        return fmt::format("{} {}", reply.status(), reply.body);
+    }
+    std::string answer(std::string method = "POST") { return answer(std::move(method), context); }
+
+    CloudSync sync { config, *cache, silentLog(), {} };
+    Cancellation root { context };
+    Tasks tasks { root.context(), silentLog() };
+    SyncRoutes handlers { sync, tasks };
+    api::RouteTable routes;
+};
+
+TEST_F(SyncRoutesTest, TellsWhatBecameOfBothSteps)
+{
+    EXPECT_EQ(answer(),
+        R"(200 {"documents":{"count":2,"error":""},"spaces":{"count":1,"error":""}})"
+        "\n");
+    cloud.script("/document/datatable", { .status = 500, .body = "late" });
+    EXPECT_EQ(answer(),
+        R"(206 {"documents":{"count":0,"error":"fetch docs: HTTP 500: late"},"spaces":{"count":1,"error":""}})"
+        "\n");
+    EXPECT_EQ(answer("OPTIONS"), "204 ");
+    EXPECT_EQ(answer("GET"), "405 method not allowed\n");
+}
+
+TEST_F(SyncRoutesTest, GoesOnWhenTheCallerLeaves)
+{
+    cloud.script("/document/datatable", { .body = R"({"rows": [{"ID": 5}]})", .delay = 30ms });
+    Cancellation caller(context);
+    std::jthread calling([&] { answer("POST", caller.context()); });
+    cloud.waitForRequests("/document/datatable", 1);
+    caller.cancel();
+    calling.join();
+    EXPECT_THAT(tasks.join(10s), IsEmpty());
+    EXPECT_THAT(column("SELECT id FROM docs"), ElementsAre("5"));
+    EXPECT_THAT(column("SELECT id FROM spaces"), ElementsAre("3"));
+    EXPECT_EQ(answer(), "503 {\"error\":\"the bridge is stopping\"}\n");
+}
+
+TEST_F(SyncRoutesTest, EndsWithTheDaemon)
+{
+    cloud.script("/document/datatable", { .sent = Script::Nothing });
+    std::jthread calling([&] {
+        EXPECT_EQ(answer(),
+            R"(206 {"documents":{"count":0,"error":"fetch docs: context canceled"},)"
+            R"("spaces":{"count":0,"error":"fetch spaces: context canceled"}})"
+            "\n");
+    });
+    cloud.waitForRequests("/document/datatable", 1);
+    root.cancel();
+}
+
+} // namespace
+} // namespace zelvik::sync

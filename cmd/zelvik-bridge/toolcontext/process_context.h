@@ -1,0 +1,60 @@
+// The one-time file that tells a stdio bridge which conversation it serves. The tool that starts the bridge can only
+// pass it a command line, so the daemon writes this file and the bridge reads and deletes it.
+#pragma once
+
+#include "base/json.h"
+#include "platform/files.h"
+#include "toolcontext/tool_context.h"
+
+#include <functional>
+
+namespace zelvik::toolcontext {
+
+struct mcpProcessContext {
+    std::string conversation_id;
+    std::string feature;
+    std::string site_id;
+    std::string design_system_id;
+    std::string video_project_id;
+    std::string tool_nonce;
+    std::vector<std::uint64_t> visual_reference_file_ids;
+    std::string internal_secret;
+
+    static constexpr auto fields = json::fields(json::optional("conversation_id", &mcpProcessContext::conversation_id),
+        json::optional("feature", &mcpProcessContext::feature), json::optional("site_id", &mcpProcessContext::site_id),
+        json::optional("design_system_id", &mcpProcessContext::design_system_id),
+        json::optional("video_project_id", &mcpProcessContext::video_project_id),
+        json::optional("tool_nonce", &mcpProcessContext::tool_nonce),
+        json::optional("visual_reference_file_ids", &mcpProcessContext::visual_reference_file_ids),
+        json::field("internal_secret", &mcpProcessContext::internal_secret));
+};
+
+mcpProcessContext newMCPProcessContext(std::string conversationId, codeAgentChatRequest const&, ToolNonce const&);
+
+// The file goes with this object, at the latest; the bridge that reads it deletes it before.
+class ProcessContextFile {
+public:
+    explicit ProcessContextFile(Path path)
+        : path_(std::move(path))
+    {
+    }
+    ProcessContextFile(ProcessContextFile&& other) noexcept
+        : path_(std::exchange(other.path_, {}))
+    {
+    }
+    ~ProcessContextFile();
+
+    Path const& path() const { return path_; }
+
+private:
+    Path path_;
+};
+
+// Into the workspace, or the system's temporary folder when that is empty.
+Result<ProcessContextFile> writeMCPProcessContext(Path const& workspace, mcpProcessContext const&);
+
+// Puts the file's values into this process's environment and deletes it. Only while there is one thread. An empty path
+// does nothing.
+Result<> applyMCPProcessContext(Path const&);
+
+} // namespace zelvik::toolcontext

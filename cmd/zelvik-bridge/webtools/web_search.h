@@ -1,0 +1,22 @@
+// Searching the public web.
+#pragma once
+
+#include "base/context.h"
+#include "lib/web/search_results.h"
+
+#include <functional>
+
+namespace zelvik::webtools {
+
+// Gives at most the number of results asked for.
+using WebSearchProvider
+    = std::function<Result<std::vector<SearchResult>>(Context const&, std::string const& query, std::size_t limit)>;
+
+// The engine's page of results, read as HTML. Its address differs in tests only.
+WebSearchProvider duckDuckGoSearch(std::string page = "https://html.duckduckgo.com/html/");
+
+// A limit outside 1 to 10 becomes 5.
+Result<std::vector<SearchResult>> WebSearch(Context const&, std::string const& query, std::int64_t limit,
+    WebSearchProvider const& provider = duckDuckGoSearch());
+
+} // namespace zelvik::webtools
