@@ -17,9 +17,9 @@ Cloud::Cloud(Workspace workspace, int port)
     , service(std::move(workspace))
 {
     service.registerRoutes(routes_, std::string(basePath));
-    auto const handler = [this](http::Request& request, http::Reply& reply) { answer(request, reply); };
+    auto const handler = [this](http::Request& request, http::Reply& reply) { handle(request, reply); };
     server_ = http::Server::listen(port, handler, silentLog()).value();
-    serving_ = std::jthread([this] { (void)server_->serve(); });
+    serverThread_ = std::jthread([this] { (void)server_->serve(); });
 }
 
 Cloud::~Cloud()
@@ -50,23 +50,23 @@ std::optional<Cloud::Script> Cloud::takeScript(std::string const& path)
     return script;
 }
 
-std::vector<Cloud::Seen> Cloud::requests(std::string_view path) const
+std::vector<Cloud::RecordedRequest> Cloud::requests(std::string_view path) const
 {
     return waitForRequests(path, 0);
 }
 
-std::vector<Cloud::Seen> Cloud::waitForRequests(std::string_view path, std::size_t count) const
+std::vector<Cloud::RecordedRequest> Cloud::waitForRequests(std::string_view path, std::size_t count) const
 {
-    auto const isMeant = [&](Seen const& seen) { return path.empty() || seen.path == path; };
+    auto const matches = [&](RecordedRequest const& request) { return path.empty() || request.path == path; };
     std::unique_lock lock(mutex_);
-    asked_.wait_for(lock, std::chrono::seconds(10),
-        [&] { return std::size_t(std::ranges::count_if(requests_, isMeant)) >= count; });
-    std::vector<Seen> meant;
-    std::ranges::copy_if(requests_, std::back_inserter(meant), isMeant);
-    return meant;
+    requestRecorded_.wait_for(lock, std::chrono::seconds(10),
+        [&] { return std::size_t(std::ranges::count_if(requests_, matches)) >= count; });
+    std::vector<RecordedRequest> matching;
+    std::ranges::copy_if(requests_, std::back_inserter(matching), matches);
+    return matching;
 }
 
-void Cloud::answer(http::Request& request, http::Reply& reply)
+void Cloud::handle(http::Request& request, http::Reply& reply)
 {
     auto const body = request.body().value_or("");
     request.readBody = [rest = body]() mutable { return std::exchange(rest, {}); };
@@ -74,17 +74,17 @@ void Cloud::answer(http::Request& request, http::Reply& reply)
     {
         std::lock_guard lock(mutex_);
         requests_.push_back({ request.method, path, request.query, request.headers, body });
-        asked_.notify_all();
+        requestRecorded_.notify_all();
     }
     if (auto const script = takeScript(path))
-        return follow(*script, request, reply);
+        return sendScripted(*script, request, reply);
     routes_.serve(request, reply);
 }
 
-void Cloud::follow(Script const& script, http::Request const& request, http::Reply& reply)
+void Cloud::sendScripted(Script const& script, http::Request const& request, http::Reply& reply)
 {
-    auto const patience = script.sent == Script::Nothing ? std::chrono::hours(1) : script.delay;
-    if (!request.context.sleep(patience))
+    auto const delay = script.sent == Script::Nothing ? std::chrono::hours(1) : script.delay;
+    if (!request.context.sleep(delay))
         return;
     if (script.sent == Script::Whole)
         return reply.send(script.status, script.body);

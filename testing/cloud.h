@@ -1,14 +1,14 @@
-// A stand-in for the cloud service: a server on this computer that answers as the cloud does, remembers what it was
-// asked, and fails in the ways that a test tells it to.
+// A fake cloud service: a loopback server that responds like the real one, records requests, and can be scripted to
+// fail.
 //
 //     testing::Cloud cloud({ .documents = { { .ID = 1, .Title = "Tea", .UpdatedAt = "2026-03-01T10:00:00Z" } } });
 //     config.api_base = cloud.base();
 //     config.access_token = cloud.token;
-//     cloud.script("/document/datatable", { .status = 500, .body = "out of order", .times = 1 });
+//     cloud.script("/document/datatable", { .status = 500, .body = "internal error", .times = 1 });
 //     …
 //     EXPECT_EQ(cloud.requests("/document/datatable").size(), 2u);
 //
-// Paths are those behind the base address.
+// Paths are relative to base().
 #pragma once
 
 #include "net/http_server.h"
@@ -23,50 +23,50 @@ public:
     explicit Cloud(Workspace workspace = {}, int port = 0);
     ~Cloud();
 
-    std::string const token; // the only one that is signed in
+    std::string const token; // the only valid access token
     std::string base() const;
 
-    // What a path answers in place of the cloud.
+    // A response that replaces the normal one for a path.
     struct Script {
         enum Sent {
             Whole,
-            Half,    // then the connection breaks
-            Nothing, // until the client leaves
+            Half,    // half of the body, then the connection is closed
+            Nothing, // blocks until the client disconnects
         };
         int status = 200;
         std::string body;
         Sent sent = Whole;
         Duration delay = {};
-        int times = 0; // then the cloud answers again; 0: never
+        int times = 0; // how many requests it applies to; 0: all
     };
     void script(std::string path, Script script);
 
-    struct Seen {
+    struct RecordedRequest {
         std::string method;
         std::string path;
         std::string query;
         http::Headers headers;
         std::string body;
     };
-    // All so far, or those for one path.
-    std::vector<Seen> requests(std::string_view path = {}) const;
-    // The same, once there are that many; after 10 s those that there are.
-    std::vector<Seen> waitForRequests(std::string_view path, std::size_t count) const;
+    // The requests received so far, optionally only those for one path.
+    std::vector<RecordedRequest> requests(std::string_view path = {}) const;
+    // Like requests(), but first waits up to 10 s for `count` of them.
+    std::vector<RecordedRequest> waitForRequests(std::string_view path, std::size_t count) const;
 
     CloudService service;
 
 private:
-    void answer(http::Request&, http::Reply&);
+    void handle(http::Request&, http::Reply&);
     std::optional<Script> takeScript(std::string const& path);
-    void follow(Script const&, http::Request const&, http::Reply&);
+    void sendScripted(Script const&, http::Request const&, http::Reply&);
 
     http::Routes routes_;
     mutable std::mutex mutex_; // guards the next three
-    mutable std::condition_variable asked_;
+    mutable std::condition_variable requestRecorded_;
     std::map<std::string, Script> scripts_;
-    std::vector<Seen> requests_;
+    std::vector<RecordedRequest> requests_;
     std::unique_ptr<http::Server> server_;
-    std::jthread serving_;
+    std::jthread serverThread_;
 };
 
 } // namespace zelvik::testing

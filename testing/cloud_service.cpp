@@ -13,26 +13,26 @@ namespace zelvik::testing {
 
 namespace {
 
-std::unexpected<Error> refuse(int status, std::string text)
+std::unexpected<Error> httpError(int status, std::string text)
 {
     return fail(Error(std::move(text), Cause::HttpStatus, status));
 }
 
-std::uint64_t numberFrom(std::string_view text)
+std::uint64_t parseNumber(std::string_view text)
 {
     std::uint64_t number = 0;
     std::from_chars(text.data(), text.data() + text.size(), number);
     return number;
 }
 
-// The record whose number ends the request's path.
+// The record whose ID is the last segment of the request path.
 template <class Record>
-Result<Record*> named(std::vector<Record>& records, http::Request const& request)
+Result<Record*> findByPathId(std::vector<Record>& records, http::Request const& request)
 {
-    auto const id = numberFrom(std::string_view(request.path).substr(request.path.rfind('/') + 1));
+    auto const id = parseNumber(std::string_view(request.path).substr(request.path.rfind('/') + 1));
     auto const found = std::ranges::find_if(records, [&](auto const& record) { return record.ID == id; });
     if (found == records.end())
-        return refuse(404, "not found");
+        return httpError(404, "not found");
     return &*found;
 }
 
@@ -41,17 +41,17 @@ template <class Row>
 Result<std::string> page(http::Request const& request, std::vector<Row> const& rows)
 {
     if (request.queryValue("sortBy") != "updated_at" || request.queryValue("sortOrder") != "desc")
-        return refuse(400, "unknown order");
-    auto const size = std::clamp<std::size_t>(numberFrom(request.queryValue("pageSize")), 1, 100);
+        return httpError(400, "unknown order");
+    auto const size = std::clamp<std::size_t>(parseNumber(request.queryValue("pageSize")), 1, 100);
     auto const first
-        = std::min((std::max<std::size_t>(numberFrom(request.queryValue("page")), 1) - 1) * size, rows.size());
-    std::vector const part(rows.begin() + first, rows.begin() + std::min(first + size, rows.size()));
-    return json::encode(json::Object { { "rows", json::Raw(json::encode(part)) }, { "total", rows.size() } });
+        = std::min((std::max<std::size_t>(parseNumber(request.queryValue("page")), 1) - 1) * size, rows.size());
+    std::vector const pageRows(rows.begin() + first, rows.begin() + std::min(first + size, rows.size()));
+    return json::encode(json::Object { { "rows", json::Raw(json::encode(pageRows)) }, { "total", rows.size() } });
 }
 
-Result<std::string> whole(CloudText const& text)
+Result<std::string> encodeText(CloudText const& text)
 {
-    return text.Version ? Result<std::string>(json::encode(text)) : refuse(404, "not found");
+    return text.Version ? Result<std::string>(json::encode(text)) : httpError(404, "not found");
 }
 
 std::string now()
@@ -59,7 +59,7 @@ std::string now()
     return formatRfc3339(std::chrono::floor<std::chrono::seconds>(systemClock().now()));
 }
 
-std::string slugOf(std::string_view title)
+std::string makeSlug(std::string_view title)
 {
     std::string slug;
     for (char const c : text::toLower(title)) {
@@ -130,14 +130,14 @@ void CloudService::registerRoutes(http::routeMux& routes, std::string const& bas
         { "/document/", &Service::readDocument, &Service::writeDocument },
         { "/ai-skill/cli/manifest", &Service::listSkills, nullptr },
         { "/ai-skill/cli/skill/", &Service::readSkill, nullptr },
-        { "/ai-skill/cli/sync-event", nullptr, &Service::takeNote },
+        { "/ai-skill/cli/sync-event", nullptr, &Service::acknowledge },
         { "/chat-prompt/cli/config", &Service::readSystemPrompt, nullptr },
         { "/permission-ruleset/cli/config", &Service::readPermissionRuleset, nullptr },
         { "/cli-tools/cli/config", &Service::readToolCatalog, nullptr },
         { "/cli-tools/invoke", nullptr, &Service::runTool },
         { "/chat/local-tools/catalog", &Service::listBuilderTools, nullptr },
         { "/chat/local-tools/invoke", nullptr, &Service::runBuilderTool },
-        { "/desktop-device/register", nullptr, &Service::takeNote },
+        { "/desktop-device/register", nullptr, &Service::acknowledge },
     };
     for (auto const& [path, onGet, onPost] : table)
         add(path, std::bind_front(&Service::serve, this, onGet, onPost));
@@ -149,14 +149,14 @@ void CloudService::serve(Action onGet, Action onPost, http::Request& request, ht
     auto const action = request.method == "GET" ? onGet : request.method == "POST" ? onPost : nullptr;
     if (!action)
         return http::writeError(reply, 405, "method not allowed");
-    auto answer = request.body();
-    if (answer) {
+    auto result = request.body();
+    if (result) {
         std::lock_guard lock(mutex_);
-        answer = (this->*action)(request, *answer);
+        result = (this->*action)(request, *result);
     }
-    if (answer)
-        return http::writeJSONText(reply, 200, *answer);
-    auto const& error = answer.error(); // names no status when the body is to blame
+    if (result)
+        return http::writeJSONText(reply, 200, *result);
+    auto const& error = result.error(); // errors without a status come from an invalid body
     http::writeError(reply, error.is(Cause::HttpStatus) ? error.code() : 400, error.text());
 }
 
@@ -168,61 +168,63 @@ void CloudService::change(std::function<void(Workspace&)> const& function)
 
 // ---- Documents
 
-CloudService::Answer CloudService::listDocuments(http::Request const& request, std::string const&)
+CloudService::JsonResult CloudService::listDocuments(http::Request const& request, std::string const&)
 {
     auto documents = workspace_.documents;
     std::ranges::stable_sort(documents, std::greater(), &CloudDocument::UpdatedAt);
     return page(request, documents);
 }
 
-CloudService::Answer CloudService::listSpaces(http::Request const& request, std::string const&)
+CloudService::JsonResult CloudService::listSpaces(http::Request const& request, std::string const&)
 {
     return page(request, workspace_.spaces);
 }
 
-CloudService::Answer CloudService::readDocument(http::Request const& request, std::string const&)
+CloudService::JsonResult CloudService::readDocument(http::Request const& request, std::string const&)
 {
-    return json::encode(*TRY(named(workspace_.documents, request)));
+    return json::encode(*TRY(findByPathId(workspace_.documents, request)));
 }
 
-CloudService::Answer CloudService::writeDocument(http::Request const& request, std::string const& body)
+CloudService::JsonResult CloudService::writeDocument(http::Request const& request, std::string const& body)
 {
     if (request.path.ends_with('/'))
         return createDocument(request, body);
     auto const change = TRY(json::decode<DocumentChange>(body));
-    auto& document = *TRY(named(workspace_.documents, request));
+    auto& document = *TRY(findByPathId(workspace_.documents, request));
     change.applyTo(document);
     ++document.Version;
     return json::encode(document);
 }
 
-CloudService::Answer CloudService::createDocument(http::Request const& request, std::string const& body)
+CloudService::JsonResult CloudService::createDocument(http::Request const& request, std::string const& body)
 {
-    auto const wanted = TRY(json::decode<DocumentChange>(body));
-    if (text::trim(wanted.Title.value_or("")).empty())
-        return refuse(400, "Title is required");
+    auto const change = TRY(json::decode<DocumentChange>(body));
+    if (text::trim(change.Title.value_or("")).empty())
+        return httpError(400, "Title is required");
 
-    // A key that was seen before is the same wish, sent once more.
+    // A repeated idempotency key returns the document that the first request created.
     auto& documents = workspace_.documents;
     std::string const key(request.headers.get("Idempotency-Key"));
-    if (auto const known = created_.find(key); known != created_.end())
+    if (auto const known = idempotencyKeys_.find(key); known != idempotencyKeys_.end())
         return json::encode(*std::ranges::find(documents, known->second, &CloudDocument::ID));
 
-    CloudDocument document { .ID = 1, .Slug = slugOf(*wanted.Title), .CreatedAt = now(), .CreatedByID = 1 };
+    CloudDocument document {
+        .ID = 1, .Slug = makeSlug(*change.Title), .CreatedAt = now(), .CreatedByID = workspace_.userId
+    };
     for (auto const& other : documents)
         document.ID = std::max(document.ID, other.ID + 1);
     if (!workspace_.spaces.empty())
         document.DocumentSpaceID = workspace_.spaces.front().ID;
-    wanted.applyTo(document);
+    change.applyTo(document);
     if (!key.empty())
-        created_[key] = document.ID;
+        idempotencyKeys_[key] = document.ID;
     documents.push_back(document);
     return json::encode(document);
 }
 
 // ---- Skills
 
-CloudService::Answer CloudService::listSkills(http::Request const&, std::string const&)
+CloudService::JsonResult CloudService::listSkills(http::Request const&, std::string const&)
 {
     json::Array manifest;
     for (auto const& skill : workspace_.skills) {
@@ -241,10 +243,10 @@ CloudService::Answer CloudService::listSkills(http::Request const&, std::string 
     return json::encode(json::Value(std::move(manifest)));
 }
 
-CloudService::Answer CloudService::readSkill(http::Request const& request, std::string const&)
+CloudService::JsonResult CloudService::readSkill(http::Request const& request, std::string const&)
 {
-    auto const& skill = *TRY(named(workspace_.skills, request));
-    return skill.Deleted ? refuse(404, "not found") : Answer(json::encode(skill));
+    auto const& skill = *TRY(findByPathId(workspace_.skills, request));
+    return skill.Deleted ? httpError(404, "not found") : JsonResult(json::encode(skill));
 }
 
 void CloudService::streamSkillEvents(http::Request& request, http::Reply& reply)
@@ -279,36 +281,36 @@ void CloudService::endSkillStreams()
 
 // ---- Texts that are edited in the cloud
 
-CloudService::Answer CloudService::readSystemPrompt(http::Request const&, std::string const&)
+CloudService::JsonResult CloudService::readSystemPrompt(http::Request const&, std::string const&)
 {
-    return whole(workspace_.systemPrompt);
+    return encodeText(workspace_.systemPrompt);
 }
 
-CloudService::Answer CloudService::readPermissionRuleset(http::Request const&, std::string const&)
+CloudService::JsonResult CloudService::readPermissionRuleset(http::Request const&, std::string const&)
 {
-    return whole(workspace_.permissionRuleset);
+    return encodeText(workspace_.permissionRuleset);
 }
 
-CloudService::Answer CloudService::readToolCatalog(http::Request const&, std::string const&)
+CloudService::JsonResult CloudService::readToolCatalog(http::Request const&, std::string const&)
 {
-    return whole(workspace_.toolCatalog);
+    return encodeText(workspace_.toolCatalog);
 }
 
 // ---- Tools that run in the cloud
 
-CloudService::Answer CloudService::runTool(http::Request const&, std::string const& body)
+CloudService::JsonResult CloudService::runTool(http::Request const&, std::string const& body)
 {
     auto const call = TRY(json::decode(body));
     auto const* const tool = findTool(workspace_.tools, "", call.textAt("name"));
-    return tool ? Answer(json::encode(tool->result)) : refuse(404, "unknown tool");
+    return tool ? JsonResult(json::encode(tool->result)) : httpError(404, "unknown tool");
 }
 
-CloudService::Answer CloudService::listBuilderTools(http::Request const& request, std::string const&)
+CloudService::JsonResult CloudService::listBuilderTools(http::Request const& request, std::string const&)
 {
     auto const feature = request.queryValue("feature");
     if (request.queryValue("conversationId").empty()
         || request.queryValue(feature == "site" ? "siteId" : "designSystemId").empty())
-        return refuse(400, "a conversation and what it builds are required");
+        return httpError(400, "a conversation and what it builds are required");
     json::Array definitions;
     for (auto const& tool : workspace_.builderTools) {
         if (tool.feature == feature)
@@ -317,14 +319,14 @@ CloudService::Answer CloudService::listBuilderTools(http::Request const& request
     return json::encode(json::Object { { "Tools", std::move(definitions) } });
 }
 
-CloudService::Answer CloudService::runBuilderTool(http::Request const&, std::string const& body)
+CloudService::JsonResult CloudService::runBuilderTool(http::Request const&, std::string const& body)
 {
     auto const call = TRY(json::decode(body));
     auto const* const tool = findTool(workspace_.builderTools, call.textAt("Feature"), call.textAt("Name"));
     if (!tool)
-        return refuse(422, "this conversation has no such tool");
+        return httpError(422, "this conversation has no such tool");
     auto result = tool->result;
-    // It speaks of the site or the design system that the call was about.
+    // Echo the site or design system ID of the call.
     for (auto const& [member, source] :
         { std::pair("siteId", "SiteID"), std::pair("designSystemId", "DesignSystemID") }) {
         if (result.find(member) && call.find(source))
@@ -333,7 +335,7 @@ CloudService::Answer CloudService::runBuilderTool(http::Request const&, std::str
     return json::encode(json::Object { { "Result", std::move(result) } });
 }
 
-CloudService::Answer CloudService::takeNote(http::Request const&, std::string const& body)
+CloudService::JsonResult CloudService::acknowledge(http::Request const&, std::string const& body)
 {
     TRY(json::decode<json::Object>(body));
     return json::encode(json::Object { { "ok", true } });

@@ -1,4 +1,4 @@
-// What the cloud service answers, for one workspace that is kept in memory.
+// The routes of the fake cloud service, for one in-memory workspace.
 #pragma once
 
 #include "base/queue.h"
@@ -11,46 +11,46 @@ namespace zelvik::testing {
 
 class CloudService {
 public:
-    static constexpr char token[] = "willow-lane"; // who sends another one isn't signed in
+    static constexpr char token[] = "willow-lane"; // any other token gets 401
 
     explicit CloudService(Workspace workspace);
 
-    // Below the given path.
+    // Registers all routes under the path `base`.
     void registerRoutes(http::routeMux&, std::string const& base);
 
-    // Reads or changes the workspace, while requests wait.
+    // Calls the function with the workspace locked.
     void change(std::function<void(Workspace&)> const&);
 
-    // Writes to every open stream of skill events; while there is none, waits for the first, 10 s at most.
+    // Writes to every open skill event stream. Waits up to 10 s for one to be opened.
     void sendToSkillStreams(std::string const& bytes);
     void endSkillStreams();
 
 private:
-    // Answers with JSON, or fails with Cause::HttpStatus. Called with the lock held.
-    using Answer = Result<std::string>;
-    using Action = Answer (CloudService::*)(http::Request const&, std::string const& body);
+    // An action returns the JSON response body or fails with Cause::HttpStatus. Called with the lock held.
+    using JsonResult = Result<std::string>;
+    using Action = JsonResult (CloudService::*)(http::Request const&, std::string const& body);
 
-    Answer listDocuments(http::Request const&, std::string const&);
-    Answer listSpaces(http::Request const&, std::string const&);
-    Answer readDocument(http::Request const&, std::string const&);
-    Answer writeDocument(http::Request const&, std::string const& body);
-    Answer createDocument(http::Request const&, std::string const& body);
-    Answer listSkills(http::Request const&, std::string const&);
-    Answer readSkill(http::Request const&, std::string const&);
-    Answer readSystemPrompt(http::Request const&, std::string const&);
-    Answer readPermissionRuleset(http::Request const&, std::string const&);
-    Answer readToolCatalog(http::Request const&, std::string const&);
-    Answer runTool(http::Request const&, std::string const& body);
-    Answer listBuilderTools(http::Request const&, std::string const&);
-    Answer runBuilderTool(http::Request const&, std::string const& body);
-    Answer takeNote(http::Request const&, std::string const& body); // of a device, or of a skill's delivery
+    JsonResult listDocuments(http::Request const&, std::string const&);
+    JsonResult listSpaces(http::Request const&, std::string const&);
+    JsonResult readDocument(http::Request const&, std::string const&);
+    JsonResult writeDocument(http::Request const&, std::string const& body);
+    JsonResult createDocument(http::Request const&, std::string const& body);
+    JsonResult listSkills(http::Request const&, std::string const&);
+    JsonResult readSkill(http::Request const&, std::string const&);
+    JsonResult readSystemPrompt(http::Request const&, std::string const&);
+    JsonResult readPermissionRuleset(http::Request const&, std::string const&);
+    JsonResult readToolCatalog(http::Request const&, std::string const&);
+    JsonResult runTool(http::Request const&, std::string const& body);
+    JsonResult listBuilderTools(http::Request const&, std::string const&);
+    JsonResult runBuilderTool(http::Request const&, std::string const& body);
+    JsonResult acknowledge(http::Request const&, std::string const& body); // device registration, skill sync event
 
     void serve(Action onGet, Action onPost, http::Request&, http::Reply&);
     void streamSkillEvents(http::Request&, http::Reply&);
 
     std::mutex mutex_; // guards what follows
     Workspace workspace_;
-    std::map<std::string, std::uint64_t, std::less<>> created_; // documents by the idempotency keys they came with
+    std::map<std::string, std::uint64_t, std::less<>> idempotencyKeys_; // key -> document ID
     std::condition_variable streamOpened_;
     std::list<Queue<std::string>> skillStreams_;
 };

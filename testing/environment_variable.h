@@ -1,4 +1,4 @@
-// Another value of an environment variable, for as long as it lives. Only while the test has one thread.
+// Sets an environment variable and restores it on destruction. Not thread-safe.
 #pragma once
 
 #include "platform/system.h"
@@ -11,16 +11,16 @@ class EnvironmentVariable {
 public:
     EnvironmentVariable(char const* name, std::string const& value)
         : name_(name)
-        , before_(environment(name))
+        , previous_(environment(name))
     {
         EXPECT_TRUE(setEnvironment(name, value));
     }
     EnvironmentVariable(EnvironmentVariable const&) = delete;
-    ~EnvironmentVariable() { (void)setEnvironment(name_, before_); }
+    ~EnvironmentVariable() { (void)setEnvironment(name_, previous_); }
 
 private:
     char const* const name_;
-    std::string const before_;
+    std::string const previous_;
 };
 
 } // namespace zelvik::testing

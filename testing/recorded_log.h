@@ -1,4 +1,4 @@
-// Keeps what is logged.
+// A log that records its lines in memory.
 #pragma once
 
 #include "base/log.h"

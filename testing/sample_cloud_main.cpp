@@ -1,4 +1,4 @@
-// A cloud service to try Zelvik with, without an account. Everything is kept in memory, and gone when it ends.
+// A cloud service for trying Zelvik without an account. All data is in memory and is lost on exit.
 //
 //     zelvik-sample-cloud [port]
 
@@ -17,8 +17,8 @@ namespace {
 
 Result<> run(int port)
 {
-    testing::CloudService service(
-        TRY(within("sample workspace", testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE))));
+    auto const workspace = TRY(within("sample workspace", testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE)));
+    testing::CloudService service(workspace);
     http::Routes routes;
     service.registerRoutes(routes, "/api");
     auto const handler = [&](http::Request& request, http::Reply& reply) { routes.serve(request, reply); };
@@ -28,11 +28,11 @@ Result<> run(int port)
     fmt::print("The workspace of Willow Lane Workshop is open. Sign in to it with\n\n"
                "    service address   {0}\n"
                "    access token      {1}\n"
-               "    workspace number  1\n"
-               "    user number       1\n\n"
+               "    workspace number  {3}\n"
+               "    user number       {4}\n\n"
                "or open this link with Zelvik:\n\n"
-               "    zelvik://magic-login?api_base={2}&access_token={1}&tenant_id=1&user_id=1\n",
-        address, testing::CloudService::token, text::percentEncode(address));
+               "    zelvik://magic-login?api_base={2}&access_token={1}&tenant_id={3}&user_id={4}\n",
+        address, testing::CloudService::token, text::percentEncode(address), workspace.tenantId, workspace.userId);
     std::fflush(stdout);
     return server->serve();
 }

@@ -12,38 +12,38 @@ namespace {
 
 struct Page {
     Path file;
-    std::map<std::string, std::string, std::less<>> head;
+    std::map<std::string, std::string, std::less<>> headers;
     std::string text;
 
     std::string value(std::string_view name) const
     {
-        auto const found = head.find(name);
-        return found == head.end() ? "" : found->second;
+        auto const found = headers.find(name);
+        return found == headers.end() ? "" : found->second;
     }
-    std::uint64_t number(std::string_view name) const
+    std::uint64_t id(std::string_view name) const
     {
         auto const digits = value(name);
         std::uint64_t number = 0;
         std::from_chars(digits.data(), digits.data() + digits.size(), number);
-        return number;
+        return sampleIdBase + number;
     }
 };
 
 Result<Page> readPage(Path const& file)
 {
     auto const content = TRY(readFile(file));
-    auto const headEnd = content.find("\n\n");
-    if (headEnd == std::string::npos)
-        return fail("{}: no empty line behind its head", file.filename().string());
-    Page page { file, {}, content.substr(headEnd + 2) };
-    for (auto const line : text::split(std::string_view(content).substr(0, headEnd), '\n')) {
+    auto const headersEnd = content.find("\n\n");
+    if (headersEnd == std::string::npos)
+        return fail("{}: no empty line after the headers", file.filename().string());
+    Page page { file, {}, content.substr(headersEnd + 2) };
+    for (auto const line : text::split(std::string_view(content).substr(0, headersEnd), '\n')) {
         auto const colon = std::min(line.find(": "), line.size());
-        page.head.emplace(line.substr(0, colon), line.substr(std::min(colon + 2, line.size())));
+        page.headers.emplace(line.substr(0, colon), line.substr(std::min(colon + 2, line.size())));
     }
     return page;
 }
 
-// The pages below a folder, by their numbers.
+// All pages under a folder, sorted by ID.
 Result<std::vector<Page>> readPages(Path const& folder)
 {
     std::vector<Page> pages;
@@ -55,7 +55,7 @@ Result<std::vector<Page>> readPages(Path const& folder)
     }
     if (error)
         return fail("{}: {}", folder.string(), error.message());
-    std::ranges::sort(pages, {}, [](Page const& page) { return page.number("ID"); });
+    std::ranges::sort(pages, {}, [](Page const& page) { return page.id("ID"); });
     return pages;
 }
 
@@ -69,13 +69,15 @@ Result<Value> readRecords(Path const& file)
 
 Result<Workspace> readSampleWorkspace(Path const& folder)
 {
-    Workspace workspace;
+    Workspace workspace { .tenantId = sampleIdBase + 1, .userId = sampleIdBase + 1 };
     workspace.spaces = TRY(readRecords<std::vector<CloudSpace>>(folder / "spaces.json"));
+    for (auto& space : workspace.spaces)
+        space.ID += sampleIdBase;
     for (auto const& page : TRY(readPages(folder / "documents"))) {
         auto const slug = page.file.parent_path().filename().string();
         auto const space = std::ranges::find(workspace.spaces, slug, &CloudSpace::Slug);
         workspace.documents.push_back({
-            .ID = page.number("ID"),
+            .ID = page.id("ID"),
             .Title = page.value("Title"),
             .Body = page.file.extension() == ".txt" ? page.text : MarkdownToTiptapJSON(page.text),
             .Summary = page.value("Summary"),
@@ -84,13 +86,13 @@ Result<Workspace> readSampleWorkspace(Path const& folder)
             .IsPublished = page.value("Published") != "no",
             .IsArchived = page.value("Archived") == "yes",
             .CreatedAt = page.value("Created"),
-            .CreatedByID = page.number("Author"),
+            .CreatedByID = page.id("Author"),
             .UpdatedAt = page.value("Updated"),
         });
     }
     for (auto const& page : TRY(readPages(folder / "skills"))) {
         workspace.skills.push_back({
-            .ID = page.number("ID"),
+            .ID = page.id("ID"),
             .Name = page.value("Name"),
             .Key = page.file.stem(),
             .Description = page.value("Description"),

@@ -1,4 +1,4 @@
-// The workspace of a small repair café, kept as files that are pleasant to read and to change.
+// The sample workspace (a small repair café), loaded from text files.
 #pragma once
 
 #include "platform/files.h"
@@ -6,8 +6,12 @@
 
 namespace zelvik::testing {
 
-// A document or a skill is a file of its own: lines of "Name: value", an empty line, and its text in Markdown.
-// Documents that end in .txt stay plain text, the others become rich text.
+// Added to every ID in the sample files. A cached row keeps its first tenant, so the sample must not use IDs that a
+// real workspace is likely to have. IDs stay below 2^32, the limit of the shell's sign-in command.
+constexpr std::uint64_t sampleIdBase = 4'000'000'000;
+
+// Each document or skill is one file: "Name: value" header lines, an empty line, and Markdown text. Documents in .txt
+// files stay plain text; the others are converted to rich text.
 Result<Workspace> readSampleWorkspace(Path const& folder);
 
 } // namespace zelvik::testing

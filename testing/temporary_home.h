@@ -1,11 +1,11 @@
-// A folder of its own for one test.
+// A temporary folder for one test.
 #pragma once
 
 #include "platform/files.h"
 
 namespace zelvik::testing {
 
-// New and empty (0700), and gone with all its content at the end. Sets nothing global: hand path() to what is tested.
+// Created empty (0700) and removed recursively on destruction. Doesn't set HOME: pass path() to the code under test.
 class TemporaryHome {
 public:
     TemporaryHome()

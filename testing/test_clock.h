@@ -1,8 +1,8 @@
-// A clock that stands still until a test moves it.
+// A fake clock that only advances when a test calls advance().
 //
 //     std::jthread loop([&] { runSyncLoop(context, clock); });
 //     EXPECT_EQ(clock.waitForSleeper(), 300s);
-//     clock.advance(300s); // the loop goes on
+//     clock.advance(300s); // the loop continues
 #pragma once
 
 #include "base/clock.h"
@@ -23,23 +23,23 @@ public:
     Time now() const override
     {
         std::lock_guard lock(mutex_);
-        return start_ + passed_;
+        return start_ + elapsed_;
     }
 
     SteadyTime steadyNow() const override
     {
         std::lock_guard lock(mutex_);
-        return SteadyTime(std::chrono::hours(1) + passed_);
+        return SteadyTime(std::chrono::hours(1) + elapsed_);
     }
 
     Result<> sleep(Context const& context, Duration duration) override
     {
         std::unique_lock lock(mutex_);
-        auto const wake = passed_ + duration;
+        auto const wake = elapsed_ + duration;
         if (duration > Duration::zero()) {
             auto const self = sleepers_.insert(wake);
             changed_.notify_all();
-            auto const awake = [&] { return passed_ >= wake; };
+            auto const awake = [&] { return elapsed_ >= wake; };
             bool const slept = context.deadline()
                 ? changed_.wait_until(lock, context.stopToken(), *context.deadline(), awake)
                 : changed_.wait(lock, context.stopToken(), awake);
@@ -49,30 +49,30 @@ public:
         return context.check();
     }
 
-    // Wakes every sleeper whose time has come.
+    // Wakes every sleeper whose wake time has been reached.
     void advance(Duration duration)
     {
         std::lock_guard lock(mutex_);
-        passed_ += duration;
-        sleepers_.erase(sleepers_.begin(), sleepers_.upper_bound(passed_));
+        elapsed_ += duration;
+        sleepers_.erase(sleepers_.begin(), sleepers_.upper_bound(elapsed_));
         changed_.notify_all();
     }
 
-    // Waits until somebody sleeps, and gives the time until the first one wakes: Duration::max() when nobody went to
-    // sleep within 10 real seconds.
+    // Waits until a thread is in sleep() and returns the time until the earliest one wakes, or Duration::max() after 10
+    // real seconds without a sleeper.
     Duration waitForSleeper()
     {
         std::unique_lock lock(mutex_);
         changed_.wait_for(lock, std::chrono::seconds(10), [&] { return !sleepers_.empty(); });
-        return sleepers_.empty() ? Duration::max() : *sleepers_.begin() - passed_;
+        return sleepers_.empty() ? Duration::max() : *sleepers_.begin() - elapsed_;
     }
 
 private:
     Time const start_;
     mutable std::mutex mutex_; // guards what follows
     std::condition_variable_any changed_;
-    Duration passed_ {};
-    std::multiset<Duration> sleepers_; // when each wakes; advance() removes those it wakes
+    Duration elapsed_ {};
+    std::multiset<Duration> sleepers_; // wake times; advance() removes those it reaches
 };
 
 } // namespace zelvik::testing

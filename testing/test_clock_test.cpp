@@ -8,7 +8,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(TestClock, WakesSleepersOnlyWhenTheirTimeHasCome)
+TEST(TestClock, WakesSleepersOnlyAtTheirWakeTime)
 {
     TestClock clock;
     auto const start = clock.now();
@@ -25,7 +25,7 @@ TEST(TestClock, WakesSleepersOnlyWhenTheirTimeHasCome)
     clock.advance(5s);
 }
 
-TEST(TestClock, ASleepEndsWithItsContext)
+TEST(TestClock, CancellingTheContextEndsASleep)
 {
     TestClock clock;
     Cancellation cancellation(Context::background());

@@ -1,4 +1,4 @@
-// What a workspace holds in the cloud, in the words that the cloud's interfaces use.
+// The contents of a cloud workspace, with the field names of the cloud API.
 #pragma once
 
 #include "base/json.h"
@@ -19,7 +19,7 @@ struct CloudDocument {
     std::string CreatedAt;
     std::optional<std::uint64_t> CreatedByID;
     std::string UpdatedAt;
-    std::int64_t Version = 1; // one more with each change
+    std::int64_t Version = 1; // incremented on each change
 
     static constexpr auto fields = json::fields(json::field("ID", &CloudDocument::ID),
         json::field("Title", &CloudDocument::Title), json::field("Body", &CloudDocument::Body),
@@ -59,7 +59,7 @@ struct CloudSkill {
             json::field("Activation", &CloudSkill::Activation), json::field("Version", &CloudSkill::Version));
 };
 
-// A text that is edited in the cloud as a whole. Version 0: there is none.
+// A versioned text setting. Version 0 means that it is not set.
 struct CloudText {
     std::string Body;
     std::int64_t Version = 0;
@@ -68,9 +68,9 @@ struct CloudText {
         = json::fields(json::field("Body", &CloudText::Body), json::field("Version", &CloudText::Version));
 };
 
-// A tool that runs in the cloud: always with the same result.
+// A cloud tool with a fixed result.
 struct CloudTool {
-    std::string feature;    // of a builder's tool: "site" or "design"
+    std::string feature;    // builder tools only: "site" or "design"
     json::Value definition; // name, description, inputSchema
     json::Value result;
 
@@ -84,9 +84,11 @@ struct Workspace {
     std::vector<CloudSkill> skills;
     CloudText systemPrompt;
     CloudText permissionRuleset;
-    CloudText toolCatalog; // a list of definitions; what they do is in `tools`
+    CloudText toolCatalog; // a JSON array of definitions; the results are in `tools`
     std::vector<CloudTool> tools;
     std::vector<CloudTool> builderTools;
+    std::uint64_t tenantId = 1;
+    std::uint64_t userId = 1; // the signed-in user, and the author of new documents
 };
 
 } // namespace zelvik::testing

@@ -229,10 +229,11 @@ TEST_F(Program, WhatTheDaemonHasSyncedAnAssistantFindsAlsoOffline)
             + "\n";
     };
     {
-        testing::Cloud cloud(testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value());
+        auto const workspace = testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value();
+        testing::Cloud cloud(workspace);
         Daemon daemon(command({ "--mode", "daemon" }));
         json::Object const account { { "api_base", cloud.base() }, { "access_token", cloud.token },
-            { "tenant_id", 1 } };
+            { "tenant_id", workspace.tenantId } };
         ASSERT_EQ(daemon.ask("POST", "/auth", json::encode(account)).status, 200);
         ASSERT_EQ(daemon.ask("POST", "/sync").status, 200);
 

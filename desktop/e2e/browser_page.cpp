@@ -9,78 +9,78 @@ namespace zelvik::testing {
 
 using namespace std::chrono_literals;
 
-constexpr auto patience = 20s;
+constexpr auto timeout = 20s;
 
-static Context soon()
+static Context timeout_context()
 {
-    return Context::background().withTimeout(patience);
+    return Context::background().withTimeout(timeout);
 }
 
-static std::optional<std::string> find_page(int port, std::string_view address_end)
+static std::optional<std::string> find_page(int port, std::string_view url_suffix)
 {
-    auto const answer = http::send(soon(), { .url = fmt::format("http://127.0.0.1:{}/json/list", port) });
-    auto const pages = answer ? json::decode(answer->body).value_or(nullptr) : json::Value();
+    auto const response = http::send(timeout_context(), { .url = fmt::format("http://127.0.0.1:{}/json/list", port) });
+    auto const pages = response ? json::decode(response->body).value_or(nullptr) : json::Value();
     for (auto const& page : pages.array() ? *pages.array() : json::Array()) {
-        if (page.textAt("url").ends_with(address_end))
+        if (page.textAt("url").ends_with(url_suffix))
             return std::string(page.textAt("webSocketDebuggerUrl"));
     }
     return {};
 }
 
-BrowserPage::BrowserPage(int debugging_port, std::string_view address_end)
+BrowserPage::BrowserPage(int debugging_port, std::string_view url_suffix)
 {
-    auto const context = soon();
-    std::optional<std::string> address;
-    while (!(address = find_page(debugging_port, address_end)) && context.sleep(20ms)) { }
-    connection_ = http::connectWebSocket(context, address.value(), { .messageLimit = 64 << 20 }).value();
-    EXPECT_TRUE(becomes(fmt::format(
-        "document.URL.endsWith({}) && document.readyState === 'complete'", json::encode(std::string(address_end)))));
+    auto const context = timeout_context();
+    std::optional<std::string> url;
+    while (!(url = find_page(debugging_port, url_suffix)) && context.sleep(20ms)) { }
+    connection_ = http::connectWebSocket(context, url.value(), { .messageLimit = 64 << 20 }).value();
+    EXPECT_TRUE(wait_until(fmt::format(
+        "document.URL.endsWith({}) && document.readyState === 'complete'", json::encode(std::string(url_suffix)))));
 }
 
 json::Value BrowserPage::call(std::string_view method, json::Object parameters)
 {
-    auto const id = ++last_call_;
-    auto const context = soon();
+    auto const id = ++last_call_id_;
+    auto const context = timeout_context();
     (void)connection_->sendText(
         json::encode(json::Value(json::Object { { "id", id }, { "method", method }, { "params", parameters } })));
     for (;;) {
         auto const message = connection_->receive(context);
         if (!message)
-            return nullptr; // the page or the whole shell has gone
-        auto const answer = json::decode(message->data).value();
-        if (auto const* const answered = answer.find("id"); answered && answered->integer() == id)
-            return answer.find("result") ? *answer.find("result") : json::Value(); // none while the page has crashed
+            return nullptr; // the page or the shell has closed
+        auto const response = json::decode(message->data).value();
+        if (auto const* const response_id = response.find("id"); response_id && response_id->integer() == id)
+            return response.find("result") ? *response.find("result") : json::Value(); // no result from a crashed page
     }
 }
 
 json::Value BrowserPage::evaluate(std::string const& expression)
 {
-    auto const answer = call("Runtime.evaluate",
+    auto const response = call("Runtime.evaluate",
         { { "expression", "(async () => (" + expression + "))().catch(String)" }, { "awaitPromise", true },
             { "returnByValue", true } });
-    auto const* const result = answer.find("result");
+    auto const* const result = response.find("result");
     auto const* const value = result ? result->find("value") : nullptr;
     return value ? *value : json::Value();
 }
 
 void BrowserPage::crash()
 {
-    (void)connection_->sendText(R"({"id":0,"method":"Page.crash"})"); // which nobody is left to answer
+    (void)connection_->sendText(R"({"id":0,"method":"Page.crash"})"); // there is no response
 }
 
-::testing::AssertionResult BrowserPage::becomes(std::string const& expression)
+::testing::AssertionResult BrowserPage::wait_until(std::string const& expression)
 {
-    for (auto const context = soon(); context.sleep(10ms);) {
+    for (auto const context = timeout_context(); context.sleep(10ms);) {
         if (evaluate("Boolean(" + expression + ")") == true)
             return ::testing::AssertionSuccess();
     }
-    return ::testing::AssertionFailure() << expression << " did not come true. The page shows:\n"
+    return ::testing::AssertionFailure() << expression << " did not become true. The page shows:\n"
                                          << json::encode(evaluate("document.body.innerText"));
 }
 
 ::testing::AssertionResult BrowserPage::shows(std::string_view text)
 {
-    return becomes(fmt::format("document.body.innerText.includes({})", json::encode(std::string(text))));
+    return wait_until(fmt::format("document.body.innerText.includes({})", json::encode(std::string(text))));
 }
 
 void BrowserPage::click(std::string_view name)
@@ -88,7 +88,7 @@ void BrowserPage::click(std::string_view name)
     auto const element = fmt::format(
         "[...document.querySelectorAll('a, button')].find((each) => each.innerText.trim().startsWith({}))",
         json::encode(std::string(name)));
-    EXPECT_TRUE(becomes(element));
+    EXPECT_TRUE(wait_until(element));
     evaluate(element + "?.click()");
 }
 
@@ -98,7 +98,7 @@ void BrowserPage::type_into(std::string_view label, std::string const& text)
         "[...document.querySelectorAll('input, textarea')].find((each) => [each.ariaLabel, ...[...each.labels].map("
         "(label) => label.innerText)].some((text) => text?.startsWith({})))",
         json::encode(std::string(label)));
-    EXPECT_TRUE(becomes(element));
+    EXPECT_TRUE(wait_until(element));
     evaluate(element + "?.focus()");
     call("Input.insertText", { { "text", text } });
 }

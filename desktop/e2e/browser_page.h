@@ -1,4 +1,4 @@
-// A page in the shell's window, seen and used as a person would, through the web engine's debugging port.
+// Drives a page in the shell's window through the web engine's debugging port.
 #pragma once
 
 #include "base/json.h"
@@ -10,19 +10,19 @@ namespace zelvik::testing {
 
 class BrowserPage {
 public:
-    // Waits for a page whose address ends so.
-    BrowserPage(int debugging_port, std::string_view address_end);
+    // Waits for a page whose URL ends with `url_suffix`.
+    BrowserPage(int debugging_port, std::string_view url_suffix);
 
-    // The value of an expression, once its promise has been kept. A failure's text, too.
+    // Evaluates and awaits a JavaScript expression. Returns the error as a string if it throws.
     json::Value evaluate(std::string const& expression);
 
-    void crash(); // as a fault in the engine would make it
+    void crash(); // crashes the renderer process
 
-    // These wait until it is so, 20 s at most; a failure tells what the page shows.
-    ::testing::AssertionResult becomes(std::string const& expression);
+    // These poll for up to 20 s; the failure message contains the page's text.
+    ::testing::AssertionResult wait_until(std::string const& expression);
     ::testing::AssertionResult shows(std::string_view text);
 
-    // Links and buttons by their text, fields by their label. Each waits until there is such a thing.
+    // Links and buttons are found by their text, fields by their label. Both wait for the element to appear.
     void click(std::string_view name);
     void type_into(std::string_view label, std::string const& text);
 
@@ -30,7 +30,7 @@ private:
     json::Value call(std::string_view method, json::Object parameters);
 
     std::unique_ptr<http::WebSocket> connection_;
-    int last_call_ = 0;
+    int last_call_id_ = 0;
 };
 
 } // namespace zelvik::testing

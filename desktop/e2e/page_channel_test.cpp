@@ -1,6 +1,6 @@
-// What pages find in the window, and what strangers don't.
+// The window.zelvik API: available to the app's pages, refused to foreign origins.
 
-#include "e2e/workplace.h"
+#include "e2e/test_environment.h"
 
 #include "net/http_server.h"
 
@@ -10,33 +10,33 @@
 namespace zelvik {
 namespace {
 
-using testing::Workplace;
+using testing::TestEnvironment;
 
 TEST(PageChannelTest, CarriesCallsAndEventsOfAnySize)
 {
-    Workplace workplace;
-    workplace.start_shell();
-    auto page = workplace.page();
+    TestEnvironment env;
+    env.start_shell();
+    auto page = env.page();
 
     EXPECT_EQ(page.evaluate("zelvik.invoke('plugin:app|name')"), "Zelvik");
     EXPECT_EQ(page.evaluate("zelvik.invoke('plugin:window|title')"), "Zelvik");
-    EXPECT_EQ(page.evaluate("zelvik.invoke('nonsense')"), "Command nonsense not found") << "a plain text, no Error";
+    EXPECT_EQ(page.evaluate("zelvik.invoke('nonsense')"), "Command nonsense not found") << "a string, not an Error";
     EXPECT_EQ(page.evaluate("zelvik.invoke('desktop_pick_path', new Uint8Array(3)).catch((text) => text.slice(-13))"),
         "bytes payload");
 
-    // Longer than a piece, with characters of every size at its seams.
+    // Longer than one chunk, with multi-byte characters at the chunk boundaries.
     EXPECT_EQ(page.evaluate(R"((async () => {
         const sent = 'a' + '😀é'.repeat(4 << 20)
-        const heard = []
-        const stop = zelvik.listen('echo', ({ event, payload }) => heard.push(event, payload === sent))
+        const received = []
+        const stop = zelvik.listen('echo', ({ event, payload }) => received.push(event, payload === sent))
         await zelvik.invoke('plugin:event|emit', { event: 'echo', payload: sent })
         stop()
         await zelvik.invoke('plugin:event|emit', { event: 'echo', payload: sent })
-        return heard.join()
+        return received.join()
     })())"),
         "echo,true");
 
-    // Files are lists of numbers.
+    // Binary data is passed as an array of numbers.
     auto const save = [&](std::string const& bytes) {
         return page.evaluate("zelvik.invoke('save_document_pdf_cmd', { suggestedName: '', bytes: " + bytes + " })");
     };
@@ -47,57 +47,58 @@ TEST(PageChannelTest, CarriesCallsAndEventsOfAnySize)
 
 TEST(PageChannelTest, PagesHaveASecureOriginWithFetchAndServiceWorkers)
 {
-    Workplace workplace;
-    workplace.start_shell();
-    auto page = workplace.page();
+    TestEnvironment env;
+    env.start_shell();
+    auto page = env.page();
     EXPECT_EQ(page.evaluate("origin + isSecureContext"), "zelvik-app://localhosttrue");
-    EXPECT_EQ(page.evaluate("fetch('/manifest.webmanifest').then((answer) => answer.json()).then(({ name }) => name)"),
+    EXPECT_EQ(
+        page.evaluate("fetch('/manifest.webmanifest').then((response) => response.json()).then(({ name }) => name)"),
         "Zelvik");
     EXPECT_EQ(page.evaluate("fetch('/', { signal: AbortSignal.abort('enough') }).catch(String)"), "enough");
     EXPECT_EQ(page.evaluate("navigator.serviceWorker.register('/sw.js').then(({ scope }) => scope)"),
         "zelvik-app://localhost/");
 }
 
-TEST(PageChannelTest, APageThatCrashedComesBack)
+TEST(PageChannelTest, ReloadsACrashedPage)
 {
-    Workplace workplace;
-    workplace.start_shell();
-    auto page = workplace.page();
+    TestEnvironment env;
+    env.start_shell();
+    auto page = env.page();
     page.evaluate("crashed = false");
     page.crash();
-    EXPECT_TRUE(page.becomes("typeof crashed === 'undefined' && document.readyState === 'complete'"));
+    EXPECT_TRUE(page.wait_until("typeof crashed === 'undefined' && document.readyState === 'complete'"));
     EXPECT_EQ(page.evaluate("zelvik.invoke('plugin:app|name')"), "Zelvik");
 }
 
-// A page of somebody else's, which asks before anything else happens.
-TEST(PageChannelTest, StrangersReachNothing)
+// The foreign page calls the shell from its first script.
+TEST(PageChannelTest, ForeignOriginsGetNoCommandsOrEvents)
 {
-    auto const stranger = http::Server::listen(
+    auto const foreign_server = http::Server::listen(
         0,
         [](http::Request&, http::Reply& reply) {
             reply.headers.set("Content-Type", "text/html");
             reply.send(200, R"(<script>
-                answer = zelvik.invoke('take_pending_deep_link').catch((text) => text)
-                heard = []
-                zelvik.listen('deep-link', ({ payload }) => heard.push(payload))
+                response = zelvik.invoke('take_pending_deep_link').catch((text) => text)
+                received = []
+                zelvik.listen('deep-link', ({ payload }) => received.push(payload))
             </script><iframe srcdoc="<script>parent.inside = typeof zelvik + typeof qt</script>"></iframe>)");
         },
         silentLog())
-                              .value();
-    std::jthread const serving([&] { (void)stranger->serve(); });
+                                    .value();
+    std::jthread const server_thread([&] { (void)foreign_server->serve(); });
 
-    Workplace workplace;
-    workplace.start_shell({ "zelvik://magic-login?access_token=secret" });
-    auto page = workplace.page();
-    auto const address = fmt::format("http://127.0.0.1:{}/", stranger->port());
+    TestEnvironment env;
+    env.start_shell({ "zelvik://magic-login?access_token=secret" });
+    auto page = env.page();
+    auto const address = fmt::format("http://127.0.0.1:{}/", foreign_server->port());
     page.evaluate("void (location = '" + address + "')");
 
-    auto strange = workplace.page(address);
-    EXPECT_EQ(strange.evaluate("answer"), "Command take_pending_deep_link not allowed by ACL");
-    EXPECT_TRUE(strange.becomes("inside === 'undefinedundefined'"));
-    (void)run(Context::background(), workplace.shell_command({ workplace.sign_in_link() }));
-    EXPECT_EQ(strange.evaluate("zelvik.invoke('plugin:app|name').catch(() => heard.length)"), 0);
-    stranger->shutdown({});
+    auto foreign_page = env.page(address);
+    EXPECT_EQ(foreign_page.evaluate("response"), "Command take_pending_deep_link not allowed by ACL");
+    EXPECT_TRUE(foreign_page.wait_until("inside === 'undefinedundefined'"));
+    (void)run(Context::background(), env.shell_command({ env.sign_in_link() }));
+    EXPECT_EQ(foreign_page.evaluate("zelvik.invoke('plugin:app|name').catch(() => received.length)"), 0);
+    foreign_server->shutdown({});
 }
 
 } // namespace

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 Screen::Screen()
 {
     Queue<std::string> numbers(1);
-    // It takes a free number by itself, and tells it once it can be used.
+    // With -displayfd, Xvfb picks a free display number and prints it when it is ready.
     server_ = ChildProcess::start(
         { .program = "Xvfb",
             .arguments = { "-displayfd", "1", "-screen", "0", "1400x1000x24", "-nolisten", "tcp", "-noreset" } },
@@ -55,7 +55,7 @@ void Screen::close_window(std::string const& title) const
     event.window = window;
     event.type = atom("WM_PROTOCOLS");
     event.data.data32[0] = atom("WM_DELETE_WINDOW");
-    // Waits for it, because the display forgets what a client that leaves has just asked for.
+    // Wait for the result: the X server drops pending requests of a client that disconnects.
     auto const sent = xcb_send_event_checked(
         connection.get(), false, window, XCB_EVENT_MASK_NO_EVENT, reinterpret_cast<char const*>(&event));
     EXPECT_EQ(xcb_request_check(connection.get(), sent), nullptr);

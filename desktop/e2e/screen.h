@@ -1,4 +1,4 @@
-// A screen in memory, with a keyboard.
+// A virtual X display (Xvfb) with keyboard input.
 #pragma once
 
 #include "platform/child_process.h"
@@ -13,10 +13,10 @@ public:
 
     std::string const& display() const { return display_; } // ":7"
 
-    void press(std::string const& keys) const; // "ctrl+shift+n", wherever the focus is
-    // As the cross in its corner does.
+    void press(std::string const& keys) const; // "ctrl+shift+n", sent to the focused window
+    // Sends WM_DELETE_WINDOW, like the close button.
     void close_window(std::string const& title) const;
-    void go_away() const { server_->terminate(); } // as it may when the person logs out
+    void terminate() const { server_->terminate(); } // as on logout
 
 private:
     std::string run_xdotool(std::vector<std::string> arguments) const;

@@ -1,6 +1,7 @@
-#include "e2e/workplace.h"
+#include "e2e/test_environment.h"
 
 #include "net/http_server.h"
+#include "testing/sample_workspace.h"
 
 #include <csignal>
 #include <gmock/gmock.h>
@@ -11,16 +12,19 @@ namespace {
 using namespace std::chrono_literals;
 using ::testing::HasSubstr;
 using ::testing::SizeIs;
-using testing::Workplace;
+using testing::TestEnvironment;
 
-TEST(ShellTest, ANewcomerSignsInFindsADocumentAndReadsIt)
+TEST(ShellTest, ANewUserSignsInFindsADocumentAndReadsIt)
 {
-    Workplace workplace;
-    workplace.start_shell({ workplace.sign_in_link() });
-    auto page = workplace.page();
+    TestEnvironment env;
+    env.start_shell({ env.sign_in_link() });
+    auto page = env.page();
     EXPECT_TRUE(page.shows("A link filled in this form"));
+    EXPECT_EQ(page.evaluate("document.querySelectorAll('input[inputmode=numeric]').length"), 0)
+        << "the link has the IDs";
     page.click("Sign in");
     EXPECT_TRUE(page.shows("Recently changed"));
+    EXPECT_EQ(page.evaluate("/\\d{10}/.test(document.body.innerText)"), false) << "no ID is shown";
 
     page.click("Documents");
     page.type_into("Search", "tomatoes");
@@ -28,110 +32,138 @@ TEST(ShellTest, ANewcomerSignsInFindsADocumentAndReadsIt)
     EXPECT_TRUE(page.shows("The finger test decides"));
 }
 
-TEST(ShellTest, AThoughtIsKeptWhileOtherProgramsAreInFront)
+TEST(ShellTest, IdsAboveTwoToThe31AreNotTruncated)
 {
-    Workplace workplace;
-    workplace.sign_in_before_start();
-    workplace.start_shell();
-    EXPECT_TRUE(workplace.page().shows("Recently changed"));
+    TestEnvironment env;
+    env.sign_in_before_start();
+    env.start_shell();
+    auto page = env.page();
+    EXPECT_TRUE(page.shows("Recently changed"));
+    page.click("Documents");
+    EXPECT_TRUE(page.shows("All spaces"));
+    page.evaluate(R"((() => {
+        const spaces = document.querySelector('select')
+        spaces.value = [...spaces.options].find(({ text }) => text === 'Garden').value
+        spaces.dispatchEvent(new Event('change'))
+    })())");
+    EXPECT_TRUE(page.wait_until("document.querySelectorAll('.results li').length === 5"));
 
-    workplace.screen.press("ctrl+shift+n");
-    auto capture = workplace.page("/capture");
+    page.click("New");
+    page.type_into("Title", "Beans");
+    page.click("Create");
+    page.click("Add to this document");
+    page.type_into("Add to the end", "Sow in May.");
+    page.click("Add");
+    EXPECT_TRUE(page.shows("Sow in May."));
+    env.cloud.service.change([](testing::Workspace const& workspace) {
+        EXPECT_EQ(workspace.documents.back().DocumentSpaceID, testing::sampleIdBase + 4);
+        EXPECT_THAT(workspace.documents.back().Body, HasSubstr("Sow in May."));
+    });
+}
+
+TEST(ShellTest, QuickCaptureShortcutSavesADocument)
+{
+    TestEnvironment env;
+    env.sign_in_before_start();
+    env.start_shell();
+    EXPECT_TRUE(env.page().shows("Recently changed"));
+
+    env.screen.press("ctrl+shift+n");
+    auto capture = env.page("/capture");
     capture.type_into("Title", "Ask Jun");
     capture.type_into("Text", "Who has the key to the shed?");
-    workplace.screen.press("ctrl+shift+n"); // only brings the window forward
+    env.screen.press("ctrl+shift+n"); // only brings the window forward
     capture.click("Save");
     EXPECT_TRUE(capture.shows("Saved \"Ask Jun\"."));
 
-    workplace.cloud.service.change([](testing::Workspace const& workspace) {
+    env.cloud.service.change([](testing::Workspace const& workspace) {
         EXPECT_EQ(workspace.documents.back().Title, "Ask Jun");
         EXPECT_THAT(workspace.documents.back().Body, HasSubstr("Who has the key to the shed?"));
     });
-    workplace.screen.close_window("Quick capture");
-    EXPECT_EQ(workplace.page().evaluate("zelvik.invoke('plugin:window|is_visible')"), true);
+    env.screen.close_window("Quick capture");
+    EXPECT_EQ(env.page().evaluate("zelvik.invoke('plugin:window|is_visible')"), true);
 }
 
-TEST(ShellTest, AKilledBridgeComesBack)
+TEST(ShellTest, RestartsAKilledBridge)
 {
-    Workplace workplace;
-    workplace.sign_in_before_start();
-    workplace.start_shell();
-    auto page = workplace.page();
+    TestEnvironment env;
+    env.sign_in_before_start();
+    env.start_shell();
+    auto page = env.page();
     EXPECT_TRUE(page.shows("Running"));
-    auto const bridges = workplace.processes("zelvik-bridge");
+    auto const bridges = env.processes("zelvik-bridge");
     ASSERT_THAT(bridges, SizeIs(1));
 
     kill(bridges.front().id, SIGKILL);
     page.click("Documents");
     page.type_into("Search", "tomatoes");
-    EXPECT_TRUE(page.shows("Watering rota")) << "what was asked in between is answered by the next bridge";
-    ASSERT_THAT(workplace.processes("zelvik-bridge"), SizeIs(1));
-    EXPECT_NE(workplace.processes("zelvik-bridge").front().id, bridges.front().id);
+    EXPECT_TRUE(page.shows("Watering rota")) << "the restarted bridge serves the pending request";
+    ASSERT_THAT(env.processes("zelvik-bridge"), SizeIs(1));
+    EXPECT_NE(env.processes("zelvik-bridge").front().id, bridges.front().id);
 }
 
-TEST(ShellTest, ASecondStartHandsOverItsLinkAndEnds)
+TEST(ShellTest, ASecondInstanceForwardsItsLinkAndExits)
 {
-    Workplace workplace;
-    workplace.start_shell();
-    auto page = workplace.page();
+    TestEnvironment env;
+    env.start_shell();
+    auto page = env.page();
     EXPECT_TRUE(page.shows("Welcome to Zelvik"));
 
-    auto const second
-        = run(Context::background().withTimeout(20s), workplace.shell_command({ workplace.sign_in_link() }));
+    auto const second = run(Context::background().withTimeout(20s), env.shell_command({ env.sign_in_link() }));
     EXPECT_EQ(second.value().exit.status, 0);
     EXPECT_TRUE(page.shows("A link filled in this form"));
-    EXPECT_THAT(workplace.processes("zelvik-bridge"), SizeIs(1));
+    EXPECT_THAT(env.processes("zelvik-bridge"), SizeIs(1));
 }
 
-TEST(ShellTest, TheLastClosedWindowEndsEverything)
+TEST(ShellTest, ExitsWhenTheLastWindowCloses)
 {
-    Workplace workplace;
-    workplace.start_shell();
-    EXPECT_TRUE(workplace.page().shows("Running"));
-    workplace.screen.close_window("Zelvik");
-    EXPECT_EQ(workplace.wait_for_end().status, 0);
+    TestEnvironment env;
+    env.start_shell();
+    EXPECT_TRUE(env.page().shows("Running"));
+    env.screen.close_window("Zelvik");
+    EXPECT_EQ(env.wait_for_exit().status, 0);
 }
 
-TEST(ShellTest, AScreenThatGoesAwayLeavesNothingBehind)
+TEST(ShellTest, LosingTheDisplayLeavesNoProcesses)
 {
-    Workplace workplace;
-    workplace.start_shell();
-    EXPECT_TRUE(workplace.page().shows("Running"));
-    workplace.screen.go_away();
-    EXPECT_EQ(workplace.wait_for_end().status, 1);
-    workplace.expect_nothing_runs();
+    TestEnvironment env;
+    env.start_shell();
+    EXPECT_TRUE(env.page().shows("Running"));
+    env.screen.terminate();
+    EXPECT_EQ(env.wait_for_exit().status, 1);
+    env.expect_no_processes();
 }
 
-TEST(ShellTest, ASignalAtAnyMomentOfTheStartLeavesNothingBehind)
+TEST(ShellTest, SigtermDuringStartupLeavesNoProcesses)
 {
-    Workplace workplace;
+    TestEnvironment env;
     for (auto const delay : { 0ms, 20ms, 50ms, 100ms, 150ms, 200ms, 300ms, 400ms, 600ms, 800ms }) {
-        workplace.start_shell();
+        env.start_shell();
         std::this_thread::sleep_for(delay);
-        auto const end = workplace.terminate_shell();
-        EXPECT_TRUE(end.succeeded() || end.signal == SIGTERM) << end.status;
-        workplace.expect_nothing_runs();
+        auto const exit = env.terminate_shell();
+        EXPECT_TRUE(exit.succeeded() || exit.signal == SIGTERM) << exit.status;
+        env.expect_no_processes();
     }
 }
 
-TEST(ShellTest, WhatPagesStoreOutlivesARestart)
+TEST(ShellTest, LocalStorageSurvivesARestart)
 {
-    Workplace workplace;
-    workplace.start_shell();
-    auto page = workplace.page();
+    TestEnvironment env;
+    env.start_shell();
+    auto page = env.page();
     page.evaluate("localStorage.setItem('draft', 'half a sentence')");
     page.evaluate("zelvik.invoke('plugin:process|restart')");
-    EXPECT_EQ(workplace.wait_for_end().status, 0);
+    EXPECT_EQ(env.wait_for_exit().status, 0);
 
-    EXPECT_EQ(workplace.page().evaluate("localStorage.getItem('draft')"), "half a sentence");
-    for (auto const& shell : workplace.processes("Zelvik"))
+    EXPECT_EQ(env.page().evaluate("localStorage.getItem('draft')"), "half a sentence");
+    for (auto const& shell : env.processes("Zelvik"))
         kill(shell.id, SIGTERM);
 }
 
 TEST(ShellTest, ANewBundleRunsNoScriptOfTheOldOne)
 {
-    Workplace workplace;
-    auto const download = [cache = workplace.home / "AppData/Local/com.quorra.zelvik/web-cache"](std::string version) {
+    TestEnvironment env;
+    auto const download = [cache = env.home / "AppData/Local/com.quorra.zelvik/web-cache"](std::string version) {
         auto const write = [&](Path const& file, std::string text) {
             EXPECT_TRUE(replaceFile(cache / file, text, Access::Ordinary));
         };
@@ -142,27 +174,27 @@ TEST(ShellTest, ANewBundleRunsNoScriptOfTheOldOne)
         write("active", version);
     };
     download("1");
-    workplace.start_shell();
-    auto page = workplace.page();
-    EXPECT_TRUE(page.becomes("window.script === 1"));
+    env.start_shell();
+    auto page = env.page();
+    EXPECT_TRUE(page.wait_until("window.script === 1"));
 
     download("2");
     page.evaluate("void zelvik.invoke('web_bundle_apply_update').then(() => location.reload())");
-    EXPECT_TRUE(page.becomes("window.markup === 2 && document.readyState === 'complete'"));
+    EXPECT_TRUE(page.wait_until("window.markup === 2 && document.readyState === 'complete'"));
     EXPECT_EQ(page.evaluate("script"), 2);
 }
 
-// For the figures; the limits are far above them, so that a busy computer doesn't fail.
-TEST(ShellTest, StartsAndAnswersQuickly)
+// Prints timings. The limits are generous, so that the test passes on a busy machine.
+TEST(ShellTest, StartsAndRespondsQuickly)
 {
-    Workplace workplace;
-    workplace.start_shell(); // a first start also fills the disk's cache
-    EXPECT_TRUE(workplace.page().shows("Running"));
-    EXPECT_EQ(workplace.terminate_shell().status, 0);
+    TestEnvironment env;
+    env.start_shell(); // warms the disk cache
+    EXPECT_TRUE(env.page().shows("Running"));
+    EXPECT_EQ(env.terminate_shell().status, 0);
 
     auto const begin = SteadyClock::now();
-    workplace.start_shell();
-    auto page = workplace.page();
+    env.start_shell();
+    auto page = env.page();
     EXPECT_TRUE(page.shows("Running"));
     std::chrono::duration<double> const start = SteadyClock::now() - begin;
 
@@ -176,13 +208,13 @@ TEST(ShellTest, StartsAndAnswersQuickly)
         await measure('is_msix_install_cmd')
         return [await measure('is_msix_install_cmd'), await measure('bridge_binary_path')]
     })())");
-    auto const at_once = call.array()->at(0).number().value();
-    auto const as_task = call.array()->at(1).number().value();
-    fmt::print("From the start to a page that speaks with its bridge: {:.2f} s\n"
-               "A command and its answer: {:.2f} ms at once, {:.2f} ms as a task\n",
-        start.count(), at_once, as_task);
+    auto const inline_call = call.array()->at(0).number().value();
+    auto const task_call = call.array()->at(1).number().value();
+    fmt::print("Startup until the page reaches the bridge: {:.2f} s\n"
+               "Command round trip: {:.2f} ms inline, {:.2f} ms as a task\n",
+        start.count(), inline_call, task_call);
     EXPECT_LT(start.count(), 10);
-    EXPECT_LT(at_once, 10);
+    EXPECT_LT(inline_call, 10);
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 
-// The pages may load scripts, styles and images of their own only, and speak to the bridge on this computer.
-// Nuxt puts one inline script into each page, which is allowed by its digest.
+// Pages may only load their own scripts, styles and images, and only connect to loopback. Nuxt puts one inline script
+// into each page, which is allowed by its hash.
 function withContentSecurityPolicy(html: string): string {
   const inlineScripts = [...html.matchAll(/<script>([^]*?)<\/script>/g)]
   const digests = inlineScripts.map(([, script]) => `'sha256-${createHash('sha256').update(script!).digest('base64')}'`)
@@ -32,12 +32,12 @@ export default defineNuxtConfig({
   components: [{ path: '~/components', pathPrefix: false }],
   features: { inlineStyles: false },
   experimental: {
-    // All data comes from the bridge, so there is nothing to fetch beside a page.
+    // All data comes from the bridge, so pages need no payload files.
     payloadExtraction: false,
     checkOutdatedBuildInterval: false,
     entryImportMap: false,
   },
-  // The window's web engine.
+  // The version of the shell's web engine.
   vite: { build: { target: 'chrome102', cssTarget: 'chrome102' } },
   nitro: {
     prerender: { crawlLinks: true, routes: ['/', '/capture', '/code-agent', '/200.html', '/404.html'] },

@@ -3,7 +3,7 @@ import { createSSRApp, h } from 'vue'
 import { renderToString } from 'vue/server-renderer'
 import RichText from './RichText'
 
-async function shown(body: string, title = '') {
+async function render(body: string, title = '') {
   const html = await renderToString(createSSRApp(() => h(RichText, { body, title })))
   return html.replace(/<!--.*?-->/g, '').replace(/^<div class="rich-text">|<\/div>$/g, '')
 }
@@ -23,36 +23,36 @@ test.each([
   ['Q&amp;A &#8212; &unknown;', '<p>Q&amp;A — &amp;unknown;</p>'],
   ['{not json', '<p>{not json</p>'],
 ])('Markdown %j', async (body, html) => {
-  expect(await shown(body)).toBe(html)
+  expect(await render(body)).toBe(html)
 })
 
 test('a table keeps its cells in place', async () => {
-  expect(await shown('|A|B|\n|-|-|\n|1|**2**|')).toContain(
+  expect(await render('|A|B|\n|-|-|\n|1|**2**|')).toContain(
     '<tr><th><p>A</p></th><th><p>B</p></th></tr><tr><td><p>1</p></td><td><p><strong>2</strong></p></td></tr>',
   )
 })
 
-test('a rich-text tree shows what it knows, and the text of what it does not', async () => {
+test('known rich-text nodes are rendered, unknown ones as their text', async () => {
   const body = tree(
     paragraph({ type: 'text', text: 'see ', marks: [{ type: 'glow' }] }, { type: 'mention', attrs: { label: 'Kim' } }),
     { type: 'callout', content: [paragraph({ type: 'text', text: 'careful' })] },
     { type: 'taskList', content: [{ type: 'taskItem', attrs: { checked: true }, content: [] }] },
   )
-  expect(await shown(body)).toBe(
+  expect(await render(body)).toBe(
     '<p>see Kim</p><p>careful</p><ul><li class="task"><input type="checkbox" disabled checked aria-label="Done"><div></div></li></ul>',
   )
 })
 
-test('a title that the text repeats is shown once', async () => {
-  expect(await shown('# Plan\n\nText', 'Plan')).toBe('<p>Text</p>')
-  expect(await shown('# Other\n\nText', 'Plan')).toBe('<h2>Other</h2><p>Text</p>')
+test('a title repeated in the body is shown once', async () => {
+  expect(await render('# Plan\n\nText', 'Plan')).toBe('<p>Text</p>')
+  expect(await render('# Other\n\nText', 'Plan')).toBe('<h2>Other</h2><p>Text</p>')
 })
 
 test.each([
   ['markup', '<img src=x onerror=alert(1)>\n\n<script>alert(1)</script> and <b onclick=x>b</b>'],
-  ['a script address', '[x](javascript:alert(1)) ![y](data:text/html,z) <vbscript:x>'],
+  ['a script URL', '[x](javascript:alert(1)) ![y](data:text/html,z) <vbscript:x>'],
   [
-    'a script address in a tree',
+    'a script URL in a tree',
     tree(paragraph({ type: 'text', text: 'x', marks: [{ type: 'link', attrs: { href: ' javascript:alert(1)' } }] })),
   ],
   [
@@ -60,22 +60,22 @@ test.each([
     tree({ type: 'script', content: [{ type: 'text', text: 'alert(1)' }] }, { type: 'constructor' }),
   ],
 ])('%s never becomes an element or a link', async (_, body) => {
-  expect(await shown(body)).not.toMatch(/<(?!\/?(p|br)\b)/)
+  expect(await render(body)).not.toMatch(/<(?!\/?(p|br)\b)/)
 })
 
-test('a tree with wrong types is shown as far as it goes', async () => {
+test('values of the wrong type are skipped', async () => {
   const body = tree(
     null,
     7,
     { type: 'heading', attrs: { level: 'x' }, content: 'y' },
     paragraph({ type: 'text', text: 5 }),
   )
-  expect(await shown(body)).toBe('<h2></h2><p></p>')
+  expect(await render(body)).toBe('<h2></h2><p></p>')
 })
 
-test('nesting without end still shows its text', async () => {
+test('very deep nesting still shows its text', async () => {
   const deep =
     '{"type":"blockquote","content":['.repeat(20_000) + '{"type":"text","text":"found"}' + ']}'.repeat(20_000)
-  expect(await shown(`{"type":"doc","content":[${deep}]}`)).toContain('found')
-  expect(await shown('>'.repeat(20_000) + 'found')).toContain('found')
+  expect(await render(`{"type":"doc","content":[${deep}]}`)).toContain('found')
+  expect(await render('>'.repeat(20_000) + 'found')).toContain('found')
 })

@@ -1,12 +1,12 @@
-// Shows a document's body. Only the pieces named here become elements; whatever else the tree holds is shown as the
-// text inside it.
+// Renders a document body. Only the node and mark types listed here become elements; any other node is rendered as its
+// text.
 
 import { defineComponent, h, type VNodeChild } from 'vue'
-import { openOutside } from '../composables/useShell'
-import { outsideAddress } from '../utils/address'
+import { openExternal } from '../composables/useShell'
+import { externalUrl } from '../utils/urls'
 import { parseBody, type Mark, type RichNode } from '../utils/richText'
 
-const DEEPEST = 60
+const MAX_DEPTH = 60
 
 const elements = new Map(
   Object.entries({
@@ -36,24 +36,24 @@ const markElements = new Map(
   }),
 )
 
-const list = <T>(value: unknown): T[] =>
+const objectsIn = <T>(value: unknown): T[] =>
   Array.isArray(value) ? value.filter((item) => item && typeof item === 'object') : []
-const number = (value: unknown, otherwise: number) => (Number.isInteger(value) ? (value as number) : otherwise)
-const words = (...values: unknown[]) =>
+const integerOr = (value: unknown, fallback: number) => (Number.isInteger(value) ? (value as number) : fallback)
+const firstString = (...values: unknown[]) =>
   values.find((value): value is string => typeof value === 'string' && value !== '') ?? ''
 
-function show(node: RichNode, depth = 0): VNodeChild {
-  if (node.type === 'text') return list<Mark>(node.marks).reduce(marked, words(node.text))
-  if (depth > DEEPEST) return textIn(node)
+function render(node: RichNode, depth = 0): VNodeChild {
+  if (node.type === 'text') return objectsIn<Mark>(node.marks).reduce(applyMark, firstString(node.text))
+  if (depth > MAX_DEPTH) return textContent(node)
   const attrs = node.attrs ?? {}
   const element = elements.get(node.type)
-  const children = () => list<RichNode>(node.content).map((child) => show(child, depth + 1))
+  const children = () => objectsIn<RichNode>(node.content).map((child) => render(child, depth + 1))
   switch (node.type) {
     case 'heading':
       // The document's title is the page's first heading.
-      return h(`h${Math.min(6, Math.max(1, number(attrs.level, 1)) + 1)}`, children())
+      return h(`h${Math.min(6, Math.max(1, integerOr(attrs.level, 1)) + 1)}`, children())
     case 'orderedList':
-      return h('ol', { start: number(attrs.start, 1) }, children())
+      return h('ol', { start: integerOr(attrs.start, 1) }, children())
     case 'taskItem':
       return h('li', { class: 'task' }, [
         h('input', { type: 'checkbox', disabled: true, checked: attrs.checked === true, 'aria-label': 'Done' }),
@@ -64,52 +64,52 @@ function show(node: RichNode, depth = 0): VNodeChild {
     case 'table':
       return h('div', { class: 'scroll', tabindex: 0 }, h('table', h('tbody', children())))
     case 'image':
-      return marked(`Picture: ${words(attrs.alt, attrs.title, attrs.src)}`, {
+      return applyMark(`Picture: ${firstString(attrs.alt, attrs.title, attrs.src)}`, {
         type: 'link',
         attrs: { href: attrs.src },
       })
     default:
       if (element) return h(element, children())
-      return node.content ? children() : words(attrs.label, attrs.title, node.text)
+      return node.content ? children() : firstString(attrs.label, attrs.title, node.text)
   }
 }
 
-function marked(inner: VNodeChild, { type, attrs }: Mark): VNodeChild {
-  const address = type === 'link' && outsideAddress(attrs?.href)
-  if (address) return link(address, inner)
+function applyMark(inner: VNodeChild, { type, attrs }: Mark): VNodeChild {
+  const url = type === 'link' && externalUrl(attrs?.href)
+  if (url) return link(url, inner)
   const element = markElements.get(type)
   return element ? h(element, [inner]) : inner
 }
 
-// The window shows Zelvik's own pages only, so a link opens in the person's browser or mail program.
-function link(address: string, inner: VNodeChild) {
+// The window only shows Zelvik's own pages, so links open in the user's browser or mail program.
+function link(url: string, inner: VNodeChild) {
   const open = (event: Event) => {
     event.preventDefault()
-    void openOutside.run(address)
+    void openExternal.run(url)
   }
-  return h('a', { href: address, title: address, onClick: open, onAuxclick: (event) => event.preventDefault() }, [
-    inner,
-  ])
+  return h('a', { href: url, title: url, onClick: open, onAuxclick: (event) => event.preventDefault() }, [inner])
 }
 
-// Without recursion, since it serves trees that are too deep for it.
-function textIn(node: RichNode): string {
+// Iterative, because it is called for trees that are too deep for recursion.
+function textContent(node: RichNode): string {
   const texts: string[] = []
   const rest = [node]
   for (let next = rest.pop(); next; next = rest.pop()) {
-    if (next.text) texts.push(words(next.text))
-    rest.push(...list<RichNode>(next.content).reverse())
+    if (next.text) texts.push(firstString(next.text))
+    rest.push(...objectsIn<RichNode>(next.content).reverse())
   }
   return texts.join(' ')
 }
 
 // Many documents begin by repeating their title.
 function withoutTitle(tree: RichNode, title: string): RichNode {
-  const [first, ...rest] = list<RichNode>(tree.content)
-  return title && first?.type === 'heading' && textIn(first).trim() === title.trim() ? { ...tree, content: rest } : tree
+  const [first, ...rest] = objectsIn<RichNode>(tree.content)
+  return title && first?.type === 'heading' && textContent(first).trim() === title.trim()
+    ? { ...tree, content: rest }
+    : tree
 }
 
 export default defineComponent({
   props: { body: { type: String, required: true }, title: { type: String, default: '' } },
-  setup: (props) => () => h('div', { class: 'rich-text' }, [show(withoutTitle(parseBody(props.body), props.title))]),
+  setup: (props) => () => h('div', { class: 'rich-text' }, [render(withoutTitle(parseBody(props.body), props.title))]),
 })

@@ -1,5 +1,5 @@
-// The bridge on this computer: whether it is there, and its loopback API. A question asked while the bridge
-// starts waits for it, so no page needs to look first.
+// The bridge's connection state and HTTP API. Requests wait until the bridge has started, so pages don't need to check
+// first.
 
 import { reactive } from 'vue'
 import { invoke } from './useShell'
@@ -11,21 +11,21 @@ interface BridgeInfo {
   has_auth: boolean
 }
 
-interface Question {
+interface RequestOptions {
   method?: 'GET' | 'POST' | 'PUT'
   body?: object
   signal?: AbortSignal
-  /** Asked once more when the bridge goes away in the middle. Never set it for something that writes. */
-  repeatable?: boolean
+  /** Retry once if the connection fails. Never set it for a request that writes. */
+  retry?: boolean
 }
 
-interface ToolReply {
+interface ToolResponse {
   result?: { content: { text: string }[]; structuredContent?: unknown; _meta?: unknown; isError?: boolean }
   error?: { message: string }
 }
 
-/** A route's refusal in the bridge's own words. */
-export class Refusal extends Error {
+/** An error response, with the bridge's message. */
+export class HttpError extends Error {
   constructor(
     readonly status: number,
     message: string,
@@ -34,54 +34,54 @@ export class Refusal extends Error {
   }
 }
 
-const SLOW_START = 10_000
-export const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+const SLOW_START_MS = 10_000
+export const sleep = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
 export const bridge = reactive({
-  /** 0 while no bridge answers. */
+  /** 0 while the bridge is unreachable. */
   port: 0,
   info: undefined as BridgeInfo | undefined,
-  /** Why a bridge that should be there by now isn't. */
-  delay: '',
+  /** The last connection error, once startup has taken too long. */
+  startupError: '',
 })
 
-let search: Promise<void> | undefined
+let connecting: Promise<void> | undefined
 
-/** Resolves once the bridge answers, however long its start takes. */
+/** Resolves once the bridge responds. There is no timeout. */
 export function bridgeReady(): Promise<void> {
   if (bridge.port) return Promise.resolve()
-  return (search ??= findBridge().finally(() => (search = undefined)))
+  return (connecting ??= connect().finally(() => (connecting = undefined)))
 }
 
-export function bridgeLost() {
+export function reconnectBridge() {
   bridge.port = 0
   void bridgeReady()
 }
 
-async function findBridge() {
-  const began = Date.now()
+async function connect() {
+  const startedAt = Date.now()
   for (;;) {
     try {
       const port = await invoke<number>('bridge_get_port')
-      const reply = await fetch(`http://127.0.0.1:${port}/info`)
-      bridge.info = await reply.json()
-      bridge.delay = ''
+      const response = await fetch(`http://127.0.0.1:${port}/info`)
+      bridge.info = await response.json()
+      bridge.startupError = ''
       bridge.port = port
       return
     } catch (reason) {
-      if (!window.zelvik || Date.now() - began > SLOW_START) bridge.delay = (reason as Error).message
+      if (!window.zelvik || Date.now() - startedAt > SLOW_START_MS) bridge.startupError = (reason as Error).message
     }
-    await pause(300)
+    await sleep(300)
   }
 }
 
-export async function askBridge<T>(path: string, question: Question = {}): Promise<T> {
-  const { method = 'GET', body, signal, repeatable = method === 'GET' } = question
+export async function requestBridge<T>(path: string, options: RequestOptions = {}): Promise<T> {
+  const { method = 'GET', body, signal, retry = method === 'GET' } = options
   await bridgeReady()
   signal?.throwIfAborted()
-  let reply: Response
+  let response: Response
   try {
-    reply = await fetch(`http://127.0.0.1:${bridge.port}${path}`, {
+    response = await fetch(`http://127.0.0.1:${bridge.port}${path}`, {
       method,
       signal,
       headers: body && { 'Content-Type': 'application/json' },
@@ -89,16 +89,19 @@ export async function askBridge<T>(path: string, question: Question = {}): Promi
     })
   } catch (reason) {
     signal?.throwIfAborted()
-    bridgeLost()
-    if (!repeatable) throw new Error('the bridge went away before it answered')
-    return askBridge(path, { ...question, repeatable: false })
+    reconnectBridge()
+    if (!retry) throw new Error('the bridge went away before it answered')
+    return requestBridge(path, { ...options, retry: false })
   }
-  if (reply.ok) return reply.json()
-  throw new Refusal(reply.status, wordsOf(await reply.text()) || `the bridge answered ${reply.status}`)
+  if (response.ok) return response.json()
+  throw new HttpError(
+    response.status,
+    errorMessageOf(await response.text()) || `the bridge answered ${response.status}`,
+  )
 }
 
-// Some routes refuse in JSON, others in plain text.
-function wordsOf(text: string): string {
+// Some routes report errors as JSON, others as plain text.
+function errorMessageOf(text: string): string {
   try {
     const { error } = JSON.parse(text)
     return error?.message ?? error ?? ''
@@ -107,18 +110,22 @@ function wordsOf(text: string): string {
   }
 }
 
-export const refreshInfo = async () => void (bridge.info = await askBridge<BridgeInfo>('/info'))
+export const refreshInfo = async () => void (bridge.info = await requestBridge<BridgeInfo>('/info'))
 
-let lastCall = 0
+let lastCallId = 0
 
-/** Runs one of the tools that assistants use. `data` is the result for programs, `text` the one for readers. */
+/** Calls an MCP tool. `data` is its structured result, `text` its human-readable one. */
 export async function callTool<T>(
   name: string,
   args: object = {},
-  options: Pick<Question, 'signal' | 'repeatable'> = {},
+  options: Pick<RequestOptions, 'signal' | 'retry'> = {},
 ): Promise<{ text: string; data: T }> {
-  const call = { jsonrpc: '2.0', id: ++lastCall, method: 'tools/call', params: { name, arguments: args } }
-  const { result, error } = await askBridge<ToolReply>('/mcp/messages', { ...options, method: 'POST', body: call })
+  const call = { jsonrpc: '2.0', id: ++lastCallId, method: 'tools/call', params: { name, arguments: args } }
+  const { result, error } = await requestBridge<ToolResponse>('/mcp/messages', {
+    ...options,
+    method: 'POST',
+    body: call,
+  })
   const text = result?.content[0]?.text ?? ''
   if (!result || result.isError) throw new Error(error?.message ?? text)
   return { text, data: (result.structuredContent ?? result._meta) as T }

@@ -1,12 +1,12 @@
-// The bridge's last lines since this window opened.
+// The most recent lines of the bridge's log since this window opened.
 
 import { shallowReactive } from 'vue'
 
-const KEPT = 300
+const MAX_LINES = 300
 
 export const bridgeLog = shallowReactive<string[]>([])
 
-export function keepLogLine(line: string) {
+export function appendLogLine(line: string) {
   bridgeLog.push(line)
-  if (bridgeLog.length > KEPT) bridgeLog.shift()
+  if (bridgeLog.length > MAX_LINES) bridgeLog.shift()
 }

@@ -1,7 +1,7 @@
-// The documents kept on this computer, read and written through the wiki tools.
+// Reads and writes the locally cached documents through the wiki tools.
 
 import { callTool } from './useBridge'
-import { anyWord, everyWord } from '../utils/search'
+import { anyWordQuery, allWordsQuery } from '../utils/search'
 
 export interface Space {
   id: number
@@ -26,37 +26,33 @@ interface Rows<T> {
 }
 
 export async function listSpaces(signal?: AbortSignal) {
-  const { data } = await callTool<Rows<Space>>('zelvik_list_spaces', {}, { signal, repeatable: true })
+  const { data } = await callTool<Rows<Space>>('zelvik_list_spaces', {}, { signal, retry: true })
   return data.rows ?? []
 }
 
 export async function recentDocuments(space: number, limit: number, signal?: AbortSignal) {
   const args = { limit, space_id: space }
-  const { data } = await callTool<Rows<DocumentRow>>('zelvik_list_recent', args, { signal, repeatable: true })
+  const { data } = await callTool<Rows<DocumentRow>>('zelvik_list_recent', args, { signal, retry: true })
   return data.rows ?? []
 }
 
-/** Documents with every word of the query; when there are none, those with any of them, and `loose` is set. */
+/** Finds documents with all words of the query. If there are none, finds those with any word and sets `loose`. */
 export async function searchDocuments(query: string, space: number, limit: number, signal?: AbortSignal) {
-  const ask = async (text: string) => {
+  const search = async (text: string) => {
     const args = { query: text, limit, space_id: space }
-    const { data } = await callTool<Rows<DocumentRow>>('zelvik_search', args, { signal, repeatable: true })
+    const { data } = await callTool<Rows<DocumentRow>>('zelvik_search', args, { signal, retry: true })
     return data.rows ?? []
   }
-  const strict = everyWord(query)
+  const strict = allWordsQuery(query)
   if (!strict) return { rows: [], loose: false }
-  const rows = await ask(strict)
-  const wider = anyWord(query)
+  const rows = await search(strict)
+  const wider = anyWordQuery(query)
   if (rows.length || wider === strict) return { rows, loose: false }
-  return { rows: await ask(wider), loose: true }
+  return { rows: await search(wider), loose: true }
 }
 
 export async function readDocument(id: number, signal?: AbortSignal): Promise<WikiDocument> {
-  const { text, data } = await callTool<Omit<WikiDocument, 'body'>>(
-    'zelvik_read_doc',
-    { id },
-    { signal, repeatable: true },
-  )
+  const { text, data } = await callTool<Omit<WikiDocument, 'body'>>('zelvik_read_doc', { id }, { signal, retry: true })
   // The text is the title as a heading, a blank line, and the body.
   return { ...data, body: text.slice(`# ${data.title}\n\n`.length) }
 }
@@ -68,8 +64,8 @@ export async function createDocument(title: string, body: string, space = 0) {
 
 export const appendToDocument = (id: number, content: string) => callTool('zelvik_append_to_doc', { id, content })
 
-/** Fails when writing is switched off. That is looked at before the title, so a blank one asks without writing. */
-export async function checkWriting() {
-  const answer = await callTool('zelvik_create_doc', { title: '' }, { repeatable: true }).catch((reason) => reason)
-  if (answer instanceof Error && /^write tools disabled/.test(answer.message)) throw answer
+/** Throws if writing is disabled. The tool checks that before the title, so an empty title writes nothing. */
+export async function assertWritable() {
+  const outcome = await callTool('zelvik_create_doc', { title: '' }, { retry: true }).catch((reason) => reason)
+  if (outcome instanceof Error && /^write tools disabled/.test(outcome.message)) throw outcome
 }

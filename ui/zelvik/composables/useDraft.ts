@@ -1,4 +1,4 @@
-// Text that isn't saved yet, kept on this computer so that a closed window or a reload doesn't lose it.
+// Unsaved text, kept in localStorage so that it survives a reload or a closed window.
 
 import { onMounted, reactive, watch } from 'vue'
 

@@ -1,7 +1,7 @@
 import { onMounted, onUnmounted } from 'vue'
 import { listen } from './useShell'
 
-/** Hears an event of the shell for as long as the component is shown. */
+/** Subscribes to a shell event while the component is mounted. */
 export function useListener<T>(event: string, handler: (payload: T) => void) {
   let stop = () => {}
   onMounted(() => (stop = listen(event, handler)))

@@ -1,7 +1,7 @@
-// The AI providers that the bridge can run, and how they are.
+// The health of the bridge's AI providers.
 
-import { askBridge, Refusal } from './useBridge'
-import { useLatest } from './useTask'
+import { requestBridge, HttpError } from './useBridge'
+import { useQuery } from './useTask'
 
 interface ProviderHealth {
   configured: number
@@ -10,12 +10,12 @@ interface ProviderHealth {
 }
 
 export const useProviders = () =>
-  useLatest(async (signal): Promise<ProviderHealth> => {
+  useQuery(async (signal): Promise<ProviderHealth> => {
     try {
-      return await askBridge('/health/providers', { signal })
+      return await requestBridge('/health/providers', { signal })
     } catch (reason) {
-      // The bridge also runs without any provider, and says so with this status.
-      if (reason instanceof Refusal && reason.status === 503) return { configured: 0, ready: 0, providers: [] }
+      // 503 means that no provider is configured, which is not an error.
+      if (reason instanceof HttpError && reason.status === 503) return { configured: 0, ready: 0, providers: [] }
       throw reason
     }
   })

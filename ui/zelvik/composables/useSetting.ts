@@ -1,12 +1,12 @@
-// One of the bridge's settings routes: read with GET, changed with PUT, and answered with what is stored.
+// A settings route of the bridge: GET reads it, PUT changes it and returns the stored value.
 
-import { askBridge } from './useBridge'
-import { useLatest, useTask } from './useTask'
+import { requestBridge } from './useBridge'
+import { useQuery, useTask } from './useTask'
 
 export function useSetting<T extends object>(path: string) {
-  const stored = useLatest((signal) => askBridge<T>(path, { signal }))
+  const stored = useQuery((signal) => requestBridge<T>(path, { signal }))
   const change = useTask(async (value: object) => {
-    stored.answer = await askBridge<T>(path, { method: 'PUT', body: value })
+    stored.data = await requestBridge<T>(path, { method: 'PUT', body: value })
     return 'Saved.'
   })
   return { stored, change }

@@ -1,4 +1,4 @@
-// The desktop shell's commands and events, as the window gives them to its pages.
+// The desktop shell's commands and events (window.zelvik).
 
 import { useTask } from './useTask'
 
@@ -27,10 +27,10 @@ export async function invoke<T = unknown>(command: string, args: object = {}): P
   }
 }
 
-/** Gives a function that stops listening. */
+/** Returns a function that unsubscribes. */
 export function listen<T>(event: string, handler: (payload: T) => void): () => void {
   return window.zelvik?.listen<T>(event, ({ payload }) => handler(payload)) ?? (() => {})
 }
 
-/** Opens a web, mail or telephone address in the program that the person has for it. */
-export const openOutside = useTask((address: string) => invoke('plugin:shell|open', { path: address }))
+/** Opens a web, mail or telephone URL in the system's default application. */
+export const openExternal = useTask((url: string) => invoke('plugin:shell|open', { path: url }))

@@ -1,6 +1,6 @@
-// Fetching the newest documents from the service, started from the Start page or the tray.
+// The document sync, started from the Start page or the tray.
 
-import { askBridge } from './useBridge'
+import { requestBridge } from './useBridge'
 import { useTask } from './useTask'
 
 interface Outcome {
@@ -8,12 +8,14 @@ interface Outcome {
   error: string
 }
 
-const counted = (count: number, thing: string) => `${count.toLocaleString('en')} ${thing}${count === 1 ? '' : 's'}`
+const pluralize = (count: number, noun: string) => `${count.toLocaleString('en')} ${noun}${count === 1 ? '' : 's'}`
 
-// Asked of the bridge itself: a first sync of a large workspace takes longer than the shell's own command waits.
+// Calls the bridge directly: the first sync of a large workspace exceeds the timeout of the shell's command.
 export const sync = useTask(async () => {
-  const { documents, spaces } = await askBridge<{ documents: Outcome; spaces: Outcome }>('/sync', { method: 'POST' })
+  const { documents, spaces } = await requestBridge<{ documents: Outcome; spaces: Outcome }>('/sync', {
+    method: 'POST',
+  })
   const failure = documents.error || spaces.error
   if (failure) throw new Error(failure)
-  return `${counted(documents.count, 'document')} and ${counted(spaces.count, 'space')} are up to date.`
+  return `${pluralize(documents.count, 'document')} and ${pluralize(spaces.count, 'space')} are up to date.`
 })

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
-import { useLatest, useTask } from './useTask'
+import { useQuery, useTask } from './useTask'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -8,31 +8,31 @@ afterEach(() => void vi.useRealTimers())
 const after = <T>(milliseconds: number, value: T) =>
   new Promise<T>((resolve) => setTimeout(() => resolve(value), milliseconds))
 
-test('typing on asks once, and a late answer never replaces a newer one', async () => {
+test('refreshes are debounced, and a late result never replaces a newer one', async () => {
   let query = 'a'
-  const ask = vi.fn(() => after(query === 'ab' ? 500 : 100, query))
-  const found = effectScope().run(() => useLatest(ask))!
+  const load = vi.fn(() => after(query === 'ab' ? 500 : 100, query))
+  const found = effectScope().run(() => useQuery(load))!
 
   void found.refresh(150)
   await vi.advanceTimersByTimeAsync(100)
   query = 'ab'
   void found.refresh(150)
   await vi.advanceTimersByTimeAsync(200)
-  expect(ask).toHaveBeenCalledTimes(1)
+  expect(load).toHaveBeenCalledTimes(1)
 
   query = 'abc'
   void found.refresh(150)
   await vi.advanceTimersByTimeAsync(250)
-  expect(found).toMatchObject({ answer: 'abc', busy: false })
+  expect(found).toMatchObject({ data: 'abc', busy: false })
   await vi.advanceTimersByTimeAsync(1000)
-  expect(found.answer).toBe('abc')
+  expect(found.data).toBe('abc')
 })
 
-test('a page that is left cancels its question', () => {
+test('leaving a page aborts its request', () => {
   const scope = effectScope()
   let cancelled = false
   scope.run(() => {
-    void useLatest((signal) => {
+    void useQuery((signal) => {
       signal.addEventListener('abort', () => (cancelled = true))
       return after(100, 0)
     }).refresh()
@@ -41,13 +41,13 @@ test('a page that is left cancels its question', () => {
   expect(cancelled).toBe(true)
 })
 
-test('a second press does nothing, and trouble is told until the next try', async () => {
+test('a second run is ignored while busy, and the error stays until the next run', async () => {
   const work = vi.fn().mockRejectedValueOnce(new Error('no access token')).mockResolvedValue('done')
   const task = useTask(work)
   expect(await Promise.all([task.run(), task.run()])).toEqual([false, false])
   expect(work).toHaveBeenCalledTimes(1)
-  expect(task.trouble?.text).toBe('You are not signed in.')
+  expect(task.error?.text).toBe('You are not signed in.')
 
   expect(await task.run()).toBe(true)
-  expect(task).toMatchObject({ trouble: undefined, result: 'done', busy: false })
+  expect(task).toMatchObject({ error: undefined, result: 'done', busy: false })
 })

@@ -1,37 +1,37 @@
-// What a page does on a person's word, or keeps up to date: busy or not, and what went wrong.
+// Busy and error state for asynchronous actions and queries.
 
 import { onScopeDispose, reactive, ref, shallowRef, type Ref } from 'vue'
-import { explain, type Trouble } from '../utils/trouble'
+import { describeError, type UserError } from '../utils/errors'
 
-/** An action behind a button. A second press while it runs does nothing. */
+/** An action, usually behind a button. Calling `run` while it is busy does nothing. */
 export function useTask<A extends unknown[], T>(work: (...args: A) => Promise<T>) {
   const busy = ref(false)
-  const trouble = ref<Trouble>()
+  const error = ref<UserError>()
   const result = shallowRef<T>()
 
   async function run(...args: A): Promise<boolean> {
     if (busy.value) return false
     busy.value = true
-    trouble.value = undefined
+    error.value = undefined
     result.value = undefined
     try {
       result.value = await work(...args)
       return true
     } catch (reason) {
-      trouble.value = explain(reason)
+      error.value = describeError(reason)
       return false
     } finally {
       busy.value = false
     }
   }
-  return reactive({ busy, trouble, result: result as Ref<T | undefined>, run })
+  return reactive({ busy, error, result: result as Ref<T | undefined>, run })
 }
 
-/** The answer to the newest question only: asking again cancels the one before, and a late answer is dropped. */
-export function useLatest<T>(ask: (signal: AbortSignal) => Promise<T>) {
+/** A query that keeps only its latest result: `refresh` aborts the previous request and ignores its result. */
+export function useQuery<T>(load: (signal: AbortSignal) => Promise<T>) {
   const busy = ref(false)
-  const trouble = ref<Trouble>()
-  const answer = shallowRef<T>()
+  const error = ref<UserError>()
+  const data = shallowRef<T>()
   let current = new AbortController()
 
   async function refresh(delay = 0) {
@@ -41,16 +41,16 @@ export function useLatest<T>(ask: (signal: AbortSignal) => Promise<T>) {
     if (delay) await new Promise((resolve) => setTimeout(resolve, delay))
     if (signal.aborted) return
     try {
-      const latest = await ask(signal)
+      const latest = await load(signal)
       if (signal.aborted) return
-      answer.value = latest
-      trouble.value = undefined
+      data.value = latest
+      error.value = undefined
     } catch (reason) {
       if (signal.aborted) return
-      trouble.value = explain(reason)
+      error.value = describeError(reason)
     }
     busy.value = false
   }
   onScopeDispose(() => current.abort())
-  return reactive({ busy, trouble, answer: answer as Ref<T | undefined>, refresh })
+  return reactive({ busy, error, data: data as Ref<T | undefined>, refresh })
 }

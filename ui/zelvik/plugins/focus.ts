@@ -1,4 +1,4 @@
-// v-focus: a field that someone has just asked for takes the keyboard.
+// v-focus: focuses the element when it is mounted.
 export default defineNuxtPlugin(({ vueApp }) => {
   vueApp.directive('focus', { mounted: (element: HTMLElement) => element.focus(), getSSRProps: () => ({}) })
 })

@@ -1,6 +1,6 @@
 const dayOf = (date: Date) => date.toDateString()
 
-/** The time for today, the day for this year, the full date for what is older. */
+/** The time for today, day and month for this year, otherwise the full date. */
 export function shortDate(text: string, now = new Date()): string {
   const date = new Date(text)
   if (Number.isNaN(date.getTime())) return ''

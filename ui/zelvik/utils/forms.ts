@@ -1,2 +1,2 @@
-/** Sends the form in which a key was pressed, as its own button would. */
-export const sendForm = (event: KeyboardEvent) => (event.currentTarget as HTMLFormElement).requestSubmit()
+/** Key handler that submits the form it is attached to, with validation. */
+export const submitForm = (event: KeyboardEvent) => (event.currentTarget as HTMLFormElement).requestSubmit()

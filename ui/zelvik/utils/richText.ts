@@ -1,5 +1,5 @@
-// A document's body as a tree of known pieces. Bodies come as a rich-text tree in JSON or as Markdown; both end up
-// in the same tree, which RichText shows. Nothing in it is ever markup.
+// Parses a document body (rich-text JSON or Markdown) into the tree that RichText renders. The tree never contains
+// HTML.
 
 import { lexer, type Token, type Tokens } from 'marked'
 
@@ -34,7 +34,7 @@ function parseMarkdown(markdown: string): RichNode {
   try {
     return { type: 'doc', content: blocks(lexer(markdown, { gfm: true, breaks: true })) }
   } catch {
-    // Nested deeper than the reader goes.
+    // Nested too deeply for the lexer.
     return { type: 'doc', content: [{ type: 'codeBlock', content: [plain(markdown)] }] }
   }
 }
@@ -112,17 +112,17 @@ function inline(tokens: Token[] = [], marks: Mark[] = []): RichNode[] {
       default:
         return 'tokens' in token && token.tokens
           ? inline(token.tokens, marks)
-          : [plain(withCharacters(token.raw), marks)]
+          : [plain(decodeEntities(token.raw), marks)]
     }
   })
 }
 
-const characters = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' }))
+const entities = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' }))
 
-// Character references are part of Markdown: people and editors write &amp; and &#39;.
-function withCharacters(text: string): string {
+// Markdown allows character references such as &amp; and &#39;.
+function decodeEntities(text: string): string {
   return text.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|(\w+));/gi, (whole, decimal, hex, name) => {
-    if (name) return characters.get(name) ?? whole
+    if (name) return entities.get(name) ?? whole
     const code = decimal ? Number(decimal) : parseInt(hex, 16)
     return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : whole
   })

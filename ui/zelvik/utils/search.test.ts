@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { anyWord, everyWord, excerpt } from './search'
+import { anyWordQuery, allWordsQuery, excerpt } from './search'
 
 test.each([
   ['relea', '"relea" *'],
@@ -9,15 +9,15 @@ test.each([
   ['"half a phrase', '"half a phrase" *'],
   ['größe NOT', '"größe" "NOT" *'],
   [' - " ', ''],
-])('%j asks for %j', (typed, query) => {
-  expect(everyWord(typed)).toBe(query)
+])('%j becomes the query %j', (input, query) => {
+  expect(allWordsQuery(input)).toBe(query)
 })
 
 test('any of the words', () => {
-  expect(anyWord('release plan')).toBe('"release" OR "plan" *')
+  expect(anyWordQuery('release plan')).toBe('"release" OR "plan" *')
 })
 
-test('matches are told from brackets that belong to the text', () => {
+test('brackets in the text are not taken for matches', () => {
   expect(excerpt('see [Releases] and [the list](x)', 'release')).toEqual([
     { text: 'see ', match: false },
     { text: 'Releases', match: true },

@@ -1,25 +1,24 @@
-// What a person types, as a full-text query. Each word is quoted, so that a title pasted with its colons and
-// dashes is looked up and not read as operators.
+// Builds full-text queries from user input. Each word is quoted, so that colons and dashes are not read as operators.
 
-/** Words and "quoted phrases", without those that hold nothing to look up. */
-export function words(typed: string): string[] {
-  const pieces = [...typed.matchAll(/"([^"]*)"?|[^\s"]+/g)].map(([whole, phrase]) => phrase ?? whole)
-  return pieces.filter((piece) => /[\p{L}\p{N}]/u.test(piece))
+/** The words and "quoted phrases" that contain a letter or digit. */
+export function words(input: string): string[] {
+  const parts = [...input.matchAll(/"([^"]*)"?|[^\s"]+/g)].map(([whole, phrase]) => phrase ?? whole)
+  return parts.filter((part) => /[\p{L}\p{N}]/u.test(part))
 }
 
-// The last word may still be half typed, so it counts as a beginning.
-const terms = (typed: string) =>
-  words(typed).map((word, index, all) => `"${word}"${index === all.length - 1 && !/["\s]$/.test(typed) ? ' *' : ''}`)
+// The last word may be incomplete, so it is matched as a prefix.
+const terms = (input: string) =>
+  words(input).map((word, index, all) => `"${word}"${index === all.length - 1 && !/["\s]$/.test(input) ? ' *' : ''}`)
 
-export const everyWord = (typed: string) => terms(typed).join(' ')
-export const anyWord = (typed: string) => terms(typed).join(' OR ')
+export const allWordsQuery = (input: string) => terms(input).join(' ')
+export const anyWordQuery = (input: string) => terms(input).join(' OR ')
 
-/** A result's excerpt in pieces: matches come in square brackets, which the document's own text may hold too. */
-export function excerpt(snippet: string, typed: string): { text: string; match: boolean }[] {
-  const beginnings = words(typed).map((word) => word.toLowerCase().slice(0, 3))
-  return snippet.split(/(\[[^[\]]+\])/).flatMap((piece) => {
-    const inner = piece.startsWith('[') ? piece.slice(1, -1) : ''
-    const match = inner !== '' && beginnings.some((beginning) => inner.toLowerCase().startsWith(beginning))
-    return piece ? [{ text: match ? inner : piece, match }] : []
+/** Splits a snippet into matches and other text. Matches are in square brackets, but so is some document text. */
+export function excerpt(snippet: string, input: string): { text: string; match: boolean }[] {
+  const prefixes = words(input).map((word) => word.toLowerCase().slice(0, 3))
+  return snippet.split(/(\[[^[\]]+\])/).flatMap((part) => {
+    const inner = part.startsWith('[') ? part.slice(1, -1) : ''
+    const match = inner !== '' && prefixes.some((prefix) => inner.toLowerCase().startsWith(prefix))
+    return part ? [{ text: match ? inner : part, match }] : []
   })
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { isExposed, outsideAddress, parseSignInLink, serviceAddress } from './address'
+import { isUnencrypted, externalUrl, parseSignInLink, parseServiceUrl } from './urls'
 
-test('only web, mail and telephone addresses open outside', () => {
-  const addresses = [
+test('only web, mail and telephone URLs are opened externally', () => {
+  const urls = [
     'https://a.example',
     'mailto:kim@example.org',
     'file:///etc/passwd',
@@ -11,10 +11,10 @@ test('only web, mail and telephone addresses open outside', () => {
     '',
     null,
   ]
-  expect(addresses.filter(outsideAddress)).toEqual(['https://a.example', 'mailto:kim@example.org'])
+  expect(urls.filter(externalUrl)).toEqual(['https://a.example', 'mailto:kim@example.org'])
 })
 
-test('a sign-in link fills in what it names', () => {
+test('missing parameters of a sign-in link are empty', () => {
   const link = 'zelvik://magic-login?api_base=https%3A%2F%2Fwiki.example%2Fapi&access_token=a%2Bb&tenant_id=7'
   expect(parseSignInLink(link)).toEqual({ address: 'https://wiki.example/api', token: 'a+b', tenant: '7', user: '' })
   expect(parseSignInLink('zelvik://open?doc=1')).toBeUndefined()
@@ -26,6 +26,6 @@ test.each([
   ['https://wiki.example', false],
   ['http://wiki.example', true],
   ['http://127.0.0.1.evil.example', true],
-])('a token sent to %s is exposed: %s', (address, exposed) => {
-  expect(isExposed(serviceAddress(address)!)).toBe(exposed)
+])('a token sent to %s is unencrypted on the network: %s', (address, expected) => {
+  expect(isUnencrypted(parseServiceUrl(address)!)).toBe(expected)
 })

@@ -1,7 +1,7 @@
 import { onMounted, onUnmounted } from 'vue'
 
-/** Runs when the page appears, and again whenever the person comes back to the window. */
-export function useWhenShown(refresh: () => void) {
+/** Calls `refresh` on mount and whenever the window regains the focus. */
+export function useRefreshOnFocus(refresh: () => void) {
   onMounted(() => {
     refresh()
     window.addEventListener('focus', refresh)

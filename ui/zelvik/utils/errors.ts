@@ -1,22 +1,26 @@
-// Error texts of the shell, the bridge and the service, put into words for a person, with what to do next.
+// Turns error messages of the shell, the bridge and the service into text for the user, with advice on what to do next.
 
-export interface Trouble {
+export interface UserError {
   text: string
-  next: string
-  /** The original words, for whoever looks into it. */
+  advice: string
+  /** The original error message. */
   detail?: string
 }
 
-export const refusedSignIn = /unauthorised|HTTP 401/
+export const signInRejectedPattern = /unauthorised|HTTP 401/
 
-const known: [RegExp, text: string, next: string][] = [
+const knownErrors: [RegExp, text: string, advice: string][] = [
   [
     /write tools disabled/,
     'Writing is switched off on this computer.',
     'To switch it on, quit Zelvik, set "write_enabled": true in config.json (in AppData/Roaming/Zelvik of your home folder) and start Zelvik again.',
   ],
   [/no access token|not signed in/, 'You are not signed in.', 'Sign in on the Start page.'],
-  [refusedSignIn, 'The service refused your sign-in.', 'Sign in on the Start page with a new token or a new link.'],
+  [
+    signInRejectedPattern,
+    'The service refused your sign-in.',
+    'Sign in on the Start page with a new token or a new link.',
+  ],
   [/HTTP 403/, 'Your account may not do this.', 'Ask whoever manages your workspace.'],
   [
     /^bridge HTTP 40[49]/,
@@ -58,14 +62,14 @@ const known: [RegExp, text: string, next: string][] = [
 
 const sentence = (text: string) => text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')
 
-export function explain(reason: unknown): Trouble {
+export function describeError(reason: unknown): UserError {
   const detail = (reason instanceof Error ? reason.message : String(reason)).trim()
-  const match = known.find(([pattern]) => pattern.test(detail))
-  if (match) return { text: match[1], next: match[2], detail }
-  // A text of several sentences says itself what to do.
-  if (/[.!?] /.test(detail)) return { text: sentence(detail), next: '' }
+  const match = knownErrors.find(([pattern]) => pattern.test(detail))
+  if (match) return { text: match[1], advice: match[2], detail }
+  // A message of several sentences already contains its own advice.
+  if (/[.!?] /.test(detail)) return { text: sentence(detail), advice: '' }
   return {
     text: sentence(detail),
-    next: 'Try again. If it happens again, open the diagnostics folder from the Start page.',
+    advice: 'Try again. If it happens again, open the diagnostics folder from the Start page.',
   }
 }

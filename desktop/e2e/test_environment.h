@@ -1,0 +1,45 @@
+// The environment of an end-to-end test: a virtual display, a temporary home and the sample cloud.
+#pragma once
+
+#include "e2e/browser_page.h"
+#include "e2e/screen.h"
+#include "testing/cloud.h"
+#include "testing/recorded_log.h"
+#include "testing/temporary_home.h"
+
+namespace zelvik::testing {
+
+class TestEnvironment {
+public:
+    TestEnvironment();
+    ~TestEnvironment(); // terminates the shell and fails the test if processes are left
+
+    TemporaryHome const home;
+    Screen const screen;
+    Workspace const workspace; // the cloud's initial contents
+    Cloud cloud;
+
+    // A deep link that signs in to the sample cloud.
+    std::string sign_in_link() const;
+    // Writes a signed-in bridge configuration with writing enabled.
+    void sign_in_before_start() const;
+
+    Command shell_command(std::vector<std::string> arguments = {}) const;
+    void start_shell(std::vector<std::string> arguments = {});
+    Exit wait_for_exit();
+    Exit terminate_shell(); // sends SIGTERM and waits
+
+    // The page whose URL ends with `url_suffix`.
+    BrowserPage page(std::string_view url_suffix = "localhost/") const { return { debugging_port_, url_suffix }; }
+
+    // The processes whose HOME is this environment's, optionally filtered by program name. Unordered.
+    std::vector<ProcessInfo> processes(std::string_view name = {}) const;
+    void expect_no_processes() const;
+
+private:
+    int const debugging_port_;
+    RecordedLog shell_log_; // shown when a test has failed
+    std::unique_ptr<ChildProcess> shell_;
+};
+
+} // namespace zelvik::testing
