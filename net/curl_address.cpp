@@ -11,10 +11,10 @@ CurlAddress::CurlAddress(Curl const& curl)
 {
 }
 
-Result<> CurlAddress::go(std::string const& reference)
+Result<> CurlAddress::resolve(std::string const& reference)
 {
-    bool const cut = reference.find('\0') != std::string::npos;
-    if (cut || set(CURLUPART_URL, reference.c_str(), CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME) != CURLUE_OK)
+    bool const containsNul = reference.find('\0') != std::string::npos;
+    if (containsNul || set(CURLUPART_URL, reference.c_str(), CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME) != CURLUE_OK)
         return fail(Error("the URL is not well formed", Cause::Syntax));
     auto const scheme = part(CURLUPART_SCHEME);
     if (scheme != "http" && scheme != "https")

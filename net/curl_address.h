@@ -1,4 +1,4 @@
-// An address as libcurl reads it, so that what is checked is what is asked.
+// A URL parsed by libcurl, so that the URL we check is the one that is requested.
 #pragma once
 
 #include "net/curl_library.h"
@@ -12,15 +12,15 @@ class CurlAddress {
 public:
     explicit CurlAddress(Curl const& curl);
 
-    // Takes a whole address, or one relative to the last. Only http and https.
-    Result<> go(std::string const& reference);
+    // Sets an absolute URL, or one relative to the current one. Only http and https.
+    Result<> resolve(std::string const& reference);
 
     std::string text() const; // without user, password and fragment
     std::string host() const; // an IPv6 address without its brackets
     std::string port() const;
     std::string origin() const; // scheme, host and port
 
-    // What the address held as its user and password, for the header "Authorization"; empty when it held none.
+    // The Authorization header for the URL's user and password; empty if it had none.
     std::string const& authorization() const { return authorization_; }
 
 private:

@@ -1,5 +1,5 @@
-// libcurl, loaded by the first HTTP call. Linked in the usual way, it and its thirty libraries would take some 8 ms and
-// 8 MB of every start of the program, also when it never sends a request.
+// libcurl, loaded on the first HTTP call. Linking it would add about 8 ms and 8 MB to every start of the program, for
+// its thirty dependencies, even if no request is sent.
 #pragma once
 
 #include "base/result.h"

@@ -11,14 +11,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto closeLimit = 5s;
+constexpr auto closeTimeout = 5s;
 
 constexpr int protocolError = 1002;
 constexpr int noCode = 1005;
 constexpr int invalidText = 1007;
 constexpr int tooLong = 1009;
 
-bool mayBeSent(int closeCode)
+bool isValidCloseCode(int closeCode)
 {
     return (closeCode >= 1000 && closeCode <= 1003) || (closeCode >= 1007 && closeCode <= 1014)
         || (closeCode >= 3000 && closeCode < 5000);
@@ -26,8 +26,8 @@ bool mayBeSent(int closeCode)
 
 }
 
-FramedConnection::FramedConnection(End end, std::unique_ptr<Connection> connection, WebSocketOptions options)
-    : end_(end)
+FramedConnection::FramedConnection(Role role, std::unique_ptr<Connection> connection, WebSocketOptions options)
+    : role_(role)
     , options_(options)
     , connection_(std::move(connection))
 {
@@ -46,7 +46,7 @@ Result<WebSocket::Message> FramedConnection::receive(Context const& context)
         case Opcode::Pong:
             continue;
         case Opcode::Close:
-            return fail(answerClose(payload));
+            return fail(handleClose(payload));
         case Opcode::Text:
         case Opcode::Binary:
             message_ = { frame.opcode == Opcode::Binary, std::move(payload) };
@@ -58,20 +58,20 @@ Result<WebSocket::Message> FramedConnection::receive(Context const& context)
             continue;
         auto const message = std::exchange(message_, std::nullopt);
         if (!message->binary && !text::isValidUtf8(message->data))
-            TRY(giveUp(invalidText, "the text is no valid UTF-8"));
+            TRY(failConnection(invalidText, "the text is no valid UTF-8"));
         return *message;
     }
 }
 
-// The next frame, with its payload at hand.
+// Reads until the next frame's payload is complete.
 Result<Frame> FramedConnection::nextFrame(Context const& context)
 {
     for (;;) {
-        if (over_)
-            return fail(*over_);
+        if (closeError_)
+            return fail(*closeError_);
         auto const frame = parseFrame(received_);
         if (!frame)
-            TRY(giveUp(protocolError, frame.error().text()));
+            TRY(failConnection(protocolError, frame.error().text()));
         if (*frame) {
             TRY(check(**frame));
             if (received_.size() - (*frame)->headerSize >= (*frame)->length)
@@ -83,21 +83,21 @@ Result<Frame> FramedConnection::nextFrame(Context const& context)
         if (!count && context.ended())
             return fail(count.error());
         if (count.value_or(0) == 0)
-            return fail(over_.emplace("the peer has left", Cause::Closed));
+            return fail(closeError_.emplace("the peer has left", Cause::Closed));
         received_.append(bytes, *count);
     }
 }
 
 Result<> FramedConnection::check(Frame const& frame)
 {
-    if (frame.key.has_value() != (end_ == End::Server))
-        return giveUp(protocolError, "only a client masks its frames");
+    if (frame.key.has_value() != (role_ == Role::Server))
+        return failConnection(protocolError, "only a client masks its frames");
     if (frame.isControl())
         return {};
     if ((frame.opcode == Opcode::Continuation) != message_.has_value())
-        return giveUp(protocolError, "the parts of the message are out of order");
+        return failConnection(protocolError, "the parts of the message are out of order");
     if (frame.length > options_.messageLimit - (message_ ? message_->data.size() : 0))
-        return giveUp(tooLong, "the message is too long");
+        return failConnection(tooLong, "the message is too long");
     return {};
 }
 
@@ -106,13 +106,13 @@ std::string FramedConnection::takePayload(Frame const& frame)
     auto payload = received_.substr(frame.headerSize, frame.length);
     received_.erase(0, frame.headerSize + payload.size());
     if (received_.empty())
-        received_.shrink_to_fit(); // the next message may be hours away
+        received_.shrink_to_fit(); // the connection may now be idle for hours
     if (frame.key)
         mask(payload, *frame.key);
     return payload;
 }
 
-Error FramedConnection::answerClose(std::string_view payload)
+Error FramedConnection::handleClose(std::string_view payload)
 {
     auto const byte = [&](std::size_t at) { return static_cast<unsigned char>(payload[at]); };
     int const code = payload.size() < 2 ? noCode : byte(0) << 8 | byte(1);
@@ -120,32 +120,33 @@ Error FramedConnection::answerClose(std::string_view payload)
     if (payload.empty())
         close(0, "");
     else
-        close(!mayBeSent(code) ? protocolError : !text::isValidUtf8(reason) ? invalidText : code, "");
-    return over_.emplace(fmt::format("the peer closed with {} {}", code, text::quote(reason)), Cause::Closed, code);
+        close(!isValidCloseCode(code) ? protocolError : !text::isValidUtf8(reason) ? invalidText : code, "");
+    return closeError_.emplace(
+        fmt::format("the peer closed with {} {}", code, text::quote(reason)), Cause::Closed, code);
 }
 
-// Always fails.
-Result<> FramedConnection::giveUp(int code, std::string_view why)
+// Closes the connection and returns the reason as an error.
+Result<> FramedConnection::failConnection(int code, std::string_view reason)
 {
-    close(code, why);
-    return fail(over_.emplace(std::string(why), Cause::Closed, code));
+    close(code, reason);
+    return fail(closeError_.emplace(std::string(reason), Cause::Closed, code));
 }
 
 Result<> FramedConnection::send(Opcode opcode, std::string_view payload)
 {
     std::unique_lock lock(mutex_);
-    turn_.wait(lock, [&] { return !sending_; });
+    sendFinished_.wait(lock, [&] { return !sending_; });
     if (closed_)
         return fail(Error("the connection is closed", Cause::Closed));
     sending_ = true;
     lock.unlock();
     auto written = writeFrame(opcode, payload);
-    if (!written) // half a frame may be under way, and nothing can follow it
+    if (!written) // a partial frame may have been sent, so the connection is unusable
         connection_->close();
     lock.lock();
     sending_ = false;
     closed_ = !written;
-    turn_.notify_all();
+    sendFinished_.notify_all();
     return written;
 }
 
@@ -157,11 +158,11 @@ void FramedConnection::close(int code, std::string_view reason)
         payload += text::firstBytes(reason, 123);
     }
     std::unique_lock lock(mutex_);
-    if (!turn_.wait_for(lock, closeLimit, [&] { return !sending_; })) // the peer takes nothing
+    if (!sendFinished_.wait_for(lock, closeTimeout, [&] { return !sending_; })) // the peer is not reading
         return connection_->close();
     if (std::exchange(closed_, true))
         return;
-    connection_->setWriteTimeout(std::min<Duration>(options_.sendTimeout, closeLimit));
+    connection_->setWriteTimeout(std::min<Duration>(options_.sendTimeout, closeTimeout));
     (void)writeFrame(Opcode::Close, payload);
     connection_->finish();
 }
@@ -169,7 +170,7 @@ void FramedConnection::close(int code, std::string_view reason)
 Result<> FramedConnection::writeFrame(Opcode opcode, std::string_view payload)
 {
     std::optional<MaskingKey> key;
-    if (end_ == End::Client)
+    if (role_ == Role::Client)
         TRY(crypto::randomBytes(MaskingKey().size())).copy(key.emplace().data(), MaskingKey().size());
     return connection_->write(encodeFrame(opcode, payload, key));
 }

@@ -1,4 +1,4 @@
-// A connection on which WebSocket messages are exchanged, once the handshake is over.
+// A WebSocket connection after the handshake.
 #pragma once
 
 #include "net/websocket.h"
@@ -11,9 +11,9 @@ namespace zelvik::http {
 
 class FramedConnection final : public WebSocket {
 public:
-    enum class End { Server, Client }; // which one we are
+    enum class Role { Server, Client }; // our side of the connection
 
-    FramedConnection(End, std::unique_ptr<Connection>, WebSocketOptions);
+    FramedConnection(Role, std::unique_ptr<Connection>, WebSocketOptions);
 
     Result<Message> receive(Context const&) override;
     Result<> sendText(std::string_view text) override { return send(Opcode::Text, text); }
@@ -24,24 +24,24 @@ private:
     Result<Frame> nextFrame(Context const&);
     Result<> check(Frame const&);
     std::string takePayload(Frame const&);
-    Error answerClose(std::string_view payload);
-    Result<> giveUp(int code, std::string_view why);
+    Error handleClose(std::string_view payload);
+    Result<> failConnection(int code, std::string_view reason);
 
     Result<> send(Opcode, std::string_view payload);
     Result<> writeFrame(Opcode, std::string_view payload);
 
-    End const end_;
+    Role const role_;
     WebSocketOptions const options_;
     std::unique_ptr<Connection> const connection_;
 
-    // The reader's.
-    std::string received_;           // and not used yet
-    std::optional<Message> message_; // of which parts are still to come
-    std::optional<Error> over_;      // why there is nothing more to read
+    // Used only by the reading thread.
+    std::string received_;            // not parsed yet
+    std::optional<Message> message_;  // a fragmented message that is not complete yet
+    std::optional<Error> closeError_; // set when reading has ended
 
-    std::mutex mutex_; // guards what follows
-    std::condition_variable turn_;
-    bool sending_ = false; // a frame is being written, and others wait for their turn
+    std::mutex mutex_; // guards the fields below
+    std::condition_variable sendFinished_;
+    bool sending_ = false; // a frame is being written; other senders wait
     bool closed_ = false;  // no frame may follow
 };
 

@@ -22,8 +22,8 @@ Result<Addresses> find(std::string const& host, int flags)
         return fail(Error(reason, Cause::NotFound));
     }
     Addresses addresses;
-    for (auto const* one = found; one; one = one->ai_next)
-        addresses.push_back(addressText(one->ai_addr, one->ai_addrlen));
+    for (auto const* entry = found; entry; entry = entry->ai_next)
+        addresses.push_back(addressText(entry->ai_addr, entry->ai_addrlen));
     freeaddrinfo(found);
     return addresses;
 }
@@ -34,10 +34,10 @@ Result<Addresses> lookUpHost(Context const& context, std::string const& host)
 {
     if (auto const literal = find(host, AI_NUMERICHOST))
         return literal;
-    // The system's look-up can't be interrupted, so it gets a thread that is left behind when the caller gives up.
-    auto const answer = std::make_shared<Queue<Result<Addresses>>>(1);
-    std::thread([answer, host] { answer->tryPush(find(host, 0)); }).detach();
-    return TRY(answer->pop(context));
+    // getaddrinfo() can't be interrupted, so it runs on a detached thread that may outlive this call.
+    auto const result = std::make_shared<Queue<Result<Addresses>>>(1);
+    std::thread([result, host] { result->tryPush(find(host, 0)); }).detach();
+    return TRY(result->pop(context));
 }
 
 std::string addressText(sockaddr const* address, std::size_t size)

@@ -1,4 +1,4 @@
-// The addresses behind a host name.
+// DNS lookup that can be cancelled.
 #pragma once
 
 #include "base/context.h"
@@ -10,8 +10,8 @@ struct sockaddr;
 
 namespace zelvik::http {
 
-// "203.0.113.7" or "2001:db8::1", in the order in which they should be tried; an address gives itself. Ends with the
-// context at any moment. A name without an address fails with Cause::NotFound.
+// Returns addresses such as "203.0.113.7" or "2001:db8::1" in the order to try them; an IP address returns itself.
+// Returns as soon as the context ends. An unknown name fails with Cause::NotFound.
 Result<std::vector<std::string>> lookUpHost(Context const&, std::string const& host);
 
 std::string addressText(sockaddr const*, std::size_t size);

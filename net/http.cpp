@@ -10,8 +10,8 @@ namespace zelvik::http {
 
 namespace {
 
-// Without ".", ".." and doubled slashes; a slash at the end stays.
-std::string cleaned(std::string_view path)
+// Removes ".", ".." and doubled slashes; keeps a trailing slash.
+std::string normalizePath(std::string_view path)
 {
     std::vector<std::string_view> kept;
     auto const segments = text::split(path, '/');
@@ -87,23 +87,23 @@ std::string Request::queryValue(std::string_view key) const
 Result<std::string> Request::body(std::size_t limit)
 {
     Error const tooLarge(fmt::format("the body is larger than {} bytes", limit), Cause::HttpStatus, 413);
-    std::size_t announced = 0;
+    std::size_t contentLength = 0;
     auto const length = headers.get("Content-Length");
-    std::from_chars(length.data(), length.data() + length.size(), announced);
-    if (announced > limit) // it needn't even be sent
+    std::from_chars(length.data(), length.data() + length.size(), contentLength);
+    if (contentLength > limit) // refuse before the client sends it
         return fail(tooLarge);
 
-    std::string whole;
-    whole.reserve(announced);
+    std::string content;
+    content.reserve(contentLength);
     while (readBody) {
         auto const piece = TRY(readBody());
         if (piece.empty())
             break;
-        if (piece.size() > limit - whole.size())
+        if (piece.size() > limit - content.size())
             return fail(tooLarge);
-        whole += piece;
+        content += piece;
     }
-    return whole;
+    return content;
 }
 
 void RecordedReply::send(int status, std::string_view text)
@@ -169,7 +169,7 @@ void Routes::handle(std::string pattern, Handler handler)
 
 void Routes::serve(Request& request, Reply& reply) const
 {
-    auto path = cleaned(request.path);
+    auto path = normalizePath(request.path);
     if (!handlers_.contains(path) && handlers_.contains(path + '/'))
         path += '/';
     if (path != request.path) {

@@ -1,4 +1,4 @@
-// What an HTTP server and its handlers share: requests, replies, routes.
+// Requests, replies and routes for HTTP handlers.
 #pragma once
 
 #include "base/context.h"
@@ -14,7 +14,7 @@
 
 namespace zelvik::http {
 
-// In the order they were added; names match without regard to case.
+// Keeps insertion order; names are case-insensitive.
 class Headers {
 public:
     std::string_view get(std::string_view name) const; // the first of that name; empty when there is none
@@ -34,26 +34,25 @@ constexpr std::size_t maximumBody = 70u << 20;
 
 struct Request {
     Request() = default;
-    // A request that is made here and given to a handler directly. The target is the path with its query.
+    // For calling a handler directly. The target is the path with its query.
     Request(std::string method, std::string_view target, std::string body = {});
 
     std::string method;
     std::string path;  // percent-escapes decoded
     std::string query; // as sent, without the question mark
     Headers headers;
-    // Ends when the client leaves, when the server stops, and when the handler has returned: work that goes on after
-    // the reply needs another one.
+    // Ends when the client disconnects, the server stops, or the handler returns. Work that continues after the reply
+    // needs another context.
     Context context = Context::background();
 
     // The first value of a query key, decoded; empty when there is none.
     std::string queryValue(std::string_view key) const;
 
-    // The whole body. It can be read once; a second call finds it empty. A body beyond the limit is an error
-    // (Cause::HttpStatus, 413).
+    // Reads the whole body; a second call returns nothing. A body over the limit is an error (Cause::HttpStatus, 413).
     Result<std::string> body(std::size_t limit = maximumBody);
     void setBody(std::string); // what the next body() returns
 
-    // Where the body comes from: gives the next bytes, nothing at its end. Without a limit.
+    // Streams the body, without a limit: returns the next bytes, or an empty string at the end.
     std::function<Result<std::string>()> readBody;
 };
 
@@ -65,21 +64,20 @@ Result<T> readJSON(Request& request, std::size_t limit = maximumBody)
     return json::decodeRequest<T>(TRY(request.body(limit)));
 }
 
-// A connection that a handler has taken over: bytes in both directions, nothing of HTTP any more. One thread may read
-// while another writes.
+// A raw connection that a handler has taken over from HTTP. One thread may read while another writes.
 class Connection {
 public:
     virtual ~Connection() = default;
     virtual Result<std::size_t> read(char* buffer, std::size_t size, Context const&) = 0; // 0 at the end
     virtual Result<> write(std::string_view) = 0;
-    virtual void setWriteTimeout(Duration) = 0; // a write fails when the peer takes nothing for that long
-    virtual void finish() = 0;                  // nothing more will be written; the peer reads what is under way
-    virtual void close() = 0;                   // at once; wakes whoever reads or writes
+    virtual void setWriteTimeout(Duration) = 0; // a write fails when it makes no progress for that long
+    virtual void finish() = 0;                  // ends writing; the peer still reads what was sent
+    virtual void close() = 0;                   // immediately; wakes blocked readers and writers
 };
 
-// The answer to one request: either finished in one piece with send(), or streamed with begin() and write(). A handler
-// that returns without either, or throws, answers 500. What the server decides for itself (Content-Length,
-// Transfer-Encoding) is ignored among the headers.
+// The response to one request: sent whole with send(), or streamed with begin() and write(). If a handler throws or
+// returns without a response, the client gets 500. The server sets Content-Length and Transfer-Encoding itself and
+// ignores them in the headers.
 class Reply {
 public:
     virtual ~Reply() = default;
@@ -87,11 +85,10 @@ public:
     Headers headers; // set them before send() or begin()
 
     virtual void send(int status, std::string_view body) = 0; // with Content-Length
-    virtual Result<> begin(int status) = 0;                   // the headers leave at once
-    virtual Result<> write(std::string_view piece) = 0;       // sent at once; fails when the client has left
+    virtual Result<> begin(int status) = 0;                   // sends the headers immediately
+    virtual Result<> write(std::string_view piece) = 0;       // unbuffered; fails when the client has disconnected
 
-    // Ends HTTP on this connection and hands it over; it is closed when the handler returns. Fails on a reply that has
-    // no connection.
+    // Takes over the connection, as for an upgrade. It is closed when the handler returns. Fails for a RecordedReply.
     virtual Result<std::unique_ptr<Connection>> takeOver() = 0;
 
     bool started() const { return status_ != 0; }
@@ -101,7 +98,7 @@ protected:
     int status_ = 0;
 };
 
-// Keeps the answer: for tests, and for calling a handler from within the program.
+// Records the response, for tests and for calling a handler directly.
 class RecordedReply final : public Reply {
 public:
     void send(int status, std::string_view text) override;
@@ -134,16 +131,16 @@ void writePlainError(Reply&, int status, std::string_view message);
 std::string sseFrame(std::string_view event, std::string_view data);
 Result<> writeSSE(Reply&, std::string_view event, std::string_view data);
 
-// What a route group registers itself with.
+// The interface through which handlers are registered.
 class routeMux {
 public:
     virtual ~routeMux() = default;
     virtual void handle(std::string pattern, Handler) = 0;
 };
 
-// Paths and their handlers. A pattern without a slash at its end is that path alone; with one, also everything below
-// it; the longest wins. A subtree's path without its slash, and a path with ".", ".." or doubled slashes, are
-// redirected (301). Handlers check the method themselves.
+// Maps paths to handlers. A pattern matches exactly one path, or the whole subtree if it ends with a slash; the longest
+// match wins. A subtree's path without its slash, and a path with ".", ".." or doubled slashes, are redirected (301).
+// Handlers check the method themselves.
 class Routes final : public routeMux {
 public:
     void handle(std::string pattern, Handler) override;

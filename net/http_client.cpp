@@ -8,7 +8,7 @@ namespace zelvik::http {
 
 namespace {
 
-// A line break would let a value smuggle in headers of its own.
+// A line break would allow header injection.
 Result<> checkHeaders(Headers const& headers)
 {
     constexpr std::string_view breaks("\r\n\0", 3);
@@ -19,61 +19,62 @@ Result<> checkHeaders(Headers const& headers)
     return {};
 }
 
-Result<ClientResponse> ask(Context const& context, Curl const& curl, ClientRequest const& outgoing, Step const& step)
+Result<ClientResponse> sendOnce(
+    Context const& context, Curl const& curl, ClientRequest const& request, RequestAttempt const& attempt)
 {
-    if (outgoing.allowUrl)
-        TRY(outgoing.allowUrl(step.address.text()));
+    if (request.allowUrl)
+        TRY(request.allowUrl(attempt.address.text()));
     std::vector<std::string> addresses;
-    if (outgoing.allowAddress) {
-        addresses = TRY(lookUpHost(context, step.address.host()));
+    if (request.allowAddress) {
+        addresses = TRY(lookUpHost(context, attempt.address.host()));
         for (auto const& address : addresses)
-            TRY(outgoing.allowAddress(address));
+            TRY(request.allowAddress(address));
     }
-    return transfer(context, curl, outgoing, step, addresses);
+    return transfer(context, curl, request, attempt, addresses);
 }
 
-// As browsers do it: a changed method loses its body, and another origin learns nothing about who asks.
-Result<> follow(Step& step, ClientResponse const& answer)
+// As in browsers: changing the method drops the body, and another origin gets no credentials.
+Result<> followRedirect(RequestAttempt& attempt, ClientResponse const& response)
 {
-    auto const origin = step.address.origin();
-    TRY(step.address.go(std::string(answer.headers.get("Location"))));
-    bool const moved = answer.status == 301 || answer.status == 302;
-    if ((moved && step.method == "POST") || (answer.status == 303 && step.method != "HEAD")) {
-        step.method = "GET";
-        step.body = {};
-        step.headers.remove("Content-Type");
+    auto const origin = attempt.address.origin();
+    TRY(attempt.address.resolve(std::string(response.headers.get("Location"))));
+    bool const moved = response.status == 301 || response.status == 302;
+    if ((moved && attempt.method == "POST") || (response.status == 303 && attempt.method != "HEAD")) {
+        attempt.method = "GET";
+        attempt.body = {};
+        attempt.headers.remove("Content-Type");
     }
-    if (step.address.origin() != origin) {
+    if (attempt.address.origin() != origin) {
         Headers harmless;
         for (auto const name : { "Accept", "Accept-Language", "Content-Type", "Range", "User-Agent" }) {
-            if (step.headers.has(name))
-                harmless.set(name, std::string(step.headers.get(name)));
+            if (attempt.headers.has(name))
+                harmless.set(name, std::string(attempt.headers.get(name)));
         }
-        step.headers = std::move(harmless);
+        attempt.headers = std::move(harmless);
     }
     return {};
 }
 
 } // namespace
 
-Result<ClientResponse> send(Context const& context, ClientRequest const& outgoing)
+Result<ClientResponse> send(Context const& context, ClientRequest const& request)
 {
-    TRY(checkHeaders(outgoing.headers));
+    TRY(checkHeaders(request.headers));
     auto const& curl = *TRY(loadCurl());
-    auto const limited = outgoing.timeout > Duration::zero() ? context.withTimeout(outgoing.timeout) : context;
-    Step step { CurlAddress(curl), outgoing.method, outgoing.headers, outgoing.body };
-    TRY(step.address.go(outgoing.url));
+    auto const limited = request.timeout > Duration::zero() ? context.withTimeout(request.timeout) : context;
+    RequestAttempt attempt { CurlAddress(curl), request.method, request.headers, request.body };
+    TRY(attempt.address.resolve(request.url));
     for (int followed = 0;; ++followed) {
-        if (!step.address.authorization().empty() && !step.headers.has("Authorization"))
-            step.headers.set("Authorization", step.address.authorization());
-        auto answer = TRY(ask(limited, curl, outgoing, step));
-        if (outgoing.redirects == 0 || !leadsOn(answer)) {
-            answer.url = step.address.text();
-            return answer;
+        if (!attempt.address.authorization().empty() && !attempt.headers.has("Authorization"))
+            attempt.headers.set("Authorization", attempt.address.authorization());
+        auto response = TRY(sendOnce(limited, curl, request, attempt));
+        if (request.redirects == 0 || !isRedirect(response)) {
+            response.url = attempt.address.text();
+            return response;
         }
-        if (followed == outgoing.redirects)
+        if (followed == request.redirects)
             return fail("stopped after {} redirects", followed);
-        TRY(follow(step, answer));
+        TRY(followRedirect(attempt, response));
     }
 }
 

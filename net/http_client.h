@@ -1,4 +1,4 @@
-// An HTTP client with TLS. A call ends with its context at any moment.
+// An HTTP client with TLS. A call returns as soon as its context ends.
 #pragma once
 
 #include "base/percent.h"
@@ -14,24 +14,23 @@ struct ClientRequest {
     Headers headers;
     std::string body;
 
-    Duration timeout = {};               // for the whole exchange, its body included; 0 means none
-    std::size_t bodyLimit = maximumBody; // of the answer, unpacked
-    bool truncateAtLimit = false;        // a longer answer is cut instead of refused
+    Duration timeout = {};               // for the whole call, including the body; 0 means none
+    std::size_t bodyLimit = maximumBody; // of the response, after decompression
+    bool truncateAtLimit = false;        // truncate a longer response instead of failing
 
-    // How many redirects are followed; with 0 the redirect itself is the answer. One that leads to another scheme, host
-    // or port carries no credentials along: only headers that say what the client can read.
+    // The maximum number of redirects to follow; with 0 the redirect itself is returned. A redirect to another scheme,
+    // host or port drops all headers except a few harmless ones such as Accept, so credentials are never forwarded.
     int redirects = 10;
-    // Asked before each request, redirects included, with its full address. A refusal is the call's error.
+    // Called with the full URL before each request, including redirects. An error fails the call.
     std::function<Result<>(std::string const& url)> allowUrl;
-    // Asked with each address ("203.0.113.7", "2001:db8::1") that a host name stands for, before anything is connected;
-    // only these addresses are then connected to. A refusal is the call's error. Such a call uses neither a proxy nor
-    // connections that others have made.
+    // Called with each IP address of the host ("203.0.113.7", "2001:db8::1") before connecting; only these addresses
+    // are then used. An error fails the call. Such a call uses no proxy and no pooled connection.
     std::function<Result<>(std::string const& address)> allowAddress;
-    bool useProxy = true; // as the environment names it; never for this computer itself
+    bool useProxy = true; // from the environment; never used for loopback
 
-    // Told once the answer begins: its status and headers are there, its body is still to come.
+    // Called once, when the status and headers have arrived, before the body.
     std::function<void(ClientResponse const&)> onHeaders;
-    // Takes the body piece by piece, without a limit, instead of the answer's `body`; a failure ends the call. Only for
+    // Receives the body in pieces, without a limit, instead of ClientResponse::body. An error fails the call. Only for
     // statuses 200-299.
     std::function<Result<>(std::string_view piece)> onBody;
 };
@@ -40,16 +39,16 @@ struct ClientResponse {
     int status = 0;
     Headers headers;
     std::string body;
-    std::string url; // where the last redirect led
+    std::string url; // after redirects
     bool truncated = false;
 };
 
-// Any status is an answer. Errors are for exchanges that didn't come about: Cause::Cancelled, Cause::DeadlineExceeded,
-// Cause::NotFound for an unknown host, or what the connection said; they never hold the request's headers or its
-// address. Connections are kept and used again. The first call of a process takes some 10 ms more than the others.
+// Every status counts as a response. Errors mean that there was none: Cause::Cancelled, Cause::DeadlineExceeded,
+// Cause::NotFound for an unknown host, or a connection error. They never contain the request's headers or URL.
+// Connections are reused. The first call in a process takes about 10 ms longer.
 Result<ClientResponse> send(Context const&, ClientRequest const&);
 
-// An `allowUrl` for what must never travel unprotected, not even after a redirect.
+// An `allowUrl` that refuses plain HTTP, also after a redirect.
 Result<> httpsOnly(std::string const& url);
 
 using text::percentDecode;

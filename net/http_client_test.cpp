@@ -20,13 +20,13 @@ using ::testing::Not;
 
 auto const forever = Context::background();
 
-// The other end, byte by byte: each whole request gets the bytes that the test answers with. An empty answer leaves
-// the client waiting; one that holds the words "Connection: close" is the connection's last.
-class Peer {
+// A raw server that responds to each request with the bytes the test gives it. An empty response leaves the client
+// waiting; one that contains "Connection: close" closes the connection.
+class RawServer {
 public:
     using Answering = std::function<std::string(std::string const& request)>;
 
-    explicit Peer(Answering answering)
+    explicit RawServer(Answering answering)
         : answering_(std::move(answering))
         , listener_(socket(AF_INET, SOCK_STREAM, 0))
     {
@@ -45,7 +45,7 @@ public:
         });
     }
 
-    ~Peer()
+    ~RawServer()
     {
         shutdown(listener_, SHUT_RDWR);
         accepting_.join();
@@ -89,10 +89,10 @@ private:
                 std::lock_guard lock(mutex_);
                 requests_.push_back(received);
             }
-            auto const answer = answering_(std::exchange(received, {}));
-            if (send(client, answer.data(), answer.size(), MSG_NOSIGNAL) < 0)
+            auto const response = answering_(std::exchange(received, {}));
+            if (send(client, response.data(), response.size(), MSG_NOSIGNAL) < 0)
                 break;
-            if (answer.find("Connection: close") != std::string::npos)
+            if (response.find("Connection: close") != std::string::npos)
                 shutdown(client, SHUT_RDWR);
         }
     }
@@ -100,26 +100,26 @@ private:
     Answering const answering_;
     int const listener_;
     int port_ = 0;
-    mutable std::mutex mutex_; // guards what follows
+    mutable std::mutex mutex_; // guards the fields below
     std::vector<int> clients_;
     std::vector<std::string> requests_;
     std::vector<std::jthread> serving_;
     std::jthread accepting_;
 };
 
-std::string answer(std::string_view body, std::string_view headers = "", std::string_view status = "200 OK")
+std::string response(std::string_view body, std::string_view headers = "", std::string_view status = "200 OK")
 {
     return fmt::format("HTTP/1.1 {}\r\nContent-Length: {}\r\n{}\r\n{}", status, body.size(), headers, body);
 }
 
 std::string redirect(int status, std::string_view to)
 {
-    return answer("moved", fmt::format("Location: {}\r\n", to), fmt::format("{} Moved", status));
+    return response("moved", fmt::format("Location: {}\r\n", to), fmt::format("{} Moved", status));
 }
 
-TEST(HttpClient, SendsARequestAndGivesTheAnswer)
+TEST(HttpClient, SendsARequestAndReturnsTheResponse)
 {
-    Peer peer([](auto&) { return answer("told", "X-Kind: tea\r\nx-kind: green\r\n", "418 I'm a teapot"); });
+    RawServer peer([](auto&) { return response("told", "X-Kind: tea\r\nx-kind: green\r\n", "418 I'm a teapot"); });
     ClientRequest ask { .method = "PUT", .url = peer.url("/a b?c=d e#part"), .body = std::string("one\0two", 7) };
     ask.headers.set("Authorization", "Bearer t");
     ask.headers.set("X-Empty", "");
@@ -138,14 +138,14 @@ TEST(HttpClient, SendsARequestAndGivesTheAnswer)
         EXPECT_THAT(request, Not(HasSubstr(unasked)));
 }
 
-TEST(HttpClient, UsesAConnectionAgainAcrossThreads)
+TEST(HttpClient, ReusesConnectionsAcrossThreads)
 {
-    Peer peer([](auto&) { return answer("x"); });
+    RawServer peer([](auto&) { return response("x"); });
     for (int i = 0; i < 3; ++i)
         std::jthread([&] { EXPECT_EQ(send(forever, { .url = peer.url() })->body, "x"); });
     EXPECT_EQ(peer.connections(), 1u);
 
-    Peer leaving([](auto&) { return answer("x", "X-Unannounced: Connection: close\r\n"); });
+    RawServer leaving([](auto&) { return response("x", "X-Unannounced: Connection: close\r\n"); });
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(send(forever, { .url = leaving.url() })->body, "x");
 }
@@ -167,11 +167,11 @@ TEST(HttpClient, FollowsRedirectsAsBrowsersDo)
         { 308, "DELETE", "DELETE", true },
     };
     for (auto const& [status, method, then, body] : cases) {
-        Peer peer([&](auto& request) {
+        RawServer peer([&](auto& request) {
             bool const head = request.starts_with("HEAD");
             if (request.find(" /old/page ") != std::string::npos)
                 return head ? "HTTP/1.1 303 Moved\r\nLocation: ../new\r\n\r\n" : redirect(status, "../new");
-            return head ? "HTTP/1.1 200 OK\r\n\r\n" : answer("here");
+            return head ? "HTTP/1.1 200 OK\r\n\r\n" : response("here");
         });
         ClientRequest ask { .method = method, .url = peer.url("/old/page") };
         ask.body = std::string_view(method) == "HEAD" ? "" : "text";
@@ -185,7 +185,7 @@ TEST(HttpClient, FollowsRedirectsAsBrowsersDo)
 
 TEST(HttpClient, LimitsRedirects)
 {
-    Peer peer([](auto&) { return redirect(302, "/again"); });
+    RawServer peer([](auto&) { return redirect(302, "/again"); });
     EXPECT_EQ(send(forever, { .url = peer.url(), .redirects = 3 }).error().text(), "stopped after 3 redirects");
     EXPECT_EQ(peer.requests().size(), 4u);
     auto const first = send(forever, { .url = peer.url(), .redirects = 0 }).value();
@@ -193,10 +193,10 @@ TEST(HttpClient, LimitsRedirects)
     EXPECT_EQ(first.body, "moved");
 }
 
-TEST(HttpClient, CarriesNoCredentialsElsewhere)
+TEST(HttpClient, DropsCredentialsOnCrossOriginRedirects)
 {
-    Peer elsewhere([](auto&) { return answer("there"); });
-    Peer peer([&](auto& request) {
+    RawServer elsewhere([](auto&) { return response("there"); });
+    RawServer peer([&](auto& request) {
         return redirect(307, request.find(" /near ") != std::string::npos ? elsewhere.url() : "/near");
     });
     ClientRequest ask { .url = fmt::format("http://ann:s3cret@127.0.0.1:{}/", peer.port()) };
@@ -206,17 +206,17 @@ TEST(HttpClient, CarriesNoCredentialsElsewhere)
     auto const basic = "Authorization: Basic " + crypto::base64("ann:s3cret");
 
     EXPECT_EQ(send(forever, ask)->body, "there");
-    EXPECT_THAT(peer.requests().at(1), HasSubstr(basic)) << "the same place may know";
+    EXPECT_THAT(peer.requests().at(1), HasSubstr(basic)) << "the same origin gets the credentials";
     EXPECT_THAT(peer.requests().at(1), HasSubstr("Cookie"));
     auto const seen = elsewhere.requests().at(0);
     EXPECT_THAT(seen, HasSubstr("Accept: text/html"));
     for (auto const secret : { "Authorization", "Cookie", "Api-Key", "s3cret" })
-        EXPECT_THAT(seen, Not(HasSubstr(secret))) << "another port is another place";
+        EXPECT_THAT(seen, Not(HasSubstr(secret))) << "another port is another origin";
 }
 
-TEST(HttpClient, SpeaksNothingButHttp)
+TEST(HttpClient, RefusesOtherSchemes)
 {
-    Peer peer([](auto&) { return redirect(302, "file:///etc/passwd"); });
+    RawServer peer([](auto&) { return redirect(302, "file:///etc/passwd"); });
     for (auto const& url : { std::string("file:///etc/passwd"), std::string("ftp://127.0.0.1/x"), peer.url() })
         EXPECT_EQ(send(forever, { .url = url }).error().text(), "only http and https URLs are allowed") << url;
     for (std::string const url : { "", "no address", "http://", "http://a:b:c/", "http://ann:s3cret@[x/" }) {
@@ -229,22 +229,22 @@ TEST(HttpClient, SpeaksNothingButHttp)
     EXPECT_EQ(peer.requests().size(), 1u);
 }
 
-TEST(HttpClient, HoldsBodiesToTheirLimit)
+TEST(HttpClient, EnforcesTheBodyLimit)
 {
     // 100,000 times the letter a.
     auto const packed = crypto::decodeBase64(
         "H4sIAAAAAAACA+3BMQEAAADCoKzrX8IaHkABAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"
         "AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAArwaH+uIboIYBAA==")
                             .value();
-    Peer peer([&](auto& request) {
+    RawServer peer([&](auto& request) {
         bool const compressed = request.find("Accept-Encoding: gzip") != std::string::npos;
-        return compressed ? answer(packed, "Content-Encoding: gzip\r\n") : answer(std::string(100'000, 'a'));
+        return compressed ? response(packed, "Content-Encoding: gzip\r\n") : response(std::string(100'000, 'a'));
     });
     ClientRequest whole { .url = peer.url(), .bodyLimit = 100'000 };
     auto const told = send(forever, whole).value();
     EXPECT_EQ(told.body, std::string(100'000, 'a'));
     EXPECT_FALSE(told.truncated);
-    EXPECT_FALSE(told.headers.has("Content-Length")) << "it counted other bytes";
+    EXPECT_FALSE(told.headers.has("Content-Length")) << "it was the compressed length";
 
     for (bool const part : { false, true }) {
         ClientRequest small { .url = peer.url(), .bodyLimit = 99'999 };
@@ -258,24 +258,24 @@ TEST(HttpClient, HoldsBodiesToTheirLimit)
     }
 }
 
-TEST(HttpClient, HandsTheBodyOverAsItComes)
+TEST(HttpClient, StreamsTheBody)
 {
-    Peer peer([](auto& request) {
-        return request.find(" /missing ") != std::string::npos ? answer("none", "", "404 Not Found")
-                                                               : answer(std::string(1 << 20, 'b'));
+    RawServer peer([](auto& request) {
+        return request.find(" /missing ") != std::string::npos ? response("none", "", "404 Not Found")
+                                                               : response(std::string(1 << 20, 'b'));
     });
     std::size_t taken = 0;
     ClientRequest ask { .url = peer.url(), .bodyLimit = 10 };
     ask.onHeaders = [&](ClientResponse const& head) {
         EXPECT_EQ(head.status, 200);
-        EXPECT_EQ(taken, 0u) << "told before the body comes";
+        EXPECT_EQ(taken, 0u) << "called before the body arrives";
     };
     ask.onBody = [&](std::string_view piece) -> Result<> {
         taken += piece.size();
         return {};
     };
     EXPECT_EQ(send(forever, ask)->body, "");
-    EXPECT_EQ(taken, 1u << 20) << "whoever takes the pieces sets the limit";
+    EXPECT_EQ(taken, 1u << 20) << "the limit does not apply to onBody";
     ask.onHeaders = nullptr;
 
     ask.onBody = [&](std::string_view) -> Result<> { return fail(Error("disk full", Cause::System, 28)); };
@@ -284,12 +284,12 @@ TEST(HttpClient, HandsTheBodyOverAsItComes)
     EXPECT_EQ(send(forever, ask)->body, "none");
 }
 
-TEST(HttpClient, EndsAtAnyMoment)
+TEST(HttpClient, CanBeCancelledInEveryPhase)
 {
     std::atomic<int> asked = 0;
-    Peer silent([&](auto&) { return ++asked, std::string(); });
-    Peer stalling([&](auto&) { return ++asked, "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf"; });
-    auto const handshake = fmt::format("https://127.0.0.1:{}/", silent.port()); // never answered, nor counted
+    RawServer silent([&](auto&) { return ++asked, std::string(); });
+    RawServer stalling([&](auto&) { return ++asked, "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf"; });
+    auto const handshake = fmt::format("https://127.0.0.1:{}/", silent.port()); // never answered or counted
     for (auto const& url : { silent.url(), stalling.url(), handshake }) {
         EXPECT_TRUE(send(forever, { .url = url, .timeout = 20ms }).error().is(Cause::DeadlineExceeded));
         EXPECT_TRUE(send(forever.withTimeout(20ms), { .url = url }).error().is(Cause::DeadlineExceeded));
@@ -303,24 +303,24 @@ TEST(HttpClient, EndsAtAnyMoment)
             cancellation.cancel();
         });
         EXPECT_TRUE(send(cancellation.context(), { .url = url }).error().is(Cause::Cancelled));
-        EXPECT_TRUE(send(cancellation.context(), { .url = url }).error().is(Cause::Cancelled)) << "already over";
+        EXPECT_TRUE(send(cancellation.context(), { .url = url }).error().is(Cause::Cancelled)) << "already ended";
     }
 }
 
-TEST(HttpClient, TellsHowAnExchangeFailed)
+TEST(HttpClient, ReportsTheCauseOfAFailure)
 {
-    Peer half([](auto&) { return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 9\r\n\r\nhalf"; });
+    RawServer half([](auto&) { return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 9\r\n\r\nhalf"; });
     EXPECT_THAT(send(forever, { .url = half.url() }).error().text(), HasSubstr("5 bytes remaining"));
     for (std::string const begun : { "HTTP/1.1 200 OK\r\nConnection: close\r\n",
              "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 200 OK\r\nConnection: close\r\n",
              "HTTP/1.1 101 Switching Protocols\r\nConnection: close\r\n\r\n" }) {
-        Peer headless([&](auto&) { return begun; });
+        RawServer headless([&](auto&) { return begun; });
         EXPECT_FALSE(send(forever, { .url = headless.url() })) << begun;
     }
 
     int port = 0;
     {
-        Peer gone([](auto&) { return ""; });
+        RawServer gone([](auto&) { return ""; });
         port = gone.port();
     }
     auto const refused
@@ -331,10 +331,10 @@ TEST(HttpClient, TellsHowAnExchangeFailed)
     EXPECT_THAT(refused.text(), Not(HasSubstr("t0ken")));
 }
 
-TEST(HttpClient, AsksBeforeEachRequestAndConnection)
+TEST(HttpClient, ChecksEveryUrlAndAddress)
 {
-    Peer inner([](auto&) { return answer("inside"); });
-    Peer outer([&](auto&) { return redirect(302, inner.url("/", "127.0.0.2")); });
+    RawServer inner([](auto&) { return response("inside"); });
+    RawServer outer([&](auto&) { return redirect(302, inner.url("/", "127.0.0.2")); });
     EXPECT_EQ(send(forever, { .url = inner.url() })->body, "inside") << "leaves a connection that could be used again";
 
     std::vector<std::string> asked;
@@ -367,13 +367,13 @@ TEST(HttpClient, AsksBeforeEachRequestAndConnection)
     EXPECT_THAT(asked, ::testing::ElementsAre(outer.url(), inner.url("/", "127.0.0.2")));
     EXPECT_EQ(inner.requests().size(), 1u);
 
-    std::string const nobody(64, 'x'); // longer than a name can be, so no server is asked for it
-    ask.url = fmt::format("http://{}/", nobody);
+    std::string const invalidHost(64, 'x'); // too long for a host name, so no DNS query is sent
+    ask.url = fmt::format("http://{}/", invalidHost);
     ask.allowUrl = nullptr;
     ask.allowAddress = allowing("");
     auto const unknown = send(forever, ask).error();
     EXPECT_TRUE(unknown.is(Cause::NotFound));
-    EXPECT_THAT(unknown.text(), HasSubstr(fmt::format("cannot resolve hostname \"{}\": ", nobody)));
+    EXPECT_THAT(unknown.text(), HasSubstr(fmt::format("cannot resolve hostname \"{}\": ", invalidHost)));
 }
 
 } // namespace

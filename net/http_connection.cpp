@@ -10,12 +10,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// What a client that is still sending gets to read our last answer.
-constexpr auto farewellTime = 5s;
+// How long a client that is still sending gets to read our last response.
+constexpr auto lingerTimeout = 5s;
 
 }
 
-// One request's reply on the wire.
+// Writes the reply to one request to the socket.
 class ServedConnection::SocketReply final : public Reply {
 public:
     SocketReply(ServedConnection& connection, RequestHead const& head, BodyReader& body)
@@ -31,26 +31,26 @@ public:
     {
         if (started())
             return;
-        auto head = firstLines(status);
+        auto head = formatHead(status);
         if (mayHaveBody())
             appendHeader(head, "Content-Length", std::to_string(text.size()));
         head += "\r\n";
-        (void)deliver({ head, takesBody() ? text : "" });
+        (void)deliver({ head, sendsBody() ? text : "" });
     }
 
     Result<> begin(int status) override
     {
         if (started())
             return {};
-        connection_.becomeEndless();
-        (void)body_.askForIt(); // later the question would stand in the middle of the reply
+        connection_.markStreaming();
+        (void)body_.sendContinue(); // "100 Continue" can't be sent once the response has begun
         persistent_ = persistent_ && !isVersion10_;
-        auto head = firstLines(status);
+        auto head = formatHead(status);
         chunked_ = mayHaveBody() && !isVersion10_;
         if (chunked_)
             appendHeader(head, "Transfer-Encoding", "chunked");
         head += "\r\n";
-        streaming_ = takesBody();
+        streaming_ = sendsBody();
         return deliver({ head });
     }
 
@@ -59,7 +59,7 @@ public:
         TRY(begin(200));
         if (!streaming_)
             return fail(Error("the reply takes no more", Cause::Closed));
-        if (piece.empty()) // as a chunk it would be the last one
+        if (piece.empty()) // an empty chunk would end the body
             return {};
         if (!chunked_)
             return deliver({ piece });
@@ -72,7 +72,7 @@ public:
             return fail("the reply has begun already");
         status_ = 101;
         persistent_ = false;
-        connection_.becomeEndless();
+        connection_.markStreaming();
         return std::make_unique<SocketConnection>(connection_.socket_, connection_.input_.takeAll());
     }
 
@@ -82,19 +82,19 @@ public:
             (void)deliver({ "0\r\n\r\n" });
     }
 
-    // The client sees that the rest is missing.
-    void breakOff() { persistent_ = false; }
+    // Closes without the final chunk, so that the client sees that the response is incomplete.
+    void abort() { persistent_ = false; }
 
     bool persistent() const { return persistent_; }
 
 private:
     bool mayHaveBody() const { return status_ >= 200 && status_ != 204 && status_ != 304; }
-    bool takesBody() const { return mayHaveBody() && !isHead_; }
+    bool sendsBody() const { return mayHaveBody() && !isHead_; }
 
-    std::string firstLines(int status)
+    std::string formatHead(int status)
     {
         status_ = status;
-        persistent_ = persistent_ && body_.canSkip() && !lists(headers, "Connection", "close");
+        persistent_ = persistent_ && body_.canSkip() && !headerHasToken(headers, "Connection", "close");
         std::string head;
         head.reserve(1024);
         fmt::format_to(std::back_inserter(head), "HTTP/1.1 {} {}\r\n", status, reasonPhrase(status));
@@ -125,20 +125,20 @@ private:
     bool chunked_ = false;
 };
 
-ServedConnection::ServedConnection(Socket socket, Log& log, Duration headTime)
+ServedConnection::ServedConnection(Socket socket, Log& log, Duration headerTimeout)
     : socket_(std::make_shared<Socket>(std::move(socket)))
     , log_(log)
-    , headTime_(headTime)
+    , headerTimeout_(headerTimeout)
     , input_(*socket_)
 {
 }
 
 void ServedConnection::serve(Handler const& handler)
 {
-    auto firstByte = Context::background().withTimeout(headTime_);
+    auto firstByte = Context::background().withTimeout(headerTimeout_);
     while (serveNext(handler, firstByte))
-        firstByte = Context::background(); // between two requests a client may rest as long as it likes
-    socket_->finish(farewellTime);
+        firstByte = Context::background(); // no idle timeout between requests
+    socket_->finish(lingerTimeout);
 }
 
 bool ServedConnection::serveNext(Handler const& handler, Context const& firstByte)
@@ -163,14 +163,14 @@ bool ServedConnection::serveNext(Handler const& handler, Context const& firstByt
 Result<RequestHead> ServedConnection::receiveHead(Context const& firstByte)
 {
     for (;;) {
-        while (input_.held().starts_with("\r\n")) // some clients end a body with a line break that belongs to nothing
+        while (input_.buffered().starts_with("\r\n")) // some clients send an extra line break after a body
             input_.take(2);
-        if (!input_.held().empty())
+        if (!input_.buffered().empty())
             break;
         if (!TRY(input_.receive(firstByte)))
             return fail(Error("no further request", Cause::Closed));
     }
-    auto const text = TRY(input_.until("\r\n\r\n", maximumHead, firstByte.withTimeout(headTime_)));
+    auto const text = TRY(input_.until("\r\n\r\n", maxHeadSize, firstByte.withTimeout(headerTimeout_)));
     auto head = TRY(parseRequestHead(text));
     input_.take(text.size());
     return head;
@@ -178,37 +178,37 @@ Result<RequestHead> ServedConnection::receiveHead(Context const& firstByte)
 
 void ServedConnection::refuse(Error const& error)
 {
-    if (input_.held().empty()) // nothing was asked
+    if (input_.buffered().empty()) // no request was received
         return;
     int const status = error.is(Cause::HttpStatus) ? error.code()
         : error.is(Cause::Syntax)                  ? 431
         : error.is(Cause::DeadlineExceeded)        ? 408
                                                    : 400;
-    RequestHead const unreadable;
-    BodyReader body(unreadable, input_, *socket_);
-    SocketReply reply(*this, unreadable, body);
+    RequestHead const emptyHead;
+    BodyReader body(emptyHead, input_, *socket_);
+    SocketReply reply(*this, emptyHead, body);
     writePlainError(reply, status, error.text());
 }
 
 void ServedConnection::handle(Handler const& handler, Request& request, SocketReply& reply)
 {
-    std::string trouble;
+    std::string failure;
     try {
         handler(request, reply);
         if (!reply.started())
-            trouble = "not answered";
+            failure = "not answered";
     } catch (std::exception const& error) {
-        trouble = error.what();
+        failure = error.what();
     } catch (...) {
-        trouble = "unknown exception";
+        failure = "unknown exception";
     }
-    if (trouble.empty())
+    if (failure.empty())
         return reply.complete();
 
-    if (!request.context.cancelled()) // else nobody waits for it
-        log_("{} {}: {}", request.method, text::quote(request.path), trouble);
+    if (!request.context.cancelled()) // otherwise the client is gone
+        log_("{} {}: {}", request.method, text::quote(request.path), failure);
     if (reply.started())
-        reply.breakOff();
+        reply.abort();
     else
         writePlainError(reply, 500, "internal server error");
 }
@@ -218,59 +218,59 @@ Context ServedConnection::beginRequest()
     auto const request = std::make_shared<Cancellation>(Context::background());
     std::unique_lock lock(mutex_);
     request_ = request;
-    endless_ = false;
-    if (clientLeft_)
-        request->cancel(); // nobody listens to it yet
+    isStream_ = false;
+    if (disconnected_)
+        request->cancel(); // safe under the lock: it has no callbacks yet
     return request->context();
 }
 
-void ServedConnection::becomeEndless()
+void ServedConnection::markStreaming()
 {
     std::unique_lock lock(mutex_);
-    endless_ = true;
-    auto const ending = stopping_ ? request_ : nullptr;
+    isStream_ = true;
+    auto const toCancel = stopping_ ? request_ : nullptr;
     lock.unlock();
-    if (ending)
-        ending->cancel();
+    if (toCancel)
+        toCancel->cancel();
 }
 
 bool ServedConnection::endRequest()
 {
     std::unique_lock lock(mutex_);
-    auto const ending = std::exchange(request_, nullptr);
-    bool const goesOn = !stopping_;
-    if (stopping_) // the client need not know, and may keep the connection for its next request
+    auto const toCancel = std::exchange(request_, nullptr);
+    bool const keepOpen = !stopping_;
+    if (stopping_) // don't wait for a client that keeps the connection open
         socket_->shutdownRead();
     lock.unlock();
-    ending->cancel();
-    return goesOn;
+    toCancel->cancel();
+    return keepOpen;
 }
 
-void ServedConnection::clientLeft()
+void ServedConnection::onDisconnect()
 {
     std::unique_lock lock(mutex_);
-    clientLeft_ = true;
-    auto const ending = request_;
+    disconnected_ = true;
+    auto const toCancel = request_;
     lock.unlock();
-    if (ending)
-        ending->cancel();
+    if (toCancel)
+        toCancel->cancel();
 }
 
-void ServedConnection::stopSoon()
+void ServedConnection::stopGracefully()
 {
     std::unique_lock lock(mutex_);
     stopping_ = true;
     if (!request_)
         socket_->shutdownRead();
-    auto const ending = endless_ ? request_ : nullptr;
+    auto const toCancel = isStream_ ? request_ : nullptr;
     lock.unlock();
-    if (ending)
-        ending->cancel();
+    if (toCancel)
+        toCancel->cancel();
 }
 
 void ServedConnection::stopNow()
 {
-    clientLeft();
+    onDisconnect();
     socket_->shutdown();
 }
 

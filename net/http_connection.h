@@ -1,4 +1,4 @@
-// One client of the HTTP server: its requests, one after the other, on the thread that calls serve().
+// One connection of the HTTP server. Its requests are handled in sequence on the thread that calls serve().
 #pragma once
 
 #include "net/http_input.h"
@@ -13,16 +13,16 @@ namespace zelvik::http {
 
 class ServedConnection {
 public:
-    // All the headers of a request must come within the given time, counted from its first byte. A new connection must
-    // bring its first request in that time.
-    ServedConnection(Socket, Log&, Duration headTime = std::chrono::seconds(5));
+    // The timeout is for a request's headers, counted from their first byte. For the first request it is counted from
+    // the start of the connection.
+    ServedConnection(Socket, Log&, Duration headerTimeout = std::chrono::seconds(5));
 
-    void serve(Handler const&); // returns when the connection is over
+    void serve(Handler const&); // returns when the connection is closed
     Socket const& socket() const { return *socket_; }
 
-    // From other threads.
-    void clientLeft(); // ends the context of the request that is under way
-    void stopSoon();   // takes no further request; the context of a stream ends now, that of another request doesn't
+    // Called from other threads.
+    void onDisconnect();   // cancels the current request
+    void stopGracefully(); // accepts no further request; cancels the current one only if it is a stream
     void stopNow();
 
 private:
@@ -34,18 +34,18 @@ private:
     void handle(Handler const&, Request&, SocketReply&);
 
     Context beginRequest();
-    void becomeEndless(); // the request under way is a stream
-    bool endRequest();    // false when no other may follow
+    void markStreaming(); // the current request is a stream
+    bool endRequest();    // false if the connection must be closed
 
     std::shared_ptr<Socket> const socket_; // shared with a handler that takes the connection over
     Log& log_;
-    Duration const headTime_;
+    Duration const headerTimeout_;
     Input input_;
 
-    std::mutex mutex_;                      // guards what follows
-    std::shared_ptr<Cancellation> request_; // the one under way
-    bool endless_ = false;
-    bool clientLeft_ = false;
+    std::mutex mutex_;                      // guards the fields below
+    std::shared_ptr<Cancellation> request_; // the current request
+    bool isStream_ = false;
+    bool disconnected_ = false;
     bool stopping_ = false;
 };
 

@@ -11,9 +11,9 @@ namespace zelvik::http {
 
 namespace {
 
-std::unexpected<Error> refuse(int status, std::string_view why)
+std::unexpected<Error> refuse(int status, std::string_view reason)
 {
-    return fail(Error(std::string(why), Cause::HttpStatus, status));
+    return fail(Error(std::string(reason), Cause::HttpStatus, status));
 }
 
 bool isTokenCharacter(unsigned char c)
@@ -58,7 +58,7 @@ Result<Headers> parseHeaders(std::string_view lines)
     Headers headers;
     for (auto line = takeLine(lines); !line.empty(); line = takeLine(lines)) {
         auto const colon = line.find(':');
-        // This also refuses a blank in front of the colon and a value that goes on in the next line.
+        // This also refuses white space before the colon, and folded lines.
         if (colon == std::string_view::npos || !isToken(line.substr(0, colon)))
             return refuse(400, "malformed header");
         auto const value = trimBlanks(line.substr(colon + 1));
@@ -69,7 +69,7 @@ Result<Headers> parseHeaders(std::string_view lines)
     return headers;
 }
 
-// Every part of a header's value, also when it was sent several times.
+// The comma-separated values of all headers with this name.
 std::vector<std::string_view> valuesOf(Headers const& headers, std::string_view name)
 {
     std::vector<std::string_view> values;
@@ -86,7 +86,7 @@ Result<> readTarget(std::string_view target, Request& request)
 {
     if (std::ranges::any_of(target, [](unsigned char c) { return c <= ' ' || c == 0x7F; }))
         return refuse(400, "malformed request target");
-    // The absolute form, as sent to a proxy: its host counts and the Host header doesn't.
+    // The absolute form, as sent to a proxy: its host replaces the Host header.
     if (auto const scheme = target.find("://"); !target.starts_with('/') && scheme != std::string_view::npos) {
         auto const name = target.substr(0, scheme);
         if (!text::equalsIgnoringCase(name, "http") && !text::equalsIgnoringCase(name, "https"))
@@ -112,7 +112,7 @@ Result<> readTarget(std::string_view target, Request& request)
     return {};
 }
 
-// How the body is delimited. Two answers to that question are how requests are smuggled past a check.
+// Determines how the body is delimited. Ambiguity here is what allows request smuggling.
 Result<> readFraming(RequestHead& head)
 {
     auto const& headers = head.request.headers;
@@ -202,7 +202,7 @@ Result<RequestHead> parseRequestHead(std::string_view text)
             return refuse(417, "unknown expectation");
         head.expectsContinue = head.chunked || head.length > 0;
     }
-    head.persistent = !head.isVersion10 && !lists(request.headers, "Connection", "close");
+    head.persistent = !head.isVersion10 && !headerHasToken(request.headers, "Connection", "close");
     return head;
 }
 
@@ -235,10 +235,10 @@ Result<> checkTrailer(std::string_view line)
     return {};
 }
 
-bool lists(Headers const& headers, std::string_view name, std::string_view word)
+bool headerHasToken(Headers const& headers, std::string_view name, std::string_view token)
 {
     return headers.has(name) && std::ranges::any_of(valuesOf(headers, name), [&](auto value) {
-        return text::equalsIgnoringCase(value, word);
+        return text::equalsIgnoringCase(value, token);
     });
 }
 

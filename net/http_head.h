@@ -1,5 +1,4 @@
-// What stands in front of the body of an HTTP/1 message, taken apart to the letter of the standard: whatever two
-// readers could understand differently is refused.
+// Strict parsing of HTTP/1 start lines and headers. Anything that two parsers could interpret differently is refused.
 #pragma once
 
 #include "net/http.h"
@@ -8,7 +7,7 @@
 
 namespace zelvik::http {
 
-constexpr std::size_t maximumHead = 64 << 10;
+constexpr std::size_t maxHeadSize = 64 << 10;
 
 struct RequestHead {
     Request request; // without body and context
@@ -16,7 +15,7 @@ struct RequestHead {
     std::uint64_t length = 0; // of a body that isn't chunked
     bool expectsContinue = false;
     bool isVersion10 = false;
-    bool persistent = false; // the client wants to send another request behind this one
+    bool persistent = false; // keep-alive
 };
 
 struct ResponseHead {
@@ -24,7 +23,7 @@ struct ResponseHead {
     Headers headers;
 };
 
-// The text of a head goes up to its blank line and includes it. An error's code() is the status to answer with.
+// The text includes the final empty line. An error's code() is the status to respond with.
 Result<RequestHead> parseRequestHead(std::string_view);
 Result<ResponseHead> parseResponseHead(std::string_view);
 
@@ -32,10 +31,10 @@ Result<ResponseHead> parseResponseHead(std::string_view);
 Result<std::uint64_t> parseChunkSize(std::string_view line);
 Result<> checkTrailer(std::string_view line);
 
-// Whether a header that holds lists, such as "Connection: keep-alive, Upgrade", names the word.
-bool lists(Headers const&, std::string_view name, std::string_view word);
+// Whether a list header, such as "Connection: keep-alive, Upgrade", contains the token.
+bool headerHasToken(Headers const&, std::string_view name, std::string_view token);
 
-// "name: value" with its line break; nothing in either can end the line or the head.
+// Appends "name: value" and a line break. Control characters become spaces, which prevents header injection.
 void appendHeader(std::string& head, std::string_view name, std::string_view value);
 
 std::string_view reasonPhrase(int status);

@@ -5,7 +5,7 @@
 namespace zelvik::http {
 namespace {
 
-TEST(RequestHead, IsTakenApart)
+TEST(RequestHead, IsParsed)
 {
     auto const head = parseRequestHead("POST http://Example:80/a%20b%2Fc?x=%20 HTTP/1.1\r\n"
                                        "Host: other\r\n"
@@ -18,13 +18,13 @@ TEST(RequestHead, IsTakenApart)
     EXPECT_EQ(head->request.query, "x=%20");
     EXPECT_EQ(head->request.headers.get("host"), "Example:80") << "the target's own host wins";
     EXPECT_EQ(head->request.headers.get("x-blanks"), "two words");
-    EXPECT_TRUE(lists(head->request.headers, "connection", "upgrade"));
-    EXPECT_FALSE(lists(head->request.headers, "connection", "close"));
+    EXPECT_TRUE(headerHasToken(head->request.headers, "connection", "upgrade"));
+    EXPECT_FALSE(headerHasToken(head->request.headers, "connection", "close"));
     EXPECT_EQ(head->length, 12U);
     EXPECT_TRUE(head->persistent);
 }
 
-TEST(RequestHead, IsRefusedWhenTwoReadersCouldDisagree)
+TEST(RequestHead, IsRefusedWhenAmbiguous)
 {
     std::string const host = "Host: x\r\n";
     struct Case {
@@ -81,7 +81,7 @@ TEST(RequestHead, IsRefusedWhenTwoReadersCouldDisagree)
     }
 }
 
-TEST(ReplyHead, CannotBeEndedByAValue)
+TEST(ReplyHead, PreventsHeaderInjection)
 {
     std::string head;
     appendHeader(head, "X-Name", "a\r\n\r\nbody");

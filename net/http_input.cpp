@@ -18,14 +18,14 @@ void Input::take(std::size_t count)
 
 std::string Input::takeAll()
 {
-    std::string all(held());
+    std::string all(buffered());
     take(all.size());
     return all;
 }
 
 Result<bool> Input::receive(Context const& context)
 {
-    // On the stack, so that a connection which waits for hours keeps no buffer.
+    // On the stack, so that an idle connection keeps no buffer.
     char bytes[16 << 10];
     auto const count = TRY(socket_.read(bytes, sizeof bytes, context));
     buffer_.erase(0, std::exchange(begin_, 0));
@@ -36,7 +36,7 @@ Result<bool> Input::receive(Context const& context)
 Result<std::string_view> Input::until(std::string_view delimiter, std::size_t limit, Context const& context)
 {
     for (std::size_t searched = 0;;) {
-        auto const text = held().substr(0, limit);
+        auto const text = buffered().substr(0, limit);
         if (auto const at = text.find(delimiter, searched); at != std::string_view::npos)
             return text.substr(0, at + delimiter.size());
         if (text.size() == limit)
@@ -51,8 +51,8 @@ BodyReader::BodyReader(RequestHead const& head, Input& input, Socket& socket)
     : input_(input)
     , socket_(socket)
     , chunked_(head.chunked)
-    , left_(head.length)
-    , awaited_(head.expectsContinue)
+    , remaining_(head.length)
+    , expectsContinue_(head.expectsContinue)
     , ended_(!head.chunked && head.length == 0)
 {
 }
@@ -66,40 +66,40 @@ Result<std::string> BodyReader::next()
     return piece;
 }
 
-Result<> BodyReader::askForIt()
+Result<> BodyReader::sendContinue()
 {
-    if (std::exchange(awaited_, false) && input_.held().empty())
+    if (std::exchange(expectsContinue_, false) && input_.buffered().empty())
         return socket_.write({ "HTTP/1.1 100 Continue\r\n\r\n" });
     return {};
 }
 
 Result<std::string> BodyReader::readPiece()
 {
-    TRY(askForIt());
-    if (chunked_ && !ended_ && left_ == 0)
+    TRY(sendContinue());
+    if (chunked_ && !ended_ && remaining_ == 0)
         TRY(beginChunk());
     if (ended_)
         return "";
-    if (input_.held().empty() && !TRY(input_.receive()))
+    if (input_.buffered().empty() && !TRY(input_.receive()))
         return fail(Error("the client left before the end of the body", Cause::Closed));
 
-    std::string piece(input_.held().substr(0, left_));
+    std::string piece(input_.buffered().substr(0, remaining_));
     input_.take(piece.size());
-    left_ -= piece.size();
-    if (left_ == 0 && chunked_)
+    remaining_ -= piece.size();
+    if (remaining_ == 0 && chunked_)
         input_.take(TRY(within("after a chunk", input_.until("\r\n", 2))).size());
-    ended_ = left_ == 0 && !chunked_;
+    ended_ = remaining_ == 0 && !chunked_;
     return piece;
 }
 
 Result<> BodyReader::beginChunk()
 {
     auto const line = TRY(within("chunk size", input_.until("\r\n", 4096)));
-    left_ = TRY(parseChunkSize(line.substr(0, line.size() - 2)));
+    remaining_ = TRY(parseChunkSize(line.substr(0, line.size() - 2)));
     input_.take(line.size());
 
     // The last chunk is followed by any number of trailers and an empty line.
-    for (std::size_t room = maximumHead; left_ == 0 && !ended_;) {
+    for (std::size_t room = maxHeadSize; remaining_ == 0 && !ended_;) {
         auto const trailer = TRY(within("trailer", input_.until("\r\n", room)));
         TRY(checkTrailer(trailer.substr(0, trailer.size() - 2)));
         ended_ = trailer.size() == 2;
@@ -111,7 +111,7 @@ Result<> BodyReader::beginChunk()
 
 bool BodyReader::canSkip() const
 {
-    return !failed_ && (ended_ || (!chunked_ && !awaited_ && left_ <= 256 << 10));
+    return !failed_ && (ended_ || (!chunked_ && !expectsContinue_ && remaining_ <= 256 << 10));
 }
 
 void BodyReader::skip()

@@ -1,4 +1,4 @@
-// What arrives on an HTTP connection: heads, and the bodies between them.
+// Buffered input of an HTTP connection, and request bodies.
 #pragma once
 
 #include "net/http_head.h"
@@ -6,7 +6,7 @@
 
 namespace zelvik::http {
 
-// Bytes that were received and not used yet. It holds no memory worth mentioning while nothing arrives.
+// Bytes that were received but not consumed yet. Uses almost no memory while the connection is idle.
 class Input {
 public:
     explicit Input(Socket& socket)
@@ -14,22 +14,22 @@ public:
     {
     }
 
-    std::string_view held() const { return std::string_view(buffer_).substr(begin_); }
+    std::string_view buffered() const { return std::string_view(buffer_).substr(begin_); }
     void take(std::size_t count);
     std::string takeAll();
 
-    // Waits for more behind what is held. False at the end of what the peer sends.
+    // Waits for more bytes and appends them. Returns false at the end of the stream.
     Result<bool> receive(Context const& = Context::background());
 
-    // The text up to a delimiter and with it, still held. Longer text fails with Cause::Syntax, a connection that ends
-    // before it with Cause::Closed.
+    // Returns the text up to and including a delimiter, without consuming it. Fails with Cause::Syntax over the limit,
+    // and with Cause::Closed if the connection ends first.
     Result<std::string_view> until(
         std::string_view delimiter, std::size_t limit, Context const& = Context::background());
 
 private:
     Socket& socket_;
     std::string buffer_;
-    std::size_t begin_ = 0; // what stands before it is used
+    std::size_t begin_ = 0; // the bytes before it are consumed
 };
 
 // One request's body, which may be read in part or not at all.
@@ -37,10 +37,10 @@ class BodyReader {
 public:
     BodyReader(RequestHead const&, Input&, Socket&);
 
-    Result<std::string> next(); // the next bytes; nothing at the end
-    Result<> askForIt();        // tells a client that waits for it to send; next() does so by itself
+    Result<std::string> next(); // the next bytes; empty at the end
+    Result<> sendContinue();    // sends "100 Continue" if the client expects it; next() does so too
 
-    // Whether what is left of it can be read past without much ado. If not, the connection can serve no other request.
+    // Whether the rest is small enough to skip. If not, the connection can't be reused.
     bool canSkip() const;
     void skip();
 
@@ -51,8 +51,8 @@ private:
     Input& input_;
     Socket& socket_;
     bool const chunked_;
-    std::uint64_t left_; // of the body, or of the chunk that is being read
-    bool awaited_;       // the client sends it only when told so
+    std::uint64_t remaining_; // of the body, or of the chunk that is being read
+    bool expectsContinue_;    // the client waits for "100 Continue"
     bool ended_;
     bool failed_ = false;
 };

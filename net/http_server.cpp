@@ -16,9 +16,9 @@ namespace zelvik::http {
 using namespace std::chrono_literals;
 
 struct Server::State : std::enable_shared_from_this<State> {
-    State(Listener open, Handler toCall, Log& destination, Peers allowed)
+    State(Listener open, Handler requestHandler, Log& destination, Peers allowed)
         : listener(std::move(open))
-        , handler(std::move(toCall))
+        , handler(std::move(requestHandler))
         , log(destination)
         , peers(allowed)
     {
@@ -28,7 +28,7 @@ struct Server::State : std::enable_shared_from_this<State> {
     void serve(std::uint64_t number);
     Handler const& handlerFor(Socket const&);
     void reportHangups();
-    bool waitForHandlers(Duration limit);
+    bool waitForHandlers(Duration timeout);
     std::shared_ptr<ServedConnection> find(std::uint64_t number);
     std::vector<std::shared_ptr<ServedConnection>> all();
 
@@ -44,9 +44,9 @@ struct Server::State : std::enable_shared_from_this<State> {
     HangupWatch hangups;
     Cancellation watching { Context::background() };
 
-    std::mutex mutex; // guards what follows
+    std::mutex mutex; // guards the fields below
     std::condition_variable changed;
-    std::unordered_map<std::uint64_t, std::shared_ptr<ServedConnection>> connections; // by their numbers
+    std::unordered_map<std::uint64_t, std::shared_ptr<ServedConnection>> connections; // by number
     std::uint64_t lastNumber = 0;
     bool stopping = false;
 };
@@ -76,7 +76,7 @@ void Server::State::serve(std::uint64_t number)
             connection->serve(handlerFor(connection->socket()));
         else
             log("a connection was dropped: {}", watched.error().text());
-    } catch (std::bad_alloc const&) { // lost; the others needn't be
+    } catch (std::bad_alloc const&) { // drop this connection and keep serving the others
     }
     std::lock_guard lock(mutex);
     connections.erase(number);
@@ -104,7 +104,7 @@ void Server::State::reportHangups()
             return;
         for (auto const number : numbers) {
             if (auto const connection = find(number))
-                connection->clientLeft();
+                connection->onDisconnect();
         }
     }
 }
@@ -123,10 +123,10 @@ std::vector<std::shared_ptr<ServedConnection>> Server::State::all()
     return { values.begin(), values.end() };
 }
 
-bool Server::State::waitForHandlers(Duration limit)
+bool Server::State::waitForHandlers(Duration timeout)
 {
     std::unique_lock lock(mutex);
-    return changed.wait_for(lock, limit, [&] { return connections.empty(); });
+    return changed.wait_for(lock, timeout, [&] { return connections.empty(); });
 }
 
 Server::Server(std::shared_ptr<State> state)
@@ -153,23 +153,23 @@ int Server::port() const
 
 Result<> Server::serve()
 {
-    // Without a free descriptor, memory or thread, who comes waits until there is one.
-    auto const patiently = [&](auto attempt) {
-        for (bool told = false;;) {
+    // When descriptors, memory or threads run out, new clients wait until some are free.
+    auto const withRetry = [&](auto attempt) {
+        for (bool logged = false;;) {
             auto result = attempt();
             if (result || result.error().is(Cause::Closed))
                 return result;
-            if (!std::exchange(told, true))
+            if (!std::exchange(logged, true))
                 state_->log("new connections have to wait: {}", result.error().text());
             (void)Context::background().sleep(100ms);
         }
     };
     for (;;) {
-        auto client = patiently([&] { return state_->listener.accept(); });
+        auto client = withRetry([&] { return state_->listener.accept(); });
         if (!client)
             return {};
         auto const connection = std::make_shared<ServedConnection>(std::move(*client), state_->log);
-        (void)patiently([&] { return state_->start(connection); });
+        (void)withRetry([&] { return state_->start(connection); });
     }
 }
 
@@ -182,7 +182,7 @@ void Server::shutdown(Duration grace)
     }
     state_->listener.shutdown();
     for (auto const& connection : state_->all())
-        connection->stopSoon();
+        connection->stopGracefully();
     if (!state_->waitForHandlers(grace)) {
         for (auto const& connection : state_->all())
             connection->stopNow();

@@ -1,4 +1,4 @@
-// An HTTP/1.1 server for this computer only. Each connection has a thread of its own, because a request may take hours.
+// A loopback HTTP/1.1 server. Each connection has its own thread, because a request may take hours.
 #pragma once
 
 #include "net/http.h"
@@ -19,17 +19,17 @@ class Server {
 public:
     // Listens on 127.0.0.1; port 0 takes a free one. Connections wait until serve() is called.
     static Result<std::unique_ptr<Server>> listen(int port, Handler handler, Log& log, Peers = Peers::AnyUser);
-    ~Server(); // as shutdown() without a grace
+    ~Server(); // shutdown() without a grace period
 
     int port() const;
 
     // Serves until shutdown() and returns as soon as that begins.
     Result<> serve();
 
-    // From another thread than serve()'s. Accepts nothing more, closes idle connections, ends the contexts of streamed
-    // replies and taken-over connections at once, and gives the other requests the time to finish; what is left then
-    // has its context ended and its connection closed. Returns when every handler has returned, or a second after that:
-    // a handler that still runs then goes on using what it was given.
+    // Call this from another thread than serve(). Stops accepting, closes idle connections, cancels streams and
+    // taken-over connections immediately, and gives other requests the grace period to finish before cancelling them
+    // and closing their connections. Returns when all handlers have returned, or one second after that cancellation:
+    // what a handler that still runs uses must then stay alive.
     void shutdown(Duration grace);
 
 private:

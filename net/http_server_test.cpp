@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// What a client sends and sees, byte by byte.
+// A client that sends and reads raw bytes.
 class Client {
 public:
     explicit Client(int port)
@@ -34,7 +34,7 @@ public:
         return *this;
     }
 
-    // Everything up to the given text, and with it; or up to the end of the connection.
+    // Reads up to and including the given text, or to the end of the connection.
     std::string readThrough(std::string_view end)
     {
         for (;;) {
@@ -61,7 +61,7 @@ private:
     std::string received_;
 };
 
-struct KeptLog final : Log {
+struct RecordingLog final : Log {
     void write(std::string_view message) override
     {
         std::lock_guard lock(mutex);
@@ -77,13 +77,13 @@ struct KeptLog final : Log {
 };
 
 // A server that runs as long as the test.
-struct Running {
-    explicit Running(Handler handler, Peers peers = Peers::AnyUser)
+struct TestServer {
+    explicit TestServer(Handler handler, Peers peers = Peers::AnyUser)
         : server(*Server::listen(0, std::move(handler), log, peers))
         , thread([this] { EXPECT_TRUE(server->serve()); })
     {
     }
-    ~Running()
+    ~TestServer()
     {
         server->shutdown(0s);
         thread.join();
@@ -91,7 +91,7 @@ struct Running {
 
     std::string ask(std::string_view request) { return Client(server->port()).send(request).readAll(); }
 
-    KeptLog log;
+    RecordingLog log;
     std::unique_ptr<Server> server;
     std::thread thread;
 };
@@ -110,9 +110,9 @@ void echo(Request& request, Reply& reply)
     reply.send(200, request.method + " " + request.path + " " + *body);
 }
 
-TEST(Server, AnswersInTheFormThatTheRequestAsksFor)
+TEST(Server, FramesResponsesByMethodAndVersion)
 {
-    Running running([](Request& request, Reply& reply) {
+    TestServer running([](Request& request, Reply& reply) {
         reply.headers.set("X-Injected", "a\r\nEvil: yes");
         reply.headers.set("Content-Length", "999");
         if (request.path == "/empty")
@@ -147,9 +147,9 @@ TEST(Server, RefusesOtherUsersWhenAskedTo)
 {
     if (geteuid() != 0)
         GTEST_SKIP() << "requires root";
-    Running open(echo);
-    Running restricted(echo, Peers::SameUser);
-    auto const ask = [](Running& running, uid_t user) {
+    TestServer open(echo);
+    TestServer restricted(echo, Peers::SameUser);
+    auto const ask = [](TestServer& running, uid_t user) {
         Client client(testing::connectAs(user, running.server->port()).value());
         return client.send(get("/1") + get("/2", "Connection: close\r\n")).readAll();
     };
@@ -165,7 +165,7 @@ TEST(Server, RefusesOtherUsersWhenAskedTo)
 
 TEST(Server, ServesManyRequestsOnOneConnection)
 {
-    Running running(echo);
+    TestServer running(echo);
     Client client(running.server->port());
     client.send(
         get("/1") + "\r\n" + get("/2") + "POST /3 HTTP/1.1\r\nHost: x\r\nContent-Length: 3\r\n\r\nabc" + get("/4"));
@@ -176,9 +176,9 @@ TEST(Server, ServesManyRequestsOnOneConnection)
     EXPECT_TRUE(client.readAll().ends_with("GET /slowly "));
 }
 
-TEST(Server, ReadsBodiesOfEitherKind)
+TEST(Server, ReadsChunkedAndFixedLengthBodies)
 {
-    Running running(echo);
+    TestServer running(echo);
     auto const chunked = [&](std::string_view body) {
         return running.ask(fmt::format(
             "POST / HTTP/1.1\r\nHost: x\r\nConnection: close\r\nTransfer-Encoding: chunked\r\n\r\n{}", body));
@@ -208,9 +208,9 @@ TEST(Server, ReadsBodiesOfEitherKind)
     EXPECT_NE(cut.readAll().find("the client left before the end of the body"), std::string::npos);
 }
 
-TEST(Server, AsksForABodyOnlyWhenSomebodyReadsIt)
+TEST(Server, SendsContinueOnlyWhenTheBodyIsRead)
 {
-    Running running([](Request& request, Reply& reply) {
+    TestServer running([](Request& request, Reply& reply) {
         if (request.path == "/wanted")
             return echo(request, reply);
         reply.send(403, "");
@@ -225,9 +225,9 @@ TEST(Server, AsksForABodyOnlyWhenSomebodyReadsIt)
         << "what follows could be the body or a request";
 }
 
-TEST(Server, AsksForABodyBeforeAStreamBegins)
+TEST(Server, SendsContinueBeforeAStreamBegins)
 {
-    Running running([](Request& request, Reply& reply) {
+    TestServer running([](Request& request, Reply& reply) {
         (void)reply.begin(200);
         (void)reply.write(request.body().value_or("failed"));
     });
@@ -238,26 +238,26 @@ TEST(Server, AsksForABodyBeforeAStreamBegins)
     EXPECT_EQ(client.send("abc").readThrough("0\r\n\r\n"), "3\r\nabc\r\n0\r\n\r\n");
 }
 
-TEST(Server, AnswersAClientThatSendsTooMuch)
+TEST(Server, RespondsToOversizedAndUnreadBodies)
 {
-    Running running(echo);
+    TestServer running(echo);
     std::string const body(3'000'000, 'x');
     EXPECT_TRUE(
         running.ask(fmt::format("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: {}\r\n\r\n{}", body.size(), body))
             .starts_with("HTTP/1.1 413 Payload Too Large\r\n"));
     EXPECT_TRUE(running.ask(get("/", "X: " + body + "\r\n")).starts_with("HTTP/1.1 431 "));
 
-    // A short body that nobody reads is passed over.
-    Running deaf([](Request&, Reply& reply) { reply.send(200, "!"); });
+    // A short unread body is skipped.
+    TestServer deaf([](Request&, Reply& reply) { reply.send(200, "!"); });
     Client client(deaf.server->port());
     client.send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 100000\r\n\r\n" + body.substr(0, 100'000) + get("/"));
     client.readThrough("!");
     EXPECT_EQ(client.readThrough("!"), "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\n!");
 }
 
-TEST(Server, RefusesWhatIsNoRequestAndServesTheNext)
+TEST(Server, RefusesMalformedRequestsAndKeepsServing)
 {
-    Running running(echo);
+    TestServer running(echo);
     EXPECT_TRUE(running.ask("\x16\x03\x01 hello \r\n\r\n").starts_with("HTTP/1.1 400 Bad Request\r\n"));
     EXPECT_TRUE(running.ask("GET / HTTP/3\r\n\r\n").ends_with("\r\n\r\nunsupported protocol version\n"));
     Client half(running.server->port());
@@ -266,9 +266,9 @@ TEST(Server, RefusesWhatIsNoRequestAndServesTheNext)
     EXPECT_TRUE(running.ask("GET / HTTP/1.0\r\n\r\n").starts_with("HTTP/1.1 200 "));
 }
 
-TEST(Server, SurvivesItsHandlers)
+TEST(Server, SurvivesFailingHandlers)
 {
-    Running running([](Request& request, Reply& reply) {
+    TestServer running([](Request& request, Reply& reply) {
         if (request.path == "/late")
             (void)reply.write("begun");
         if (request.path != "/silent")
@@ -278,14 +278,14 @@ TEST(Server, SurvivesItsHandlers)
     EXPECT_TRUE(running.ask(get("/early", close)).starts_with("HTTP/1.1 500 Internal Server Error\r\n"));
     EXPECT_TRUE(running.ask(get("/silent", close)).starts_with("HTTP/1.1 500 Internal Server Error\r\n"));
     EXPECT_TRUE(running.ask(get("/late")).ends_with("\r\n\r\n5\r\nbegun\r\n"))
-        << "the client can tell that it isn't whole";
+        << "the client can tell that it is incomplete";
     EXPECT_EQ(running.log.text(), "GET \"/early\": broken\nGET \"/silent\": not answered\nGET \"/late\": broken\n");
 }
 
-TEST(Server, TellsAHandlerThatItsClientHasLeft)
+TEST(Server, CancelsARequestWhenItsClientDisconnects)
 {
     std::promise<Result<>> told;
-    Running running([&](Request& request, Reply& reply) {
+    TestServer running([&](Request& request, Reply& reply) {
         EXPECT_TRUE(reply.write("here"));
         told.set_value(request.context.sleep(20s));
     });
@@ -296,10 +296,10 @@ TEST(Server, TellsAHandlerThatItsClientHasLeft)
     EXPECT_TRUE(told.get_future().get().error().is(Cause::Cancelled));
 }
 
-TEST(Server, EndsARequestsContextWithTheRequest)
+TEST(Server, CancelsTheContextAfterTheHandlerReturns)
 {
     Context kept = Context::background();
-    Running running([&](Request& request, Reply& reply) {
+    TestServer running([&](Request& request, Reply& reply) {
         EXPECT_TRUE(request.context.check());
         kept = request.context;
         reply.send(200, "");
@@ -308,9 +308,9 @@ TEST(Server, EndsARequestsContextWithTheRequest)
     EXPECT_TRUE(kept.cancelled());
 }
 
-TEST(Server, HandsAConnectionOver)
+TEST(Server, LetsAHandlerTakeOverTheConnection)
 {
-    Running running([](Request& request, Reply& reply) {
+    TestServer running([](Request& request, Reply& reply) {
         auto const connection = *reply.takeOver();
         char bytes[10];
         EXPECT_EQ(*connection->read(bytes, 3, request.context), 3U);
@@ -319,14 +319,14 @@ TEST(Server, HandsAConnectionOver)
         EXPECT_TRUE(connection->write(std::string(bytes, 1)));
         EXPECT_TRUE(connection->read(bytes, 10, request.context.withTimeout(1ms)).error().is(Cause::DeadlineExceeded));
     });
-    EXPECT_EQ(running.ask(get("/") + "abcd"), "abc!d") << "the end of the handler is the end of the connection";
+    EXPECT_EQ(running.ask(get("/") + "abcd"), "abc!d") << "the connection closes when the handler returns";
 }
 
-TEST(Server, StopsInOrder)
+TEST(Server, ShutsDownGracefully)
 {
     std::atomic<int> begun = 0;
     std::atomic<bool> stopping = false;
-    Running running([&](Request& request, Reply& reply) {
+    TestServer running([&](Request& request, Reply& reply) {
         ++begun;
         if (request.path == "/stream") {
             EXPECT_TRUE(reply.write("begun"));
@@ -334,10 +334,10 @@ TEST(Server, StopsInOrder)
             EXPECT_TRUE(reply.write("bye"));
         } else if (request.path == "/work") {
             stopping.wait(false);
-            EXPECT_TRUE(request.context.sleep(20ms)) << "work gets its time";
+            EXPECT_TRUE(request.context.sleep(20ms)) << "requests get the grace period";
             reply.send(200, "done");
         } else if (request.path == "/stuck") {
-            EXPECT_FALSE(request.context.sleep(20s)) << "but not for ever";
+            EXPECT_FALSE(request.context.sleep(20s)) << "and are cancelled after it";
         } else {
             reply.send(200, "idle");
         }
@@ -361,10 +361,10 @@ TEST(Server, StopsInOrder)
     EXPECT_FALSE(Socket::connect(Context::background(), "127.0.0.1", port));
 }
 
-TEST(Server, WaitsForWorkButNotForItsClientToLeave)
+TEST(Server, ShutdownWaitsForHandlersButNotForIdleClients)
 {
     std::promise<void> begun;
-    Running running([&](Request& request, Reply& reply) {
+    TestServer running([&](Request& request, Reply& reply) {
         begun.set_value();
         EXPECT_TRUE(request.context.sleep(20ms));
         reply.send(200, "done");
@@ -378,12 +378,12 @@ TEST(Server, WaitsForWorkButNotForItsClientToLeave)
     EXPECT_TRUE(client.readAll().ends_with("done"));
 }
 
-TEST(Server, LetsNewClientsWaitWhileDescriptorsAreShort)
+TEST(Server, RetriesAcceptWhenOutOfDescriptors)
 {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the sanitisers of this build need descriptors of their own to look at an object";
 #endif
-    KeptLog log;
+    RecordingLog log;
     auto const server = Server::listen(0, echo, log).value();
     Client client(server->port());
     client.send("GET / HTTP/1.0\r\n\r\n");
@@ -401,7 +401,7 @@ TEST(Server, LetsNewClientsWaitWhileDescriptorsAreShort)
     server->shutdown(0s);
 }
 
-TEST(ServedConnection, GivesHeadersALimitedTime)
+TEST(ServedConnection, TimesOutOnSlowHeaders)
 {
     auto listener = *Listener::open(0);
     Handler const handler = echo;

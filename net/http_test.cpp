@@ -5,7 +5,7 @@
 namespace zelvik::http {
 namespace {
 
-TEST(Headers, AreFoundWithoutRegardToCaseAndKeepTheirOrder)
+TEST(Headers, AreCaseInsensitiveAndOrdered)
 {
     Headers headers;
     headers.add("Set-Cookie", "a");
@@ -23,7 +23,7 @@ TEST(Headers, AreFoundWithoutRegardToCaseAndKeepTheirOrder)
     EXPECT_EQ(headers.get("Set-Cookie"), "");
 }
 
-TEST(Request, TakesItsTargetApart)
+TEST(Request, ParsesItsTarget)
 {
     Request const request("GET", "/a%20b/%zz?x=1%262&y=a+b&x=3&flag&p%61d=%C3%A9");
     EXPECT_EQ(request.path, "/a b/%zz");
@@ -34,7 +34,7 @@ TEST(Request, TakesItsTargetApart)
     EXPECT_EQ(request.queryValue("none"), "");
 }
 
-TEST(Request, GivesItsBodyOnceAndUpToALimit)
+TEST(Request, ReturnsItsBodyOnceAndUpToALimit)
 {
     Request request("POST", "/", "12345");
     EXPECT_EQ(*request.body(5), "12345");
@@ -46,10 +46,10 @@ TEST(Request, GivesItsBodyOnceAndUpToALimit)
 
     Request json("POST", "/", R"({"a": 1} trailing)");
     EXPECT_EQ(readJSON(json)->find("a")->integer(), 1);
-    EXPECT_TRUE(readJSON(json).error().is(Cause::Syntax)) << "an empty body is no JSON";
+    EXPECT_TRUE(readJSON(json).error().is(Cause::Syntax)) << "an empty body is not JSON";
 }
 
-TEST(Replies, HaveTheirTypeAndALineBreak)
+TEST(Replies, HaveAContentTypeAndATrailingLineBreak)
 {
     RecordedReply json;
     writeError(json, 400, "a < b");
@@ -71,7 +71,7 @@ TEST(Replies, HaveTheirTypeAndALineBreak)
     EXPECT_FALSE(events.takeOver());
 }
 
-TEST(Routes, TakeTheLongestPatternAndRedirectToTheTruePath)
+TEST(Routes, MatchTheLongestPatternAndRedirectToTheCanonicalPath)
 {
     Routes routes;
     for (std::string const pattern :
@@ -81,7 +81,7 @@ TEST(Routes, TakeTheLongestPatternAndRedirectToTheTruePath)
     struct Case {
         char const* target;
         int status;
-        char const* outcome; // the pattern that answered, or where the redirect leads
+        char const* outcome; // the matching pattern, or the redirect target
     };
     for (auto const& [target, status, outcome] : std::initializer_list<Case> {
              { "/health", 200, "/health" },

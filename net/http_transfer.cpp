@@ -11,16 +11,16 @@ namespace zelvik::http {
 
 namespace {
 
-constexpr std::size_t idleSessions = 16;        // kept with their connections
-constexpr curl_off_t believedLength = 16 << 20; // of an announced body: what is set aside before it comes
-constexpr std::size_t skippedBody = 64 << 10;   // of a redirect, read so that its connection can be used again
+constexpr std::size_t maxIdleSessions = 16;
+constexpr curl_off_t maxPreallocation = 16 << 20; // the most that is reserved for a Content-Length
+constexpr std::size_t maxSkippedBody = 64 << 10;  // a redirect's body is read so that the connection can be reused
 
 bool isLoopback(std::string_view host)
 {
     return host == "localhost" || host == "::1" || host.starts_with("127.");
 }
 
-// libcurl's handles with the connections that they keep; in the hands of one request at a time.
+// libcurl handles and their open connections. Used by one request at a time.
 struct Session {
     Curl const& curl;
     CURLM* const multi = curl.multi_init();
@@ -47,13 +47,14 @@ struct Session {
     }
 };
 
-// Sessions between two requests, by the origin that they are connected to.
+// The pool of idle sessions, by origin.
 class IdleSessions {
 public:
     std::unique_ptr<Session> take(Curl const& curl, std::string const& origin)
     {
         std::lock_guard lock(mutex_);
-        auto const found = std::find_if(idle_.rbegin(), idle_.rend(), [&](auto& one) { return one.first == origin; });
+        auto const found
+            = std::find_if(idle_.rbegin(), idle_.rend(), [&](auto& entry) { return entry.first == origin; });
         if (found == idle_.rend())
             return std::make_unique<Session>(curl);
         auto session = std::move(found->second);
@@ -66,7 +67,7 @@ public:
         std::unique_ptr<Session> oldest; // closes its connections outside the lock
         std::lock_guard lock(mutex_);
         idle_.emplace_back(std::move(origin), std::move(session));
-        if (idle_.size() > idleSessions) {
+        if (idle_.size() > maxIdleSessions) {
             oldest = std::move(idle_.front().second);
             idle_.erase(idle_.begin());
         }
@@ -77,13 +78,13 @@ private:
     std::vector<std::pair<std::string, std::unique_ptr<Session>>> idle_; // the oldest first
 };
 
-// One request and its answer, as libcurl's callbacks see them.
+// The state of one request, shared with libcurl's callbacks.
 class Transfer {
 public:
-    // Without addresses it may connect to any.
-    Transfer(Session& session, ClientRequest const& outgoing, std::vector<std::string> const& addresses)
+    // An empty list allows any address.
+    Transfer(Session& session, ClientRequest const& request, std::vector<std::string> const& addresses)
         : session_(session)
-        , outgoing_(outgoing)
+        , request_(request)
         , addresses_(addresses)
         , headers_(nullptr, session.curl.slist_free_all)
         , resolved_(nullptr, session.curl.slist_free_all)
@@ -91,17 +92,17 @@ public:
     }
     Transfer(Transfer const&) = delete;
 
-    Result<ClientResponse> run(Context const&, Step const&);
+    Result<ClientResponse> run(Context const&, RequestAttempt const&);
 
 private:
-    void describe(Step const&);
-    void chooseWay(CurlAddress const&);
+    void setRequestOptions(RequestAttempt const&);
+    void setConnectionOptions(CurlAddress const&);
     Result<CURLcode> perform(Context const&);
     Error failure(CURLcode) const;
 
-    bool isFollowed() const { return outgoing_.redirects > 0 && leadsOn(answer_); }
+    bool willFollowRedirect() const { return request_.redirects > 0 && isRedirect(response_); }
     void onHeaderLine(std::string_view);
-    bool onBody(std::string_view); // false ends the transfer
+    bool onBody(std::string_view); // false aborts the transfer
     static std::size_t headerLine(char const* data, std::size_t size, std::size_t count, void* self)
     {
         static_cast<Transfer*>(self)->onHeaderLine({ data, size * count });
@@ -109,8 +110,8 @@ private:
     }
     static std::size_t bodyPiece(char const* data, std::size_t size, std::size_t count, void* self)
     {
-        bool const goesOn = static_cast<Transfer*>(self)->onBody({ data, size * count });
-        return goesOn ? size * count : CURL_WRITEFUNC_ERROR;
+        bool const proceed = static_cast<Transfer*>(self)->onBody({ data, size * count });
+        return proceed ? size * count : CURL_WRITEFUNC_ERROR;
     }
     static curl_socket_t openSocket(void* self, curlsocktype, curl_sockaddr* to);
 
@@ -121,55 +122,56 @@ private:
     }
 
     Session& session_;
-    ClientRequest const& outgoing_;
+    ClientRequest const& request_;
     std::vector<std::string> const& addresses_;
     List headers_;
     List resolved_;
     char message_[CURL_ERROR_SIZE] = "";
-    ClientResponse answer_;
-    bool unpacks_ = false;
+    ClientResponse response_;
+    bool decompresses_ = false;
     bool headersEnded_ = false;
     std::size_t skipped_ = 0;
-    bool enough_ = false; // the rest of the body isn't wanted
-    std::optional<Error> refused_;
+    bool stoppedEarly_ = false; // the rest of the body isn't wanted
+    std::optional<Error> error_;
 };
 
-void Transfer::describe(Step const& step)
+void Transfer::setRequestOptions(RequestAttempt const& attempt)
 {
     auto& session = session_;
-    session.set(CURLOPT_URL, step.address.text().c_str());
+    session.set(CURLOPT_URL, attempt.address.text().c_str());
     session.set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
-    session.set(CURLOPT_CUSTOMREQUEST, step.method.c_str());
-    if (step.method == "HEAD") {
+    session.set(CURLOPT_CUSTOMREQUEST, attempt.method.c_str());
+    if (attempt.method == "HEAD") {
         session.set(CURLOPT_NOBODY, 1);
-    } else if (!step.body.empty() || step.method == "POST" || step.method == "PUT" || step.method == "PATCH") {
-        session.set(CURLOPT_POSTFIELDSIZE_LARGE, step.body.size());
-        session.set(CURLOPT_POSTFIELDS, step.body.empty() ? "" : step.body.data());
+    } else if (!attempt.body.empty() || attempt.method == "POST" || attempt.method == "PUT"
+        || attempt.method == "PATCH") {
+        session.set(CURLOPT_POSTFIELDSIZE_LARGE, attempt.body.size());
+        session.set(CURLOPT_POSTFIELDS, attempt.body.empty() ? "" : attempt.body.data());
     }
 
-    for (auto const& [name, value] : step.headers)
+    for (auto const& [name, value] : attempt.headers)
         append(headers_, value.empty() ? name + ";" : name + ": " + value);
     append(headers_, "Expect:"); // libcurl would add these two by itself
-    if (!step.headers.has("Content-Type"))
+    if (!attempt.headers.has("Content-Type"))
         append(headers_, "Content-Type:");
     session.set(CURLOPT_HTTPHEADER, headers_.get());
-    // A part of a file must come as it is stored.
-    unpacks_ = !step.headers.has("Accept-Encoding") && !step.headers.has("Range");
-    if (unpacks_)
+    // A byte range must not be compressed.
+    decompresses_ = !attempt.headers.has("Accept-Encoding") && !attempt.headers.has("Range");
+    if (decompresses_)
         session.set(CURLOPT_ACCEPT_ENCODING, "gzip");
 }
 
-void Transfer::chooseWay(CurlAddress const& address)
+void Transfer::setConnectionOptions(CurlAddress const& address)
 {
     auto& session = session_;
     auto const host = address.host();
     session.set(CURLOPT_SSLVERSION, CURL_SSLVERSION_TLSv1_2);
-    session.set(CURLOPT_TCP_KEEPALIVE, 1); // or a quiet stream would outlive its server unnoticed
-    session.set(CURLOPT_QUICK_EXIT, 1);    // a look-up that is under way is left behind, not waited for
+    session.set(CURLOPT_TCP_KEEPALIVE, 1); // detects a dead server on an idle stream
+    session.set(CURLOPT_QUICK_EXIT, 1);    // don't wait for a running DNS lookup
     session.set(CURLOPT_OPENSOCKETDATA, this);
     session.set(CURLOPT_OPENSOCKETFUNCTION, openSocket);
-    // A proxy would look names up by itself, and couldn't reach this computer.
-    if (!outgoing_.useProxy || !addresses_.empty() || isLoopback(host))
+    // A proxy would resolve the name itself, and can't reach our loopback interface.
+    if (!request_.useProxy || !addresses_.empty() || isLoopback(host))
         session.set(CURLOPT_PROXY, "");
     if (!addresses_.empty() && host.find(':') == std::string::npos) { // an IPv6 address needs no look-up
         append(resolved_, host + ":" + address.port() + ":" + text::join(addresses_, ","));
@@ -185,7 +187,7 @@ curl_socket_t Transfer::openSocket(void* self, curlsocktype, curl_sockaddr* to)
     return socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
 }
 
-Result<ClientResponse> Transfer::run(Context const& context, Step const& step)
+Result<ClientResponse> Transfer::run(Context const& context, RequestAttempt const& attempt)
 {
     auto& session = session_;
     session.curl.easy_reset(session.easy);
@@ -194,26 +196,26 @@ Result<ClientResponse> Transfer::run(Context const& context, Step const& step)
     session.set(CURLOPT_ERRORBUFFER, message_);
     session.set(CURLOPT_HEADERDATA, this);
     session.set(CURLOPT_HEADERFUNCTION, headerLine);
-    session.set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1); // a proxy's own answer isn't the one
+    session.set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1); // hide the proxy's response to CONNECT
     session.set(CURLOPT_WRITEDATA, this);
     session.set(CURLOPT_WRITEFUNCTION, bodyPiece);
-    describe(step);
-    chooseWay(step.address);
+    setRequestOptions(attempt);
+    setConnectionOptions(attempt.address);
 
     session.curl.multi_add_handle(session.multi, session.easy);
     auto const code = perform(context);
     session.curl.multi_remove_handle(session.multi, session.easy);
-    if (refused_)
-        return fail(*refused_);
-    if (TRY(code) != CURLE_OK && !enough_)
+    if (error_)
+        return fail(*error_);
+    if (TRY(code) != CURLE_OK && !stoppedEarly_)
         return fail(failure(*code));
-    if (answer_.status < 200) // libcurl is content with a connection that ends between two headers
+    if (response_.status < 200) // libcurl reports success if the connection ends between two headers
         return fail("the connection ended before the answer's headers were complete");
-    if (unpacks_ && answer_.headers.has("Content-Encoding")) {
-        answer_.headers.remove("Content-Encoding"); // both told of the bytes as they came
-        answer_.headers.remove("Content-Length");
+    if (decompresses_ && response_.headers.has("Content-Encoding")) {
+        response_.headers.remove("Content-Encoding"); // both describe the compressed body
+        response_.headers.remove("Content-Length");
     }
-    return std::move(answer_);
+    return std::move(response_);
 }
 
 Result<CURLcode> Transfer::perform(Context const& context)
@@ -253,73 +255,73 @@ Error Transfer::failure(CURLcode code) const
 void Transfer::onHeaderLine(std::string_view line)
 {
     line = text::trimRight(line, "\r\n");
-    if (line.starts_with("HTTP/")) { // also after an interim answer
-        answer_.headers = {};
+    if (line.starts_with("HTTP/")) { // also after a 1xx response
+        response_.headers = {};
         headersEnded_ = false;
     } else if (line.empty()) {
         long status = 0;
         session_.curl.easy_getinfo(session_.easy, CURLINFO_RESPONSE_CODE, &status);
-        answer_.status = static_cast<int>(status);
+        response_.status = static_cast<int>(status);
         headersEnded_ = true;
         bool const interim = status < 200;
-        if (outgoing_.onHeaders && !interim && !isFollowed())
-            outgoing_.onHeaders(answer_);
+        if (request_.onHeaders && !interim && !willFollowRedirect())
+            request_.onHeaders(response_);
     } else if (auto const colon = line.find(':'); colon != std::string_view::npos && !headersEnded_) {
-        answer_.headers.add(text::trim(line.substr(0, colon)), std::string(text::trim(line.substr(colon + 1))));
+        response_.headers.add(text::trim(line.substr(0, colon)), std::string(text::trim(line.substr(colon + 1))));
     }
 }
 
 bool Transfer::onBody(std::string_view piece)
 {
-    if (isFollowed()) {
+    if (willFollowRedirect()) {
         skipped_ += piece.size();
-        enough_ = skipped_ > skippedBody;
-        return !enough_;
+        stoppedEarly_ = skipped_ > maxSkippedBody;
+        return !stoppedEarly_;
     }
-    if (outgoing_.onBody && answer_.status >= 200 && answer_.status < 300) {
-        if (auto const taken = outgoing_.onBody(piece); !taken)
-            refused_ = taken.error();
-        return !refused_;
+    if (request_.onBody && response_.status >= 200 && response_.status < 300) {
+        if (auto const taken = request_.onBody(piece); !taken)
+            error_ = taken.error();
+        return !error_;
     }
-    if (answer_.body.empty()) {
-        curl_off_t announced = 0;
-        session_.curl.easy_getinfo(session_.easy, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &announced);
-        answer_.body.reserve(std::clamp<curl_off_t>(announced, 0, believedLength));
+    if (response_.body.empty()) {
+        curl_off_t contentLength = 0;
+        session_.curl.easy_getinfo(session_.easy, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &contentLength);
+        response_.body.reserve(std::clamp<curl_off_t>(contentLength, 0, maxPreallocation));
     }
-    auto const room = outgoing_.bodyLimit - answer_.body.size();
-    answer_.body += piece.substr(0, room);
+    auto const room = request_.bodyLimit - response_.body.size();
+    response_.body += piece.substr(0, room);
     if (piece.size() <= room)
         return true;
-    if (outgoing_.truncateAtLimit)
-        answer_.truncated = enough_ = true;
+    if (request_.truncateAtLimit)
+        response_.truncated = stoppedEarly_ = true;
     else
-        refused_ = Error(fmt::format("the answer is longer than {} bytes", outgoing_.bodyLimit));
+        error_ = Error(fmt::format("the answer is longer than {} bytes", request_.bodyLimit));
     return false;
 }
 
 } // namespace
 
-bool leadsOn(ClientResponse const& answer)
+bool isRedirect(ClientResponse const& response)
 {
     static constexpr int redirects[] = { 301, 302, 303, 307, 308 };
-    return std::ranges::count(redirects, answer.status) > 0 && answer.headers.has("Location");
+    return std::ranges::count(redirects, response.status) > 0 && response.headers.has("Location");
 }
 
-Result<ClientResponse> transfer(Context const& context, Curl const& curl, ClientRequest const& outgoing,
-    Step const& step, std::vector<std::string> const& onlyAddresses)
+Result<ClientResponse> transfer(Context const& context, Curl const& curl, ClientRequest const& request,
+    RequestAttempt const& attempt, std::vector<std::string> const& onlyAddresses)
 {
     if (!onlyAddresses.empty()) {
         Session session(curl);
-        return Transfer(session, outgoing, onlyAddresses).run(context, step);
+        return Transfer(session, request, onlyAddresses).run(context, attempt);
     }
     // Never destroyed: other threads may still use it while the process ends.
     static auto& idle = *new IdleSessions;
-    auto const origin = step.address.origin();
+    auto const origin = attempt.address.origin();
     auto session = idle.take(curl, origin);
-    auto answer = Transfer(*session, outgoing, onlyAddresses).run(context, step);
-    if (answer)
+    auto response = Transfer(*session, request, onlyAddresses).run(context, attempt);
+    if (response)
         idle.put(origin, std::move(session));
-    return answer;
+    return response;
 }
 
 } // namespace zelvik::http

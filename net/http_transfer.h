@@ -1,4 +1,4 @@
-// One request and its answer through libcurl, on a connection that is kept for the next.
+// A single request through libcurl, on a pooled connection.
 #pragma once
 
 #include "net/curl_address.h"
@@ -6,20 +6,19 @@
 
 namespace zelvik::http {
 
-// What changes from one redirect to the next.
-struct Step {
+// The parts of a request that a redirect can change.
+struct RequestAttempt {
     CurlAddress address;
     std::string method;
     Headers headers;
     std::string_view body;
 };
 
-// The answer sends the client elsewhere.
-bool leadsOn(ClientResponse const&);
+bool isRedirect(ClientResponse const&);
 
-// Follows nothing: a redirect is an answer, without its body when the call follows redirects. With a list of addresses
-// it connects to one of them, and shares its connection with nobody.
-Result<ClientResponse> transfer(
-    Context const&, Curl const&, ClientRequest const&, Step const&, std::vector<std::string> const& onlyAddresses);
+// Does not follow redirects; their body is dropped if the caller will follow them. With a list of addresses it connects
+// to one of them, on a connection that is not pooled.
+Result<ClientResponse> transfer(Context const&, Curl const&, ClientRequest const&, RequestAttempt const&,
+    std::vector<std::string> const& onlyAddresses);
 
 } // namespace zelvik::http

@@ -1,4 +1,4 @@
-// A socket without HTTP on it: what remains after an upgrade, at either end.
+// The raw socket after an upgrade, on the client or the server.
 #pragma once
 
 #include "net/http.h"
@@ -10,7 +10,7 @@ namespace zelvik::http {
 
 class SocketConnection final : public Connection {
 public:
-    // What was received together with the last of HTTP comes first.
+    // `received` holds the bytes that arrived with the handshake; they are read first.
     SocketConnection(std::shared_ptr<Socket> socket, std::string received)
         : socket_(std::move(socket))
         , received_(std::move(received))
@@ -26,7 +26,7 @@ public:
         return count;
     }
     Result<> write(std::string_view bytes) override { return socket_->write({ bytes }); }
-    void setWriteTimeout(Duration limit) override { socket_->setWriteTimeout(limit); }
+    void setWriteTimeout(Duration timeout) override { socket_->setWriteTimeout(timeout); }
     void finish() override { socket_->shutdownWrite(); }
     void close() override { socket_->shutdown(); }
 

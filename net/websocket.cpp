@@ -13,8 +13,8 @@ namespace zelvik::http {
 
 namespace {
 
-// Shows that the answer comes from somebody who has understood the question.
-std::string acceptanceOf(std::string_view key)
+// The value of Sec-WebSocket-Accept for a client's key.
+std::string acceptKeyFor(std::string_view key)
 {
     return crypto::base64(crypto::sha1(std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11"));
 }
@@ -40,12 +40,12 @@ bool originAllowed(Request const& request, std::vector<std::string> const& patte
 Result<std::unique_ptr<WebSocket>> acceptWebSocket(
     Request& request, Reply& reply, std::vector<std::string> const& originPatterns, WebSocketOptions options)
 {
-    auto const refuse = [&](int status, std::string_view why) {
-        writePlainError(reply, status, why);
-        return fail(Error(std::string(why), Cause::HttpStatus, status));
+    auto const refuse = [&](int status, std::string_view reason) {
+        writePlainError(reply, status, reason);
+        return fail(Error(std::string(reason), Cause::HttpStatus, status));
     };
-    if (request.method != "GET" || !lists(request.headers, "Connection", "upgrade")
-        || !lists(request.headers, "Upgrade", "websocket")) {
+    if (request.method != "GET" || !headerHasToken(request.headers, "Connection", "upgrade")
+        || !headerHasToken(request.headers, "Upgrade", "websocket")) {
         reply.headers.set("Connection", "Upgrade");
         reply.headers.set("Upgrade", "websocket");
         return refuse(426, "this address takes WebSockets only");
@@ -62,9 +62,9 @@ Result<std::unique_ptr<WebSocket>> acceptWebSocket(
 
     auto connection = TRY(reply.takeOver());
     std::string head = "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n";
-    appendHeader(head, "Sec-WebSocket-Accept", acceptanceOf(key));
+    appendHeader(head, "Sec-WebSocket-Accept", acceptKeyFor(key));
     TRY(connection->write(head + "\r\n"));
-    return std::make_unique<FramedConnection>(FramedConnection::End::Server, std::move(connection), options);
+    return std::make_unique<FramedConnection>(FramedConnection::Role::Server, std::move(connection), options);
 }
 
 Result<std::unique_ptr<WebSocket>> connectWebSocket(
@@ -93,17 +93,17 @@ Result<std::unique_ptr<WebSocket>> connectWebSocket(
         target.starts_with('/') ? "" : "/", target, authority, key) }));
 
     Input input(*socket);
-    auto const text = TRY(within("handshake", input.until("\r\n\r\n", maximumHead, context)));
+    auto const text = TRY(within("handshake", input.until("\r\n\r\n", maxHeadSize, context)));
     auto const head = TRY(within("handshake", parseResponseHead(text)));
     if (head.status != 101) {
         return fail(Error(fmt::format("the server answered {} {}", head.status, reasonPhrase(head.status)),
             Cause::HttpStatus, head.status));
     }
-    if (head.headers.get("Sec-WebSocket-Accept") != acceptanceOf(key))
+    if (head.headers.get("Sec-WebSocket-Accept") != acceptKeyFor(key))
         return fail("the server speaks no WebSocket");
     input.take(text.size());
     return std::make_unique<FramedConnection>(
-        FramedConnection::End::Client, std::make_unique<SocketConnection>(socket, input.takeAll()), options);
+        FramedConnection::Role::Client, std::make_unique<SocketConnection>(socket, input.takeAll()), options);
 }
 
 } // namespace zelvik::http

@@ -1,4 +1,4 @@
-// WebSockets, both ends.
+// WebSocket client and server.
 #pragma once
 
 #include "net/http.h"
@@ -14,15 +14,15 @@ public:
 
     virtual ~WebSocket() = default;
 
-    // The next message; pings are answered on the way. Cause::Closed when the connection is over, with the peer's close
-    // code as code(). What has arrived comes first, also when the context has ended, as a request's does when its
-    // client leaves. A later call goes on where this one stopped. One reader at a time.
+    // Returns the next message, and answers pings meanwhile. Fails with Cause::Closed when the connection is closed,
+    // with the peer's close code as code(). Messages that have already arrived are returned even if the context has
+    // ended (a request's context ends when its client disconnects). After a timeout the call can be repeated. One
+    // reader at a time.
     virtual Result<Message> receive(Context const&) = 0;
-    // Safe beside a reader and other senders; fails when the peer takes nothing for the send limit, and the connection
-    // is then over.
+    // Thread-safe. If the peer reads nothing for the send timeout, these fail and close the connection.
     virtual Result<> sendText(std::string_view) = 0;
     virtual Result<> sendBinary(std::string_view) = 0;
-    // Sends the close frame, once, and nothing after it. Code 0 sends one without code and reason. A reader goes on
+    // Sends the close frame, once; nothing can be sent after it. Code 0 omits code and reason. receive() continues
     // until the peer has closed too.
     virtual void close(int code, std::string_view reason) = 0;
 };
@@ -32,14 +32,14 @@ struct WebSocketOptions {
     Duration sendTimeout = std::chrono::seconds(30);
 };
 
-// Only ws:// addresses of this computer. Errors never hold the address, which may carry a secret. A server that refuses
-// is an error with Cause::HttpStatus.
+// Only for local ws:// URLs. Errors never contain the URL, which may include a secret. A refused handshake is an error
+// with Cause::HttpStatus.
 Result<std::unique_ptr<WebSocket>> connectWebSocket(
     Context const&, std::string_view url, WebSocketOptions options = {});
 
-// Answers the upgrade, or refuses it with 403 when the origin is neither absent, the request's own host, nor one whose
-// host matches a pattern without regard to case. A host includes its port, if the origin has one: "localhost" doesn't
-// match "http://localhost:3001". A pattern may begin with "*". Whatever is refused has been answered.
+// Completes the handshake. Responds 403 unless the origin is absent, is the request's own host, or has a host that
+// matches a pattern, ignoring case. A host includes the origin's port: "localhost" doesn't match
+// "http://localhost:3001". A pattern may begin with "*". When a request is refused, the response has already been sent.
 Result<std::unique_ptr<WebSocket>> acceptWebSocket(
     Request&, Reply&, std::vector<std::string> const& originPatterns, WebSocketOptions options = {});
 

@@ -6,7 +6,7 @@ namespace {
 
 constexpr unsigned lastBit = 0x80;
 constexpr unsigned maskedBit = 0x80;
-constexpr std::size_t longestControlPayload = 125;
+constexpr std::size_t maxControlPayload = 125;
 
 void appendBigEndian(std::string& bytes, std::uint64_t number, int count)
 {
@@ -25,7 +25,7 @@ Result<std::optional<Frame>> parseFrame(std::string_view bytes)
     Frame frame { .last = (byte(0) & lastBit) != 0, .opcode = Opcode(byte(0) & 0x0F), .length = byte(1) & 0x7Fu };
     if ((byte(0) & 0x70) != 0 || int(frame.opcode) > 10 || (int(frame.opcode) > 2 && int(frame.opcode) < 8))
         return fail(Error("unknown kind of frame", Cause::Syntax));
-    if (frame.isControl() && (!frame.last || frame.length > longestControlPayload))
+    if (frame.isControl() && (!frame.last || frame.length > maxControlPayload))
         return fail(Error("malformed control frame", Cause::Syntax));
 
     std::size_t const lengthSize = frame.length == 126 ? 2 : frame.length == 127 ? 8 : 0;

@@ -1,4 +1,4 @@
-// WebSocket frames as bytes.
+// Encoding and parsing of WebSocket frames.
 #pragma once
 
 #include "base/result.h"
@@ -24,12 +24,12 @@ struct Frame {
     bool isControl() const { return opcode >= Opcode::Close; }
 };
 
-// The frame at the beginning of the bytes; nothing while its header is incomplete. Fails with Cause::Syntax.
+// Parses the header of the first frame; returns nothing if it is incomplete. Fails with Cause::Syntax.
 Result<std::optional<Frame>> parseFrame(std::string_view bytes);
 
-// A whole frame. A client must mask what it sends, with a key that nobody can foresee.
+// Encodes an unfragmented frame. A client must mask its frames with an unpredictable key.
 std::string encodeFrame(Opcode, std::string_view payload, std::optional<MaskingKey> = {});
 
-void mask(std::span<char> payload, MaskingKey); // and unmask
+void mask(std::span<char> payload, MaskingKey); // also unmasks
 
 } // namespace zelvik::http

@@ -20,8 +20,8 @@ Context soon()
 }
 
 // A server that accepts every WebSocket and hands it to the function.
-struct Running {
-    explicit Running(std::function<void(WebSocket&, Context const&)> talk, WebSocketOptions options = {})
+struct TestServer {
+    explicit TestServer(std::function<void(WebSocket&, Context const&)> talk, WebSocketOptions options = {})
         : server(*Server::listen(
             0,
             [=](Request& request, Reply& reply) {
@@ -32,7 +32,7 @@ struct Running {
         , thread([this] { EXPECT_TRUE(server->serve()); })
     {
     }
-    ~Running()
+    ~TestServer()
     {
         server->shutdown(0s);
         thread.join();
@@ -74,7 +74,7 @@ TEST(WebSocketFrame, HasTheShortestHeaderForItsLength)
 
 TEST(WebSocket, CarriesMessagesBothWays)
 {
-    Running const running(echo);
+    TestServer const running(echo);
     auto const socket = *connectWebSocket(soon(), running.url());
     for (std::size_t const size : { 0, 1, 125, 126, 70'000, 1 << 20 }) {
         std::string const text(size, 'x');
@@ -95,10 +95,10 @@ TEST(WebSocket, CarriesMessagesBothWays)
     EXPECT_TRUE(socket->sendText("late").error().is(Cause::Closed));
 }
 
-TEST(WebSocket, TellsHowThePeerClosed)
+TEST(WebSocket, ReportsThePeersCloseCode)
 {
     std::promise<Error> seen;
-    Running const running([&](WebSocket& socket, Context const& context) {
+    TestServer const running([&](WebSocket& socket, Context const& context) {
         auto const message = socket.receive(context);
         if (message)
             return socket.close(1000, "ended");
@@ -115,7 +115,7 @@ TEST(WebSocket, TellsHowThePeerClosed)
     EXPECT_TRUE(left.is(Cause::Closed)) << left.text();
 }
 
-// Speaks the protocol by hand, to send what a good client wouldn't.
+// Sends raw frames, including invalid ones.
 std::string afterHandshake(int port, std::string const& frames)
 {
     auto const limit = soon();
@@ -135,9 +135,9 @@ std::string afterHandshake(int port, std::string const& frames)
     return received.substr(std::min(accepted.size(), received.size()));
 }
 
-TEST(WebSocket, AnswersWhateverAPeerSends)
+TEST(WebSocket, HandlesControlAndInvalidFrames)
 {
-    Running const running(echo, { .messageLimit = 10 });
+    TestServer const running(echo, { .messageLimit = 10 });
     MaskingKey const key { 1, 2, 3, 4 };
     auto const masked = [&](Opcode opcode, std::string_view payload, bool last = true) {
         auto frame = encodeFrame(opcode, payload, key);
@@ -196,7 +196,7 @@ TEST(WebSocket, AnswersWhateverAPeerSends)
 TEST(WebSocket, WakesAReaderWhenItsContextEnds)
 {
     std::promise<void> ended;
-    Running const running([&](WebSocket& socket, Context const& context) {
+    TestServer const running([&](WebSocket& socket, Context const& context) {
         Cancellation cancellation(context);
         std::jthread canceller([&] { cancellation.cancel(); });
         EXPECT_TRUE(socket.receive(cancellation.context()).error().is(Cause::Cancelled));
@@ -208,10 +208,10 @@ TEST(WebSocket, WakesAReaderWhenItsContextEnds)
     EXPECT_EQ(socket->receive(soon())->data, "still here");
 }
 
-TEST(WebSocket, GivesUpOnAPeerThatTakesNothing)
+TEST(WebSocket, TimesOutWhenThePeerDoesNotRead)
 {
     std::promise<Error> failed;
-    Running const running(
+    TestServer const running(
         [&](WebSocket& socket, Context const&) {
             std::string const much(1 << 20, 'x');
             for (;;) {
@@ -224,7 +224,7 @@ TEST(WebSocket, GivesUpOnAPeerThatTakesNothing)
     EXPECT_TRUE(failed.get_future().get().is(Cause::DeadlineExceeded));
 }
 
-TEST(WebSocket, IsRefusedToStrangers)
+TEST(WebSocket, RefusesForeignOrigins)
 {
     struct Case {
         char const* origin;
@@ -247,7 +247,7 @@ TEST(WebSocket, IsRefusedToStrangers)
                 { "Connection", "Upgrade" }, { "Upgrade", "websocket" }, { "Sec-WebSocket-Version", "13" },
                 { "Sec-WebSocket-Key", "dGhlIHNhbXBsZSBub25jZQ==" }, { "Origin", origin } })
             request.headers.add(name, value);
-        RecordedReply reply; // has no connection, so an accepted request fails after all checks, unanswered
+        RecordedReply reply; // has no connection, so an accepted request fails after all checks, without a response
         EXPECT_FALSE(acceptWebSocket(request, reply, { "app.example", "*.wiki.example:8000" }));
         EXPECT_EQ(reply.started() ? reply.status() : 200, status) << origin;
     }
@@ -257,7 +257,7 @@ TEST(WebSocket, IsRefusedToStrangers)
     EXPECT_EQ(reply.headers.get("Upgrade"), "websocket");
 }
 
-TEST(WebSocket, KeepsItsAddressOutOfErrors)
+TEST(WebSocket, KeepsItsUrlOutOfErrors)
 {
     auto const server = *Server::listen(
         0, [](Request&, Reply& reply) { writePlainError(reply, 403, "no"); }, silentLog());
