@@ -7,14 +7,14 @@
 namespace zelvik::bridgeprotocol {
 namespace {
 
-TEST(Capabilities, ProfilesAreDesktopUnlessTheySayHosted)
+TEST(Capabilities, ProfileDefaultsToDesktop)
 {
     EXPECT_EQ(NormalizeRuntime(" Hosted "), "hosted");
     for (auto const* other : { "", "desktop", "cloud", "hosted2" })
         EXPECT_EQ(NormalizeRuntime(other), "desktop") << other;
 }
 
-TEST(Capabilities, TheHostedDocumentIsWrittenAsItsReadersExpect)
+TEST(Capabilities, EncodesTheHostedDocument)
 {
     EXPECT_EQ(json::encode(Capabilities("hosted")),
         R"({"runtime":"hosted","protocol":{"name":"zelvik.bridge","minimum":1,"maximum":2},"operations":[)"
@@ -32,12 +32,12 @@ TEST(Capabilities, TheHostedDocumentIsWrittenAsItsReadersExpect)
         R"({"id":"cloud-ai","credential_formats":[],"model_selection":true,"reasoning_effort":true}]})");
 }
 
-TEST(Capabilities, TheDesktopDoesMore)
+TEST(Capabilities, DesktopHasAdditionalOperations)
 {
     auto const desktop = Capabilities("desktop");
     auto const hosted = Capabilities("hosted");
     ASSERT_EQ(desktop.Operations.size(), 15u);
-    EXPECT_EQ(desktop.Operations[5].ID, hosted.Operations[5].ID) << "what both do comes first";
+    EXPECT_EQ(desktop.Operations[5].ID, hosted.Operations[5].ID) << "the common operations come first";
     EXPECT_EQ(desktop.Operations[6].ID, "assistant.complete");
     EXPECT_EQ(desktop.Operations[14].ID, "video-studio.session");
     EXPECT_EQ(desktop.Adapters.size(), hosted.Adapters.size());
@@ -48,16 +48,16 @@ SealedCredentialEnvelope credential(std::string adapter, std::string format)
     return { .SchemaVersion = 1, .AdapterID = adapter, .Format = format, .SealedPayload = "c2VhbGVk" };
 }
 
-std::string verdict(Result<> const& result)
+std::string errorText(Result<> const& result)
 {
     return result ? "" : result.error().text();
 }
 
-TEST(Execution, TargetsAreHeldToTheirRules)
+TEST(Execution, ValidatesTargets)
 {
     struct Case {
         ExecutionTarget target;
-        std::string_view verdict;
+        std::string_view errorText;
     };
     auto const envelope = [](std::string adapter, std::string format, auto change) {
         auto result = credential(adapter, format);
@@ -151,7 +151,7 @@ TEST(Execution, TargetsAreHeldToTheirRules)
             "credential is not accepted by adapter" },
     };
     for (auto const& [target, expected] : cases)
-        EXPECT_EQ(verdict(ValidateTarget(target)), expected) << json::encode(target);
+        EXPECT_EQ(errorText(ValidateTarget(target)), expected) << json::encode(target);
 }
 
 TEST(Execution, PlannersShareTheAgentsCredential)
@@ -168,7 +168,7 @@ TEST(Execution, PlannersShareTheAgentsCredential)
 
     struct Case {
         BuildExecution execution;
-        std::string_view verdict;
+        std::string_view errorText;
     };
     Case const cases[] = {
         { { 1, { .AdapterID = "gemini" }, {} }, "unsupported bridge protocol version" },
@@ -186,10 +186,10 @@ TEST(Execution, PlannersShareTheAgentsCredential)
         { { 2, keyless, agent }, "independent planner credentials are not supported" },
     };
     for (auto const& [execution, expected] : cases)
-        EXPECT_EQ(verdict(ValidateExecution(execution)), expected) << json::encode(execution);
+        EXPECT_EQ(errorText(ValidateExecution(execution)), expected) << json::encode(execution);
 }
 
-TEST(Execution, TravelsUnderItsOwnKeys)
+TEST(Execution, UsesTheProtocolsJsonKeys)
 {
     std::string const sent
         = R"({"ProtocolVersion":2,"Agent":{"ServiceTier":"fast","Controls":{"serviceTier":"fast"},)"
@@ -198,8 +198,9 @@ TEST(Execution, TravelsUnderItsOwnKeys)
           R"("SealedPayload":"c2VhbGVk"}},"Planner":{"AdapterID":""}})";
     auto const execution = json::decode<BuildExecution>(sent);
     ASSERT_TRUE(execution) << execution.error().text();
-    EXPECT_EQ(verdict(ValidateExecution(*execution)), "");
-    EXPECT_EQ(json::encode(*execution), sent) << "the planner is always written, the rest only when it says something";
+    EXPECT_EQ(errorText(ValidateExecution(*execution)), "");
+    EXPECT_EQ(json::encode(*execution), sent)
+        << "the planner is always written, optional fields only when they are set";
 }
 
 TEST(Execution, NamesAreLookedUp)

@@ -1,4 +1,4 @@
-// What a bridge can do, as it tells the web application and the cloud.
+// The capabilities that a bridge reports to the web application and the cloud.
 #pragma once
 
 #include "base/json.h"
@@ -51,7 +51,7 @@ struct CapabilityDocument {
         json::field("adapters", &CapabilityDocument::Adapters));
 };
 
-// "hosted" for that word in any case, with or without white space around it; "desktop" for all else.
+// Returns "hosted" for that word, ignoring case and surrounding white space, and "desktop" otherwise.
 std::string_view NormalizeRuntime(std::string_view profile);
 
 CapabilityDocument Capabilities(std::string_view profile);

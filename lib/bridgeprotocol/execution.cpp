@@ -58,7 +58,7 @@ bool needsCredential(ExecutionTarget const& target)
     return backend == "openrouter" || backend == "opencode-go";
 }
 
-// Controls repeat, for the agent's own use, what was selected above them: they must not say anything else.
+// Controls duplicate the selected speed and reasoning effort for the agent, and must match them.
 Result<> validateControls(ExecutionTarget const& target)
 {
     if (target.Controls.size() > 16)
@@ -101,11 +101,11 @@ Result<> validateCredential(SealedCredentialEnvelope const& credential, Pairing 
         return fail("sealed credential payload is required");
 
     // Only opencode's credentials depend on the backend alone.
-    std::string_view const judge = pairing.adapter == "opencode" ? "backend" : "adapter";
+    std::string_view const subject = pairing.adapter == "opencode" ? "backend" : "adapter";
     if (pairing.credentialFormat.empty())
-        return fail("credential is not accepted by {}", judge);
+        return fail("credential is not accepted by {}", subject);
     if (credential.Format != pairing.credentialFormat)
-        return fail("credential format is not supported by {}", judge);
+        return fail("credential format is not supported by {}", subject);
     return {};
 }
 

@@ -1,4 +1,4 @@
-// How one run of a coding agent is described, and the rules it must pass before any agent starts.
+// The description of a coding agent's run, and its validation before the agent starts.
 #pragma once
 
 #include "base/json.h"
@@ -26,7 +26,7 @@ struct SealedCredentialEnvelope {
         json::field("SealedPayload", &SealedCredentialEnvelope::SealedPayload));
 };
 
-// An adapter, the backend it talks to, and what it is told to use there.
+// An adapter with its backend, model and options.
 struct ExecutionTarget {
     std::string ServiceTier;
     std::map<std::string, std::string> Controls;
@@ -48,23 +48,23 @@ struct ExecutionTarget {
 struct BuildExecution {
     std::int64_t ProtocolVersion = 0;
     ExecutionTarget Agent;
-    ExecutionTarget Planner; // there is none when its adapter is blank
+    ExecutionTarget Planner; // unused if its adapter is blank
 
     static constexpr auto fields = json::fields(json::field("ProtocolVersion", &BuildExecution::ProtocolVersion),
         json::field("Agent", &BuildExecution::Agent), json::field("Planner", &BuildExecution::Planner));
 };
 
-// The first rule that is broken, if any. Model and reasoning effort are the agent's business.
+// These return the first violation. Model and reasoning effort are validated by the agent.
 Result<> ValidateExecution(BuildExecution const&);
 Result<> ValidateTarget(ExecutionTarget const&);
 
-// The command-line tool behind an adapter; empty for an unknown one.
+// An adapter's command-line tool; empty for an unknown adapter.
 std::string_view AdapterCLI(std::string_view adapterId);
 
-// The type under which a credential format is opened on this computer; empty for one that has none.
+// The legacy type name of a credential format; empty if it has none.
 std::string_view CredentialLegacyType(std::string_view format);
 
-// The address of a backend's API; empty for a backend that has none of its own.
+// The URL of a backend's API; empty if it has no fixed one.
 std::string_view CanonicalEndpoint(std::string_view backendId);
 
 } // namespace zelvik::bridgeprotocol

@@ -13,7 +13,7 @@ namespace {
 
 using Kind = json::Reader::Kind;
 
-// Reads one node and adds its texts. The reader's depth limit is also this function's.
+// Reads one node and appends its text. The reader's depth limit bounds the recursion.
 void walkText(json::Reader& reader, std::string& texts)
 {
     if (reader.next() == Kind::List) {
@@ -37,7 +37,7 @@ void walkText(json::Reader& reader, std::string& texts)
         } else if (key == "text" && kind == Kind::Text) {
             own = reader.readText();
         } else if (key == "content" && kind == Kind::List) {
-            texts.resize(start); // of two keys with one name the later counts
+            texts.resize(start); // the last duplicate key wins
             walkText(reader, texts);
         } else {
             reader.skipValue();
@@ -45,7 +45,7 @@ void walkText(json::Reader& reader, std::string& texts)
     }
     if (!isText || !own)
         return;
-    // A node's own text comes before its children's, wherever its keys stand.
+    // A node's own text comes before its children's, whatever the order of its keys.
     if (start > 0)
         own->insert(0, 1, ' ');
     else if (!texts.empty())
@@ -53,7 +53,7 @@ void walkText(json::Reader& reader, std::string& texts)
     texts.insert(start, *own);
 }
 
-// The block nodes of a document, separated by commas, as they stand in its `content`.
+// Converts Markdown to a comma-separated list of block nodes, for a document's `content`.
 std::string blocksOf(std::string_view markdown)
 {
     constexpr std::string_view opening = R"({"type":"doc","content":[)";
@@ -64,17 +64,17 @@ std::string blocksOf(std::string_view markdown)
     return document;
 }
 
-// Where a TipTap document takes new blocks: they replace a part of its text, mostly an empty one, between two glues.
-struct BlocksPlace {
+// Where new blocks go in a TipTap document: the range to replace (usually empty), and the text to put around them.
+struct InsertionPoint {
     std::size_t start;
     std::size_t length;
     std::string_view before;
     std::string_view after;
 };
 
-std::optional<BlocksPlace> findBlocksPlace(std::string_view body)
+std::optional<InsertionPoint> findInsertionPoint(std::string_view body)
 {
-    // No depth limit: a document that is refused here would be taken for plain text, and be lost.
+    // No depth limit: a document that is refused here would be treated as plain text and corrupted.
     json::Reader reader(body, std::numeric_limits<int>::max());
     if (reader.next() != Kind::Map)
         return std::nullopt;
@@ -92,12 +92,12 @@ std::optional<BlocksPlace> findBlocksPlace(std::string_view body)
         return std::nullopt;
 
     if (content.empty())
-        return BlocksPlace { body.rfind('}'), 0, R"(,"content":[)", "]" };
+        return InsertionPoint { body.rfind('}'), 0, R"(,"content":[)", "]" };
     auto const start = static_cast<std::size_t>(content.data() - body.data());
     if (content.front() != '[')
-        return BlocksPlace { start, content.size(), "[", "]" };
+        return InsertionPoint { start, content.size(), "[", "]" };
     bool const isEmpty = content.find_first_not_of(" \t\r\n", 1) == content.size() - 1;
-    return BlocksPlace { start + content.size() - 1, 0, isEmpty ? "" : ",", "" };
+    return InsertionPoint { start + content.size() - 1, 0, isEmpty ? "" : ",", "" };
 }
 
 } // namespace
@@ -116,9 +116,9 @@ std::string flattenBodyText(std::string_view body)
 std::string appendMarkdown(std::string_view body, std::string_view markdown)
 {
     std::string result(body);
-    if (auto const place = findBlocksPlace(body)) {
-        auto blocks = std::string(place->before).append(blocksOf(markdown)).append(place->after);
-        return result.replace(place->start, place->length, blocks);
+    if (auto const point = findInsertionPoint(body)) {
+        auto blocks = std::string(point->before).append(blocksOf(markdown)).append(point->after);
+        return result.replace(point->start, point->length, blocks);
     }
     if (!body.empty() && !body.ends_with('\n'))
         result += '\n';

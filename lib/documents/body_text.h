@@ -6,11 +6,11 @@
 
 namespace zelvik {
 
-// What the full-text index reads: the texts of a TipTap tree joined by single blanks, or the trimmed plain text.
+// The text for the full-text index: a TipTap tree's text nodes joined by spaces, or the trimmed plain text.
 std::string flattenBodyText(std::string_view body);
 
-// The body with Markdown added at its end. A TipTap document stays one: it gets the Markdown's blocks, and nothing else
-// in it changes. Plain text gets the Markdown as it stands, on a line of its own.
+// Appends Markdown to a body. A TipTap document gets the converted blocks and is otherwise unchanged. Plain text gets
+// the Markdown unchanged, on a new line.
 std::string appendMarkdown(std::string_view body, std::string_view markdown);
 
 } // namespace zelvik

@@ -79,7 +79,7 @@ TEST(BodyText, AppendsBlocksToADocument)
     for (auto const& [body, expected] : cases)
         EXPECT_EQ(appendMarkdown(body, "x\n\n---"), expected) << body;
 
-    // However deep it nests, a document is never taken for plain text.
+    // A deeply nested document is not treated as plain text.
     auto const deep = R"({"type":"doc","content":[)" + nested(R"({"content":[)", "", "]}", 300'000);
     EXPECT_EQ(appendMarkdown(deep + "]}", "x"), deep + "," + x + "]}");
 }

@@ -355,7 +355,7 @@ std::size_t appendNamed(std::string& out, std::string_view source, Decoding deco
         length = size + 1;
         if (entity && entity->needsSemicolon)
             entity = nullptr;
-        // An address like "?a=1&copy=2" means its text.
+        // In a URL such as "?a=1&copy=2" this is not a reference.
         if (auto const next = source.substr(length, 1);
             entity && decoding == Decoding::Attribute && !next.empty() && (next == "=" || isLetterOrDigit(next[0])))
             return 0;
@@ -380,7 +380,7 @@ std::size_t appendReference(std::string& out, std::string_view source, Decoding 
 
 void appendDecoded(std::string& out, std::string_view source, Decoding decoding)
 {
-    std::size_t run = 0; // where what is copied as it stands begins
+    std::size_t run = 0; // start of the bytes that are copied unchanged
     for (std::size_t at = 0; at < source.size();) {
         char const c = source[at];
         if (c != '&' && c != '\r' && c != '\0') {

@@ -1,4 +1,4 @@
-// Text as a page's source spells it: with character references like "&amp;" and any kind of line end.
+// Decodes character references such as "&amp;" and normalises line endings.
 #pragma once
 
 #include <string>
@@ -9,7 +9,7 @@ namespace zelvik::html {
 enum class Decoding {
     Text,
     Attribute,
-    Raw, // character references mean nothing, as in a script
+    Raw, // character references are not decoded, as in a script
 };
 
 void appendDecoded(std::string& out, std::string_view source, Decoding);

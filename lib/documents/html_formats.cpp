@@ -2,28 +2,28 @@
 
 namespace zelvik::html {
 
-// Pages that open formats without an end would have more and more of them in each paragraph.
+// The list is bounded, or unclosed elements would pile up and be reopened in every paragraph.
 void Formats::add(Format const& format)
 {
-    constexpr std::size_t mostAlike = 3;
-    constexpr std::size_t most = 64;
-    std::size_t alike = 0;
-    Index firstAlike = 0;
+    constexpr std::size_t maxIdentical = 3;
+    constexpr std::size_t maxEntries = 64;
+    std::size_t identical = 0;
+    Index firstIdentical = 0;
     auto first = list_.size();
     for (; first > 0 && list_[first - 1].node != 0; --first) {
         if (list_[first - 1].source == format.source) {
-            firstAlike = first - 1;
-            ++alike;
+            firstIdentical = first - 1;
+            ++identical;
         }
     }
-    if (alike == mostAlike)
-        remove(firstAlike);
-    else if (list_.size() - first == most)
+    if (identical == maxIdentical)
+        remove(firstIdentical);
+    else if (list_.size() - first == maxEntries)
         remove(first);
     list_.push_back(format);
 }
 
-void Formats::leaveCell()
+void Formats::clearToLastMarker()
 {
     while (!list_.empty() && list_.back().node != 0)
         list_.pop_back();

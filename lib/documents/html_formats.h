@@ -1,5 +1,5 @@
-// Formats like `b` and `a`. A page may open one in a paragraph and close it three paragraphs on: until its own end tag
-// it comes back in whatever begins.
+// The list of active formatting elements, such as `b` and `a`. One that is opened in a paragraph is reopened in the
+// following ones, until its end tag.
 #pragma once
 
 #include "lib/documents/html_tags.h"
@@ -10,7 +10,7 @@
 namespace zelvik::html {
 
 struct Format {
-    std::uint32_t node = 0; // 0 marks the start of a cell or an object, which formats from outside don't enter
+    std::uint32_t node = 0; // 0 is a marker: the start of a cell or object, which outer formatting does not enter
     Tag tag = Tag::Other;
     std::string_view source; // the start tag
 };
@@ -23,13 +23,13 @@ public:
     void insert(Index before, Format const& format) { list_.insert(list_.begin() + std::ptrdiff_t(before), format); }
     void remove(Index index) { list_.erase(list_.begin() + std::ptrdiff_t(index)); }
 
-    void enterCell() { list_.emplace_back(); }
-    void leaveCell();
+    void pushMarker() { list_.emplace_back(); }
+    void clearToLastMarker();
 
     Format& operator[](Index index) { return list_[index]; }
     Index size() const { return list_.size(); }
 
-    // The latest one of this cell; size() when there is none.
+    // The last match after the last marker; size() if there is none.
     Index find(Tag tag) const
     {
         return findLast([tag](Format const& format) { return format.tag == tag; });

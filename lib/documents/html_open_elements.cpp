@@ -54,7 +54,7 @@ OpenElements::Position OpenElements::find(TagSet const& tags) const
     return position;
 }
 
-OpenElements::Position OpenElements::findForeignPoint() const
+OpenElements::Position OpenElements::findIntegrationPoint() const
 {
     using enum Tag;
     if (find(foreign(Svg)) == 0 && find(foreign(Math)) == 0)

@@ -1,5 +1,5 @@
-// The elements that a parser is in, the innermost last. "Is there a `p` around here?" is asked for nearly every tag,
-// and is answered without a walk: a page may nest hundreds of thousands of elements.
+// The stack of open elements. Nearly every tag needs a scope check, and a page may nest hundreds of thousands of
+// elements, so lookups do not walk the stack.
 #pragma once
 
 #include "lib/documents/html_tags.h"
@@ -8,7 +8,7 @@
 
 namespace zelvik::html {
 
-// Elements of SVG and MathML have their own tags here: an `a` of a drawing is no link to close.
+// SVG and MathML elements get separate tags, so that an SVG `a` is not confused with an HTML link.
 constexpr Tag foreign(Tag tag)
 {
     return Tag(std::uint16_t(tag) | 0x8000);
@@ -23,29 +23,29 @@ constexpr TagSet tableBodies { Tag::Tbody, Tag::Tfoot, Tag::Thead };
 constexpr TagSet tableCells { Tag::Td, Tag::Th };
 constexpr TagSet tableParts = tableBodies | tableCells | TagSet { Tag::Caption, Tag::Col, Tag::Colgroup, Tag::Tr };
 
-// The end tag of a block looks for its element no further than these.
+// These limit the search for the element that a block's end tag closes.
 constexpr TagSet scopeLimits { Tag::Applet, Tag::Caption, Tag::Html, Tag::Marquee, Tag::Object, Tag::Table, Tag::Td,
     Tag::Th };
-// Any other end tag, like `</span>`, no further than any block.
+// These limit the search for any other end tag, such as `</span>`.
 constexpr TagSet blocks = scopeLimits | headings | tableParts
     | TagSet { Tag::Address, Tag::Article, Tag::Aside, Tag::Blockquote, Tag::Body, Tag::Button, Tag::Center, Tag::Dd,
           Tag::Details, Tag::Dialog, Tag::Dir, Tag::Div, Tag::Dl, Tag::Dt, Tag::Fieldset, Tag::Figcaption, Tag::Figure,
           Tag::Footer, Tag::Form, Tag::Header, Tag::Hgroup, Tag::Li, Tag::Listing, Tag::Main, Tag::Menu, Tag::Nav,
           Tag::Ol, Tag::P, Tag::Plaintext, Tag::Pre, Tag::Search, Tag::Section, Tag::Select, Tag::Summary, Tag::Ul };
 
-// How the content of an element is read.
+// The insertion mode inside an element.
 enum class Mode : std::uint8_t { BeforeBody, Frames, Flow, Table, Columns };
 
 struct OpenElement {
     std::uint32_t node = 0;
-    std::uint32_t below = 0; // the position of the next element further out with this tag
+    std::uint32_t below = 0; // the position of the next outer element with this tag
     Tag tag = Tag::Other;
     Mode mode = Mode::BeforeBody;
 };
 
 class OpenElements {
 public:
-    using Position = std::uint32_t; // counts from 1 at the outermost element, so that 0 is "nowhere"
+    using Position = std::uint32_t; // 1 is the outermost element; 0 means not found
 
     void push(std::uint32_t node, Tag);
     OpenElement pop();
@@ -57,10 +57,10 @@ public:
     // The innermost one.
     Position find(Tag tag) const { return innermost_[std::size_t(tag)]; }
     Position find(TagSet const&) const;
-    // The innermost element that gives a drawing or a formula back to ordinary content.
-    Position findForeignPoint() const;
+    // The innermost integration point: an SVG or MathML element whose content is HTML.
+    Position findIntegrationPoint() const;
 
-    // The innermost one, when none of the limits stands further in.
+    // The innermost one, unless one of the limits is nested inside it.
     template <class Wanted>
     Position findInScope(Wanted const& wanted, TagSet const& limits = scopeLimits) const
     {
@@ -69,7 +69,7 @@ public:
     }
     bool isInScope(Position position, TagSet const& limits = scopeLimits) const
     {
-        return position >= find(limits) && position >= findForeignPoint();
+        return position >= find(limits) && position >= findIntegrationPoint();
     }
 
 private:

@@ -23,7 +23,7 @@ bool endsName(char c)
     return isSpace(c) || c == '/' || c == '>';
 }
 
-// Walks over a tag, from behind its name to behind its ">".
+// Iterates over a tag's attributes, from the end of its name to its ">".
 class Attributes {
 public:
     explicit Attributes(std::string_view source)
@@ -31,12 +31,12 @@ public:
     {
     }
 
-    // False behind the last attribute.
+    // Returns false after the last attribute.
     bool next()
     {
-        closesItself = false;
+        selfClosing = false;
         for (; at < source_.size() && (isSpace(source_[at]) || source_[at] == '/'); ++at)
-            closesItself = source_[at] == '/';
+            selfClosing = source_[at] == '/';
         if (at == source_.size())
             return false;
         if (source_[at] == '>') {
@@ -64,7 +64,7 @@ public:
     std::string_view name;
     std::string_view value;
     std::size_t at = 0;
-    bool closesItself = false;
+    bool selfClosing = false;
     bool isComplete = false; // the ">" was there
 
 private:
@@ -91,7 +91,7 @@ private:
     std::string_view source_;
 };
 
-// The letters behind "<" or "</".
+// The tag name after "<" or "</".
 std::string_view nameAt(std::string_view source)
 {
     return source.substr(0, static_cast<std::size_t>(std::ranges::find_if(source, endsName) - source.begin()));
@@ -113,7 +113,7 @@ Token Scanner::token(Token::Kind kind, std::size_t end)
     return { .kind = kind, .source = page_.substr(start, end - start) };
 }
 
-std::size_t Scanner::behindBracket() const
+std::size_t Scanner::afterClosingBracket() const
 {
     auto const bracket = page_.find('>', at_);
     return bracket == std::string_view::npos ? page_.size() : bracket + 1;
@@ -136,8 +136,8 @@ Token Scanner::next(bool allowCdata)
         if (first == '/' && isLetter(page_[at_ + 2]))
             return tagToken(Token::Kind::EndTag, at_ + 2);
         if (first == '?' || page_[at_ + 2] != '>')
-            return token(Token::Kind::Comment, behindBracket());
-        at_ += 3; // "</>" is nothing at all
+            return token(Token::Kind::Comment, afterClosingBracket());
+        at_ += 3; // "</>" is ignored
     }
     return {};
 }
@@ -149,12 +149,12 @@ Token Scanner::tagToken(Token::Kind kind, std::size_t nameStart)
     Attributes attributes(page_.substr(nameEnd));
     while (attributes.next()) { }
     if (!attributes.isComplete) {
-        at_ = page_.size(); // a tag that the page's end cuts off counts for nothing
+        at_ = page_.size(); // a truncated tag is ignored
         return {};
     }
     auto result = token(kind, nameEnd + attributes.at);
     result.tag = tagNamed(name);
-    result.closesItself = attributes.closesItself;
+    result.selfClosing = attributes.selfClosing;
     return result;
 }
 
@@ -179,7 +179,7 @@ Token Scanner::declaration(bool allowCdata)
         return text;
     }
     bool const isDoctype = text::equalsIgnoringCase(source.substr(0, doctype.size()), doctype);
-    return token(isDoctype ? Token::Kind::Doctype : Token::Kind::Comment, behindBracket());
+    return token(isDoctype ? Token::Kind::Doctype : Token::Kind::Comment, afterClosingBracket());
 }
 
 std::size_t Scanner::findEndTag(Tag tag) const
@@ -189,7 +189,7 @@ std::size_t Scanner::findEndTag(Tag tag) const
         auto const name = nameAt(page_.substr(std::min(start, page_.size()), beyondLongestName));
         return start + name.size() < page_.size() && tagNamed(name) == tag;
     };
-    // A script may hold the text of another one, tags included, when a comment stands around it.
+    // Inside a comment, a script may contain another script's start and end tags.
     bool inComment = false;
     bool inNestedScript = false;
     for (auto at = at_; at < page_.size(); ++at) {
@@ -219,7 +219,7 @@ Token Scanner::textOf(Tag tag)
     return text;
 }
 
-Token Scanner::everythingLeft()
+Token Scanner::remainingText()
 {
     auto text = token(Token::Kind::Text, page_.size());
     text.isRaw = true;

@@ -1,5 +1,4 @@
-// Cuts the source of a page into tags, comments and the text between them, as the HTML standard says. Nothing is
-// copied: a token tells where it stands.
+// The HTML tokeniser. Tokens are views into the page; nothing is copied.
 #pragma once
 
 #include "lib/documents/html_tags.h"
@@ -13,10 +12,10 @@ namespace zelvik::html {
 struct Token {
     enum class Kind { Text, StartTag, EndTag, Comment, Doctype, End };
     Kind kind = Kind::End;
-    std::string_view source; // a tag with its brackets, a text as it is spelled
+    std::string_view source; // a tag with its brackets, or undecoded text
     Tag tag = Tag::Other;    // of a start or end tag
-    bool closesItself = false;
-    bool isRaw = false; // a text whose character references mean nothing
+    bool selfClosing = false;
+    bool isRaw = false; // text whose character references are not decoded
 };
 
 class Scanner {
@@ -29,11 +28,11 @@ public:
     // Only foreign content (SVG, MathML) has CDATA sections.
     Token next(bool allowCdata);
 
-    // What an element like `script` or `title` holds: text up to its own end tag, which is taken too.
+    // The content of an element such as `script` or `title`. Also consumes its end tag.
     Token textOf(Tag);
-    Token everythingLeft();
+    Token remainingText();
 
-    // The line break that may follow `<pre>` without being part of the text.
+    // Skips the line break that may follow `<pre>`.
     void skipLineBreak();
 
 private:
@@ -41,13 +40,13 @@ private:
     Token tagToken(Token::Kind, std::size_t nameStart);
     Token declaration(bool allowCdata);
     std::size_t findEndTag(Tag) const;
-    std::size_t behindBracket() const;
+    std::size_t afterClosingBracket() const;
 
     std::string_view page_;
     std::size_t at_ = 0;
 };
 
-// The value of an attribute in the source of a start tag: the first one with this name, in lower case.
+// The value of the first attribute with this (lowercase) name in a start tag.
 std::optional<std::string> attribute(std::string_view startTag, std::string_view name);
 
 } // namespace zelvik::html

@@ -33,7 +33,7 @@ Tag tagNamed(std::string_view name)
     auto const lower = text::toLower(name);
     if (auto const* const found = std::ranges::lower_bound(names, lower); found != std::end(names) && *found == lower)
         return Tag(found - names);
-    // Two names with the same number only matter where a page nests them wrongly: it is repaired in another way then.
+    // A hash collision only changes how wrongly nested elements are repaired.
     constexpr auto first = std::size_t(Tag::Other);
     return Tag(first + std::hash<std::string>()(lower) % (std::size_t(Tag::Last) - first));
 }

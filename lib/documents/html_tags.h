@@ -1,4 +1,4 @@
-// The names of elements, as numbers that are cheap to compare and to gather in sets.
+// Element names as numbers, for fast comparisons and sets.
 #pragma once
 
 #include <array>
@@ -9,8 +9,7 @@
 
 namespace zelvik::html {
 
-// The names that mean something to a parser or a converter, in the order of the alphabet. Every other name gets a
-// number behind them, made from its letters.
+// The names that the parser or a converter knows, in alphabetical order. Any other name is hashed to a higher number.
 enum class Tag : std::uint16_t {
     // clang-format off
     A, Address, AnnotationXml, Applet, Area, Article, Aside, Audio, B, Base, Basefont, Bgsound, Big, Blockquote, Body,
@@ -26,7 +25,7 @@ enum class Tag : std::uint16_t {
     Last = 0x7FFF,
 };
 
-Tag tagNamed(std::string_view name); // without regard to case
+Tag tagNamed(std::string_view name); // case-insensitive
 
 class TagSet {
 public:

@@ -17,7 +17,7 @@ using enum html::Tag;
 constexpr TagSet invisible { Title, Head, Meta, Link, Script, Style, Form, Input, Button, Iframe, Audio, Video };
 constexpr TagSet cells { Td, Th };
 
-// Elements that only stand between two marks.
+// Elements that are converted by putting a prefix and a suffix around their content.
 struct Marks {
     TagSet tags;
     std::string_view before;
@@ -48,7 +48,7 @@ Marks const* marksOf(html::Tag tag)
     return nullptr;
 }
 
-// Each run of white space becomes a single blank.
+// Replaces each run of white space with one space.
 void collapseInlineWhitespace(std::string& text)
 {
     constexpr std::string_view noBreakSpace = "\u00a0";
@@ -68,7 +68,7 @@ void collapseInlineWhitespace(std::string& text)
     text.resize(end);
 }
 
-// Walks over the tree without recursion: each element is opened, its children follow, and it is closed.
+// Traverses the tree without recursion.
 class HtmlWriter {
 public:
     HtmlWriter(html::Tree const& tree, std::size_t pageSize)
@@ -83,11 +83,11 @@ public:
 private:
     enum class Place { Flow, Table, Row };
 
-    // A quote, a table, a row or a cell: what it holds is written by rules of its own.
+    // The state of an open quote, table, row or cell.
     struct Scope {
         Node element = 0;
         Place place = Place::Flow;
-        std::uint32_t firstList = 0;  // lists further out don't count
+        std::uint32_t firstList = 0;  // outer lists are ignored
         std::uint32_t insidePre = 0;  // how many `pre` elements are open
         std::uint32_t outerIndex = 0; // of the list around a quote
         std::uint32_t columns = 0;
@@ -100,7 +100,7 @@ private:
     };
 
     Node renderText(Node);
-    bool openElement(Node); // false when its children are not to be written
+    bool openElement(Node); // false if its children are skipped
     void closeElement(Node);
     bool openTablePart(Node);
     void closeScope();
@@ -138,7 +138,7 @@ void HtmlWriter::render(Node body)
     }
 }
 
-// Writes a text with all its pieces, and gives the last of them.
+// Writes a run of adjacent text nodes and returns the last one.
 Node HtmlWriter::renderText(Node node)
 {
     std::string text;
@@ -195,7 +195,7 @@ bool HtmlWriter::openElement(Node node)
         return true;
     case Blockquote:
         out_.openQuote();
-        // What a quote adds to the numbers of the list around it doesn't count outside.
+        // List items inside a quote don't advance the numbering of the outer list.
         scopes_.push_back({ .element = node,
             .firstList = scopes_.back().firstList,
             .outerIndex = lists_.empty() ? 0 : lists_.back().index });

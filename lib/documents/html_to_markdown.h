@@ -1,5 +1,5 @@
-// Web pages as compact Markdown for an assistant: headings, paragraphs, emphasis, links, images, lists, quotes, code
-// and tables stay; scripts, styles, forms, media and the head go; white space collapses as in a browser.
+// Converts web pages to compact Markdown for an assistant. Keeps headings, paragraphs, emphasis, links, images, lists,
+// quotes, code and tables; drops scripts, styles, forms, media and the head; collapses white space like a browser.
 #pragma once
 
 #include "base/result.h"

@@ -50,7 +50,7 @@ TEST(HtmlToMarkdown, CollapsesWhiteSpaceWithinEachText)
     check({
         { "a \t\r\n&nbsp; b", "a b" },
         { "a <span> b</span><!-- x --> c", "a  b c" },
-        { "a </b> b", "a b" }, // an end tag of nothing doesn't split the text
+        { "a </b> b", "a b" }, // an unmatched end tag doesn't split the text
         { "a\f\vb", "a\f\vb" },
         { "<pre>\n  a\n\tb  </pre>", "```\n  a\n\tb  \n```" },
         { "<pre>\r\na\r\n<b>b</b> <code>c</code>\n</pre>d", "```\na\n**b** c\n```\n\nd" },
@@ -104,7 +104,7 @@ TEST(HtmlToMarkdown, WritesTables)
     });
 }
 
-TEST(HtmlToMarkdown, LeavesOutWhatNobodyReads)
+TEST(HtmlToMarkdown, DropsInvisibleElements)
 {
     check({
         { "a<script>if (a < b) '<p>x</p>'</script><style>x</style><form>x<input></form><button>x</button>b", "ab" },
@@ -125,7 +125,7 @@ TEST(HtmlToMarkdown, DecodesCharacterReferences)
     });
 }
 
-// What browsers make of it, not what stands there.
+// Invalid markup is repaired as in browsers.
 TEST(HtmlToMarkdown, RepairsMarkup)
 {
     check({
@@ -154,7 +154,7 @@ TEST(HtmlToMarkdown, AcceptsAnyBytes)
     });
 }
 
-// Each of these would take minutes, or the whole stack, if anything were walked again and again.
+// Each of these would take minutes with a quadratic algorithm, or overflow the stack with a recursive one.
 TEST(HtmlToMarkdown, StaysLinearOnHostilePages)
 {
     constexpr int many = 30'000;
@@ -171,8 +171,8 @@ TEST(HtmlToMarkdown, StaysLinearOnHostilePages)
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
 }
 
-// One long or deep part that every tag behind it could make the parser look through again.
-TEST(HtmlToMarkdown, LooksThroughNothingTwice)
+// Each page has one long or deep part that a naive parser would scan again for every later tag.
+TEST(HtmlToMarkdown, DoesNotRescanLongOrDeepParts)
 {
     constexpr int many = 100'000;
     std::string const pages[] = {

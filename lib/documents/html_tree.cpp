@@ -11,7 +11,7 @@ namespace zelvik::html {
 Tree::Tree(std::string_view page)
     : page_(page)
 {
-    // Room that stays untouched costs nothing, while growing step by step would copy every node.
+    // Untouched capacity uses no physical memory, while growing would copy every node.
     records_.reserve(2 * static_cast<std::size_t>(std::ranges::count(page, '<')) + 16);
     records_.emplace_back();
 }
@@ -66,7 +66,7 @@ void Tree::moveChildren(Node from, Node to)
     records_[to].child = std::exchange(records_[from].child, 0);
 }
 
-void Tree::turnLinksForward()
+void Tree::reverseLinks()
 {
     for (auto& element : records_) {
         if (element.kind != Kind::Element)

@@ -1,6 +1,6 @@
-// A page as the tree that browsers make of it, whatever its markup looks like: unclosed, wrongly nested, or hostile.
-// Time and memory grow with the page only, at 24 bytes a node, and nothing here recurses. No packaged parser promises
-// that: one takes forty times a page's size, and minutes for 300,000 nested tags.
+// Parses a page into the tree that a browser would build, also from unclosed, wrongly nested or hostile markup. Time
+// and memory are linear in the page size (24 bytes per node), and nothing recurses. Packaged parsers don't guarantee
+// that: one takes forty times the page size, and minutes for 300,000 nested tags.
 #pragma once
 
 #include "base/result.h"
@@ -14,17 +14,17 @@
 
 namespace zelvik::html {
 
-// The number of a node. 0 is the document itself, and means "none" where a link leads nowhere.
+// A node's index. 0 is the document, and also means "no node" in a link.
 using Node = std::uint32_t;
 
-// Holds what can be seen: the body with its elements and texts. Scripting counts as on, so `noscript` holds one text.
-// A text may come in pieces: text nodes that follow each other are one.
+// Holds the body with its elements and text. Scripting counts as enabled, so `noscript` contains only text. Adjacent
+// text nodes form one text.
 class Tree {
 public:
     // The page must outlive the tree.
     static Result<Tree> parse(std::string_view page);
 
-    Node body() const { return body_; } // the document, when a page of frames has none
+    Node body() const { return body_; } // the document for a frameset page
 
     Node parent(Node node) const { return records_[node].parent; }
     Node firstChild(Node node) const { return isText(node) ? 0 : records_[node].child; }
@@ -40,25 +40,25 @@ private:
     friend class TreeBuilder;
     enum class Kind : std::uint8_t { Element, Comment, Text, RawText };
 
-    // While the tree grows, links lead backwards: to the last child and to the previous node beside it. That way a node
-    // is added or put in front of another without a search.
+    // During parsing the links point backwards, to the last child and the previous sibling, so that appending and
+    // inserting take constant time.
     struct Record {
         Node link = 0;
         Node parent = 0;
-        std::uint32_t child = 0;  // of a text: its length
-        std::uint32_t source = 0; // where it begins in the page
-        std::uint32_t openAt = 0; // its position among the open elements; 0 when nothing more can be added to it
+        std::uint32_t child = 0;  // for a text node: its length
+        std::uint32_t source = 0; // offset in the page
+        std::uint32_t openAt = 0; // position in the stack of open elements; 0 once it is closed
         Tag tag = Tag::Other;
         Kind kind = Kind::Element;
     };
 
     explicit Tree(std::string_view page);
-    Node add(Kind, Tag, std::string_view source); // an empty source: the page left the tag out
+    Node add(Kind, Tag, std::string_view source); // an empty source means an implied tag
     void append(Node, Node parent);
     void insertBefore(Node, Node sibling);
     void detach(Node);
     void moveChildren(Node from, Node to);
-    void turnLinksForward();
+    void reverseLinks();
 
     std::string_view page_;
     std::vector<Record> records_;

@@ -19,10 +19,10 @@ constexpr TagSet headElements { Base, Basefont, Bgsound, Link, Meta, Noframes, N
     Title };
 constexpr TagSet textElements { Iframe, Noembed, Noframes, Noscript, Script, Style, Textarea, Title };
 constexpr TagSet formats { A, B, Big, Code, Em, Font, I, Nobr, S, Small, Strike, Strong, Tt, U };
-constexpr TagSet tableFrame = tableBodies | TagSet { Table, Tr }; // holds nothing but parts of the table
+constexpr TagSet tableFrame = tableBodies | TagSet { Table, Tr }; // may only contain table parts
 constexpr TagSet paragraphLimits = scopeLimits | TagSet { Button };
 constexpr TagSet itemLimits = blocks.without({ Address, Div, P });
-constexpr TagSet endByThemselves { Dd, Dt, Li, Optgroup, Option, P, Rb, Rp, Rt, Rtc };
+constexpr TagSet impliedEndTags { Dd, Dt, Li, Optgroup, Option, P, Rb, Rp, Rt, Rtc };
 
 constexpr TagSet endForeignContent { B, Big, Blockquote, Body, Br, Center, Code, Dd, Div, Dl, Dt, Em, Embed, H1, H2, H3,
     H4, H5, H6, Head, Hr, I, Img, Li, Listing, Menu, Meta, Nobr, Ol, P, Pre, Ruby, S, Small, Span, Strong, Strike, Sub,
@@ -33,7 +33,7 @@ bool isBlank(std::string_view text)
     return text.find_first_not_of(blanks) == std::string_view::npos;
 }
 
-bool announcesHtml(Token const& annotation)
+bool hasHtmlEncoding(Token const& annotation)
 {
     auto const encoding = text::toLower(attribute(annotation.source, "encoding").value_or(""));
     return encoding == "text/html" || encoding == "application/xhtml+xml";
@@ -53,7 +53,7 @@ Result<Tree> Tree::parse(std::string_view page)
 TreeBuilder::TreeBuilder(Tree& tree)
     : tree_(tree)
     , scanner_(tree.page_)
-    , copyAllowance_(4 * tree.page_.size() + 65536)
+    , copyBudget_(4 * tree.page_.size() + 65536)
 {
     open_.push(0, Html);
 }
@@ -77,7 +77,7 @@ void TreeBuilder::run()
         else
             addComment(token);
     }
-    tree_.turnLinksForward();
+    tree_.reverseLinks();
 }
 
 // ---- Tokens
@@ -101,7 +101,7 @@ void TreeBuilder::readText(Token const& token)
             return;
         openBody();
         break;
-    case Mode::Frames: // keeps blanks only, and any number of them reads as one
+    case Mode::Frames: // keeps only white space, collapsed to one character
         text.source = text.source.substr(std::min(text.source.find_first_of(blanks), text.source.size()), 1);
         return insertText(text);
     case Mode::Columns:
@@ -178,12 +178,12 @@ void TreeBuilder::readEndTag(Token const& token)
     readFlowEndTag(token.tag);
 }
 
-// Nobody sees what a template holds. Only its end matters.
+// A template's content is invisible, so only look for its end.
 void TreeBuilder::readInTemplate(Token const& token)
 {
     if (token.tag == Template)
         templates_ += token.kind == Token::Kind::StartTag ? 1 : -1;
-    else if (token.kind == Token::Kind::StartTag && textElements.has(token.tag) && !token.closesItself)
+    else if (token.kind == Token::Kind::StartTag && textElements.has(token.tag) && !token.selfClosing)
         scanner_.textOf(token.tag);
 }
 
@@ -194,17 +194,17 @@ TreeBuilder::StartRule const TreeBuilder::startRules[] = {
           Footer, Header, Hgroup, Main, Menu, Nav, Ol, P, Search, Section, Summary, Ul },
         &TreeBuilder::openBlock },
     { { A }, &TreeBuilder::openLink },
-    { { Nobr }, &TreeBuilder::openUnbroken },
+    { { Nobr }, &TreeBuilder::openNobr },
     { formats, &TreeBuilder::openFormat },
     { { Li, Dd, Dt }, &TreeBuilder::openItem },
     { { Area, Br, Embed, Img, Input, Keygen, Wbr }, &TreeBuilder::addInlineLeaf },
     { headings, &TreeBuilder::openHeading },
     { { Table }, &TreeBuilder::openTable },
     { textElements, &TreeBuilder::addTextElement },
-    { { Math, Svg }, &TreeBuilder::openDrawing },
+    { { Math, Svg }, &TreeBuilder::openForeignElement },
     { { Base, Basefont, Bgsound, Link, Meta, Param, Source, Track }, &TreeBuilder::addLeaf },
     { { Pre, Listing }, &TreeBuilder::openPreformatted },
-    { { Hr }, &TreeBuilder::addRule },
+    { { Hr }, &TreeBuilder::addHorizontalRule },
     { { Form }, &TreeBuilder::openForm },
     { { Button }, &TreeBuilder::openButton },
     { { Option, Optgroup }, &TreeBuilder::openOption },
@@ -259,7 +259,7 @@ void TreeBuilder::openPreformatted(Token const& token)
 void TreeBuilder::openPlaintext(Token const& token)
 {
     openBlock(token);
-    insertText(scanner_.everythingLeft());
+    insertText(scanner_.remainingText());
 }
 
 void TreeBuilder::openForm(Token const& token)
@@ -286,7 +286,7 @@ void TreeBuilder::openButton(Token const& token)
 void TreeBuilder::openObject(Token const& token)
 {
     openInline(token);
-    formats_.enterCell();
+    formats_.pushMarker();
 }
 
 void TreeBuilder::openOption(Token const& token)
@@ -299,11 +299,11 @@ void TreeBuilder::openOption(Token const& token)
 void TreeBuilder::openRuby(Token const& token)
 {
     if (open_.findInScope(Ruby) != 0)
-        closeImplied(token.tag == Rb || token.tag == Rtc ? endByThemselves : endByThemselves.without({ Rtc }));
+        closeImplied(token.tag == Rb || token.tag == Rtc ? impliedEndTags : impliedEndTags.without({ Rtc }));
     open(token);
 }
 
-void TreeBuilder::openDrawing(Token const& token)
+void TreeBuilder::openForeignElement(Token const& token)
 {
     reopenFormats();
     readForeignStartTag(token);
@@ -333,7 +333,7 @@ void TreeBuilder::addImage(Token const& token)
     addInlineLeaf(image);
 }
 
-void TreeBuilder::addRule(Token const& token)
+void TreeBuilder::addHorizontalRule(Token const& token)
 {
     closeParagraph();
     insert(token);
@@ -388,13 +388,14 @@ void TreeBuilder::closeForm()
     auto const form = std::exchange(form_, 0);
     if (positionOf(form) == 0 || !open_.isInScope(positionOf(form)))
         return;
-    closeImplied(endByThemselves);
-    takeOut(form);
+    closeImplied(impliedEndTags);
+    removeFromStack(form);
 }
 
 // ---- Tables
 
-// What stands in a table, but in none of its cells. False for ordinary content, which goes in front of the table.
+// Handles a start tag inside a table but outside its cells. Returns false for ordinary content, which is moved before
+// the table.
 bool TreeBuilder::readTableStartTag(Token const& token)
 {
     switch (token.tag) {
@@ -402,7 +403,7 @@ bool TreeBuilder::readTableStartTag(Token const& token)
         close(open_.find(Table));
         readStartTag(token);
         return true;
-    case Form: // is open, and holds nothing
+    case Form: // counts as open, but gets no children
         if (form_ == 0) {
             form_ = tree_.add(Kind::Element, Form, token.source);
             tree_.append(form_, open_.top().node);
@@ -419,7 +420,7 @@ bool TreeBuilder::readTableStartTag(Token const& token)
     }
 }
 
-// A part closes whatever stands between it and the place where it belongs, and brings along what the page left out.
+// Closes elements up to the part's proper parent, and inserts implied parents.
 void TreeBuilder::openTablePart(Token const& token)
 {
     auto const tag = token.tag;
@@ -445,16 +446,16 @@ void TreeBuilder::openTablePart(Token const& token)
     if (tag == Col)
         pop();
     if (tag == Caption || tableCells.has(tag))
-        formats_.enterCell();
+        formats_.pushMarker();
 }
 
-// ---- Drawings and formulas
+// ---- Foreign content: SVG and MathML
 
-// Whether the innermost element belongs to a drawing, but holds ordinary content.
-bool TreeBuilder::isAtForeignPoint() const
+// Whether the current element is an SVG or MathML element whose content is HTML.
+bool TreeBuilder::isAtIntegrationPoint() const
 {
     auto const& top = open_.top();
-    if (open_.findForeignPoint() != open_.size())
+    if (open_.findIntegrationPoint() != open_.size())
         return false;
     return top.tag != foreign(AnnotationXml) || htmlAnnotations_.contains(top.node);
 }
@@ -467,10 +468,10 @@ bool TreeBuilder::readsAsForeign(Token const& token) const
         return true;
     if (token.tag == Svg && open_.top().tag == foreign(AnnotationXml))
         return false;
-    return !isAtForeignPoint();
+    return !isAtIntegrationPoint();
 }
 
-// False when the tag ends the drawing, and is then read like any other.
+// Returns false if the tag ends the foreign content and must be read as HTML.
 bool TreeBuilder::readForeignStartTag(Token const& token)
 {
     auto const has = [&](std::string_view name) { return attribute(token.source, name).has_value(); };
@@ -479,9 +480,9 @@ bool TreeBuilder::readForeignStartTag(Token const& token)
         return false;
     }
     auto const node = insert(token);
-    if (!token.closesItself)
+    if (!token.selfClosing)
         push(node, foreign(token.tag));
-    if (token.tag == AnnotationXml && announcesHtml(token))
+    if (token.tag == AnnotationXml && hasHtmlEncoding(token))
         htmlAnnotations_.insert(node);
     return true;
 }
@@ -493,7 +494,7 @@ bool TreeBuilder::readForeignEndTag(Token const& token)
         return false;
     }
     auto const position = open_.find(foreign(token.tag));
-    if (position == 0 || position < open_.findForeignPoint())
+    if (position == 0 || position < open_.findIntegrationPoint())
         return false;
     close(position);
     return true;
@@ -501,11 +502,11 @@ bool TreeBuilder::readForeignEndTag(Token const& token)
 
 void TreeBuilder::leaveForeignContent()
 {
-    while (isInForeignContent() && !isAtForeignPoint())
+    while (isInForeignContent() && !isAtIntegrationPoint())
         pop();
 }
 
-// ---- Formats that end elsewhere than the blocks around them
+// ---- Misnested formatting elements
 
 void TreeBuilder::openFormat(Token const& token)
 {
@@ -521,12 +522,12 @@ void TreeBuilder::openLink(Token const& token)
         closeFormat(A);
         if (auto const left = formats_.findNode(link); left != formats_.size())
             formats_.remove(left);
-        takeOut(link);
+        removeFromStack(link);
     }
     openFormat(token);
 }
 
-void TreeBuilder::openUnbroken(Token const& token)
+void TreeBuilder::openNobr(Token const& token)
 {
     reopenFormats();
     if (open_.findInScope(Nobr) != 0)
@@ -536,9 +537,9 @@ void TreeBuilder::openUnbroken(Token const& token)
 
 void TreeBuilder::reopenFormats()
 {
-    auto const isLost = [this](Format const& format) { return format.node != 0 && positionOf(format.node) == 0; };
+    auto const isClosed = [this](Format const& format) { return format.node != 0 && positionOf(format.node) == 0; };
     auto first = formats_.size();
-    while (first > 0 && isLost(formats_[first - 1]))
+    while (first > 0 && isClosed(formats_[first - 1]))
         --first;
     for (; first < formats_.size() && mayCopy(formats_[first]); ++first) {
         open({ .source = formats_[first].source, .tag = formats_[first].tag });
@@ -546,14 +547,14 @@ void TreeBuilder::reopenFormats()
     }
 }
 
-// What a page can multiply has its price: a link with a long address that is left open would come back in every
-// paragraph, and one end tag can make a thousand blocks change places.
+// Copies are charged against a budget: an unclosed link with a long URL would be copied into every paragraph, and one
+// end tag can move a thousand blocks.
 bool TreeBuilder::mayCopy(Format const& format, std::size_t elementsMoved)
 {
     auto const cost = sizeof(Tree::Record) + format.source.size() + elementsMoved * sizeof(OpenElement);
-    if (cost > copyAllowance_)
+    if (cost > copyBudget_)
         return false;
-    copyAllowance_ -= cost;
+    copyBudget_ -= cost;
     return true;
 }
 
@@ -571,11 +572,12 @@ void TreeBuilder::closeFormat(Tag tag)
     }
 }
 
-// Blocks that began inside the format stay open, and keep it around what they hold so far: `<b>1<p>2</b>3` is read as
-// `<b>1</b><p><b>2</b>3`. One round does this for one block; false when there was none left.
+// One round of the adoption agency algorithm. Blocks opened inside the formatting element stay open, and their content
+// so far is wrapped in a copy of it: `<b>1<p>2</b>3` becomes `<b>1</b><p><b>2</b>3`. Each round handles one block;
+// returns false if none was left.
 bool TreeBuilder::closeFormatAround(Formats::Index index)
 {
-    constexpr int mostCopies = 3;
+    constexpr int maxCopies = 3;
 
     auto const format = formats_[index];
     auto const position = positionOf(format.node);
@@ -593,11 +595,11 @@ bool TreeBuilder::closeFormatAround(Formats::Index index)
     if (!mayCopy(format, open_.size() - position))
         return false;
 
-    auto const inside = takeFrom(position); // the format itself comes first
+    auto const inside = popFrom(position); // starts with the formatting element
     auto const block = std::ranges::find_if(inside, [](auto const& element) { return blocks.has(element.tag); });
     tree_.detach(block->node);
 
-    // Other formats between the two go on around the block, as copies.
+    // Other formatting elements between the two are copied around the block.
     auto outermost = block->node;
     auto bookmark = index;
     std::vector<OpenElement> copies;
@@ -605,7 +607,7 @@ bool TreeBuilder::closeFormatAround(Formats::Index index)
         auto const other = formats_.findNode(element->node);
         if (other == formats_.size())
             continue;
-        if (block - element > mostCopies || !mayCopy(formats_[other])) {
+        if (block - element > maxCopies || !mayCopy(formats_[other])) {
             formats_.remove(other);
             index -= other < index;
             bookmark -= other < bookmark;
@@ -645,7 +647,7 @@ Node TreeBuilder::insert(Token const& token)
     return node;
 }
 
-// Nothing to see, but the texts before and behind it are two.
+// Invisible, but it separates the text nodes around it.
 void TreeBuilder::addComment(Token const& token)
 {
     tree_.append(tree_.add(Kind::Comment, Other, token.source), open_.top().node);
@@ -657,7 +659,7 @@ void TreeBuilder::insertText(Token const& token)
         attach(tree_.add(token.isRaw ? Kind::RawText : Kind::Text, Other, token.source), open_.top());
 }
 
-// What can't stand in a table, but does, goes in front of it.
+// Content that is not allowed in a table is inserted before it (foster parenting).
 void TreeBuilder::attach(Node node, OpenElement const& parent)
 {
     if (tableFrame.has(parent.tag))
@@ -674,11 +676,11 @@ void TreeBuilder::push(Node node, Tag tag)
 
 void TreeBuilder::pop()
 {
-    constexpr TagSet keepFormatsInside = tableCells | TagSet { Applet, Caption, Marquee, Object };
+    constexpr TagSet markerElements = tableCells | TagSet { Applet, Caption, Marquee, Object };
     auto const element = open_.pop();
     tree_.records_[element.node].openAt = 0;
-    if (keepFormatsInside.has(element.tag))
-        formats_.leaveCell();
+    if (markerElements.has(element.tag))
+        formats_.clearToLastMarker();
 }
 
 void TreeBuilder::close(Position position)
@@ -698,8 +700,8 @@ void TreeBuilder::closeImplied(TagSet const& tags)
         pop();
 }
 
-// Takes an element and all inside it from the open ones, the outermost first.
-std::vector<OpenElement> TreeBuilder::takeFrom(Position position)
+// Pops an element and everything inside it, and returns them outermost first.
+std::vector<OpenElement> TreeBuilder::popFrom(Position position)
 {
     std::vector<OpenElement> taken;
     while (open_.size() >= position) {
@@ -710,12 +712,12 @@ std::vector<OpenElement> TreeBuilder::takeFrom(Position position)
     return taken;
 }
 
-// Takes out one element, and leaves those inside it open.
-void TreeBuilder::takeOut(Node node)
+// Removes one element from the stack, and leaves those inside it open.
+void TreeBuilder::removeFromStack(Node node)
 {
     if (positionOf(node) == 0)
         return;
-    auto const inside = takeFrom(positionOf(node));
+    auto const inside = popFrom(positionOf(node));
     for (auto const& element : inside | std::views::drop(1))
         push(element.node, element.tag);
 }

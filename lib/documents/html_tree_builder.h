@@ -1,5 +1,5 @@
-// Makes the tree of a page from its tags, by the rules that the HTML standard gives to browsers. States that only
-// matter to the head, to scripts or to error reports are left out.
+// The tree construction stage of the HTML standard, without the states that only matter for the head, scripts or parse
+// errors.
 #pragma once
 
 #include "lib/documents/html_formats.h"
@@ -22,7 +22,7 @@ private:
     using Position = OpenElements::Position;
     using ReadTag = void (TreeBuilder::*)(Token const&);
 
-    // ---- Tokens, each handed on to the rules of the place where it stands
+    // ---- Dispatching tokens by insertion mode
 
     void readText(Token const&);
     void readStartTag(Token const&);
@@ -44,7 +44,7 @@ private:
     void addLeaf(Token const&);
     void addInlineLeaf(Token const&);
     void addImage(Token const&);
-    void addRule(Token const&);
+    void addHorizontalRule(Token const&);
     void openBlock(Token const&);
     void openHeading(Token const&);
     void openItem(Token const&);
@@ -53,13 +53,13 @@ private:
     void openForm(Token const&);
     void openTable(Token const&);
     void openLink(Token const&);
-    void openUnbroken(Token const&);
+    void openNobr(Token const&);
     void openFormat(Token const&);
     void openButton(Token const&);
     void openObject(Token const&);
     void openOption(Token const&);
     void openRuby(Token const&);
-    void openDrawing(Token const&);
+    void openForeignElement(Token const&);
     void openTemplate(Token const&);
     void openInline(Token const&);
 
@@ -73,16 +73,16 @@ private:
     bool readTableStartTag(Token const&);
     void openTablePart(Token const&);
 
-    // ---- Drawings and formulas
+    // ---- Foreign content: SVG and MathML
 
     bool isInForeignContent() const { return isForeign(open_.top().tag); }
-    bool isAtForeignPoint() const;
+    bool isAtIntegrationPoint() const;
     bool readsAsForeign(Token const&) const;
     bool readForeignStartTag(Token const&);
     bool readForeignEndTag(Token const&);
     void leaveForeignContent();
 
-    // ---- Formats that end elsewhere than the blocks around them
+    // ---- Misnested formatting elements
 
     void closeFormat(Tag);
     bool closeFormatAround(Formats::Index);
@@ -98,11 +98,11 @@ private:
     void open(Token const& token) { push(insert(token), token.tag); }
     void push(Node, Tag);
     void pop();
-    void close(Position); // with all inside it; 0 closes nothing
+    void close(Position); // and everything inside it; 0 closes nothing
     void closeParagraph();
     void closeImplied(TagSet const&);
-    std::vector<OpenElement> takeFrom(Position);
-    void takeOut(Node);
+    std::vector<OpenElement> popFrom(Position);
+    void removeFromStack(Node);
     Position positionOf(Node node) const { return tree_.records_[node].openAt; }
 
     Tree& tree_;
@@ -110,11 +110,11 @@ private:
     OpenElements open_;
     Formats formats_;
     Node form_ = 0;
-    std::set<Node> htmlAnnotations_;       // asked for at every tag inside them, however long their own tag is
-    int templates_ = 0;                    // open around here
+    std::set<Node> htmlAnnotations_;       // cached, as it is needed for every tag inside them
+    int templates_ = 0;                    // the number of open templates
     bool headEnded_ = false;               // a `noscript` then begins the body
-    bool allowsTablesInParagraphs_ = true; // as pages without a doctype expect
-    std::size_t copyAllowance_;
+    bool allowsTablesInParagraphs_ = true; // quirks mode, for pages without a doctype
+    std::size_t copyBudget_;
 };
 
 } // namespace zelvik::html

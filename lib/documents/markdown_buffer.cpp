@@ -26,26 +26,26 @@ void MarkdownBuffer::write(std::string_view text)
     }
 }
 
-std::size_t MarkdownBuffer::allowed(std::string_view mark, std::size_t times)
+std::size_t MarkdownBuffer::takeFromBudget(std::string_view mark, std::size_t times)
 {
-    times = std::min(times, allowance_ / mark.size());
-    allowance_ -= times * mark.size();
+    times = std::min(times, budget_ / mark.size());
+    budget_ -= times * mark.size();
     return times;
 }
 
 void MarkdownBuffer::writeRepeated(std::string_view mark, std::size_t times)
 {
-    for (times = allowed(mark, times); times > 0; --times)
+    for (times = takeFromBudget(mark, times); times > 0; --times)
         write(mark);
 }
 
 void MarkdownBuffer::repeat(std::string_view mark, std::size_t times)
 {
-    for (times = allowed(mark, times); times > 0; --times)
+    for (times = takeFromBudget(mark, times); times > 0; --times)
         sb_ += mark;
 }
 
-// Line feeds wait for the text behind them: those that end a quote, a cell or the page are never written.
+// Line feeds are deferred until more text follows, so those at the end of a quote, cell or page are dropped.
 void MarkdownBuffer::writeLineFeeds()
 {
     auto const& level = levels_.back();
@@ -71,7 +71,7 @@ void MarkdownBuffer::writeInCell(std::string_view text)
     for (char const c : text) {
         if (c == ' ' && sb_.ends_with(' '))
             continue;
-        if (c == '|') // each table around it reads one backslash away
+        if (c == '|') // each enclosing table removes one backslash
             repeat("\\", level.cells);
         sb_ += c;
     }

@@ -1,6 +1,5 @@
-// Markdown while it is written. Quotes put their marks in front of each line, and cells keep their text on one line;
-// both happen at once and not when the quote or the cell ends, so that a page which nests thousands of them costs no
-// more than what comes out.
+// An output buffer for Markdown. Quotes prefix each line, and table cells keep their text on one line. Both are applied
+// while writing, not when the quote or cell ends, so that the time stays linear in the output however deep they nest.
 #pragma once
 
 #include <cstdint>
@@ -12,19 +11,19 @@ namespace zelvik {
 
 class MarkdownBuffer {
 public:
-    // The allowance is for what nesting multiplies: indentation, quote marks, escapes. When it is used up they are left
-    // out, and the text stays.
-    explicit MarkdownBuffer(std::size_t allowance)
-        : allowance_(allowance)
+    // The budget limits the bytes that grow with nesting: indentation, quote marks and escapes. Once it is used up they
+    // are omitted, and only the text is written.
+    explicit MarkdownBuffer(std::size_t budget)
+        : budget_(budget)
     {
     }
 
     void write(std::string_view text);
     void writeRepeated(std::string_view mark, std::size_t times);
     void writeBlockBoundary(); // an empty line, except at the start
-    void endLine();            // a line feed where none stands yet
+    void endLine();            // a line feed, unless the text already ends with one
 
-    // Inside, it looks like a new and empty buffer.
+    // Inside a quote or cell the buffer behaves as if it were empty.
     void openQuote();
     void closeQuote();
     void openCell();
@@ -42,14 +41,14 @@ private:
         bool isEmpty = true;
     };
 
-    std::size_t allowed(std::string_view mark, std::size_t times);
+    std::size_t takeFromBudget(std::string_view mark, std::size_t times);
     void repeat(std::string_view mark, std::size_t times);
     void writeLineFeeds();
     void writeInCell(std::string_view text);
 
     std::string sb_;
     std::vector<Level> levels_ = { {} };
-    std::size_t allowance_;
+    std::size_t budget_;
 };
 
 } // namespace zelvik

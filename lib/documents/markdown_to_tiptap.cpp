@@ -16,7 +16,8 @@ constexpr auto npos = std::string_view::npos;
 
 using NodeSink = std::function<void(TiptapNode)>;
 
-// Finds a character from positions that only grow, so that a text full of open brackets is still searched only once.
+// Finds a character from increasing positions and caches the result, so that many open brackets don't make the search
+// quadratic.
 class Finder {
 public:
     Finder(std::string_view text, char wanted)
@@ -43,7 +44,7 @@ void eachInlineNode(std::string_view text, NodeSink const& sink)
 {
     Finder closingBracket(text, ']');
     Finder closingParenthesis(text, ')');
-    std::size_t plain = 0; // where the text begins that no node holds yet
+    std::size_t plain = 0; // start of the text that has not been emitted yet
     auto const flush = [&](std::size_t end) {
         if (auto content = StripStrayEmphasisMarkers(text.substr(plain, end - plain)); !content.empty())
             sink({ .Type = "text", .Text = std::move(content) });
@@ -92,7 +93,7 @@ void eachInlineNode(std::string_view text, NodeSink const& sink)
 
 // ---- Blocks
 
-// Writes a tree while it is being found: a list of a million items never stands in memory as records.
+// Streams the tree as JSON, so that a list of a million items is never held in memory as nodes.
 class TreeWriter {
 public:
     void open(std::string_view type, json::Object const& attributes = {})
@@ -154,7 +155,7 @@ private:
     std::vector<bool> hasContent_; // of each open node
 };
 
-// The lines of a text, one after the other. What follows the last line feed is a line too.
+// Iterates over lines. The text after the last line feed is a line too.
 class Lines {
 public:
     explicit Lines(std::string_view text)
@@ -252,7 +253,7 @@ void parseParagraphs(std::string_view text, TreeWriter& out)
         out.addParagraph({});
 }
 
-// Each kind of block looks at the lines from here, and takes those that are its own or none.
+// Each parse function either consumes the lines of one block and returns true, or consumes nothing.
 class BlockPass {
 public:
     BlockPass(std::string_view markdown, TreeWriter& out)
@@ -301,7 +302,7 @@ bool BlockPass::parseCodeBlock()
     auto const start = lines_.start();
     while (!lines_.atEnd() && !lines_.line().starts_with(fence))
         lines_.advance();
-    // The line feed before the closing fence, or the end of the text, is no part of the code.
+    // The line feed before the closing fence, or at the end of the text, is not part of the code.
     if (auto const end = lines_.start(); end > start)
         out_.add({ .Type = "text", .Text = std::string(markdown_.substr(start, end - 1 - start)) });
     out_.close();

@@ -1,5 +1,5 @@
-// Markdown, as assistants write it, becomes a TipTap document: the rich-text form of the cloud wiki's documents.
-// Line by line and forgiving: nothing fails, and what isn't recognised becomes plain paragraphs.
+// Converts Markdown, as assistants write it, to TipTap, the rich-text format of the cloud wiki. It works line by line
+// and never fails: unrecognised input becomes plain paragraphs.
 #pragma once
 
 #include "base/json.h"
@@ -34,7 +34,7 @@ std::string MarkdownToTiptapJSON(std::string_view markdown);
 // Bold, italic, code and links of one piece of text, as `text` nodes.
 std::vector<TiptapNode> parseInlineMarkdown(std::string_view text);
 
-// Without the runs of two or more asterisks that mark nothing.
+// Removes unmatched runs of two or more asterisks.
 std::string StripStrayEmphasisMarkers(std::string_view text);
 
 } // namespace zelvik

@@ -14,7 +14,7 @@ std::string repeat(std::string_view text, int times)
     return result;
 }
 
-// The blocks, as they stand in the document's `content`.
+// The JSON of the blocks in the document's `content`.
 std::string blocks(std::string_view markdown)
 {
     auto const json = MarkdownToTiptapJSON(markdown);
@@ -176,7 +176,7 @@ TEST(MarkdownToTiptap, EscapesText)
     EXPECT_EQ(blocks("a<b>&\"\\\u2028é\xff\x01"), paragraph(R"(a\u003cb\u003e\u0026\"\\\u2028é\ufffd\u0001)"));
 }
 
-// Searched again from each position, any of these takes minutes.
+// Each of these would take minutes with a quadratic search.
 TEST(MarkdownToTiptap, StaysLinearOnHostileText)
 {
     auto const start = std::chrono::steady_clock::now();

@@ -1,4 +1,4 @@
-// Sealed boxes: anybody can seal a text to a public key, and only the owner of the private half can open it.
+// Sealed boxes: anybody can encrypt a message to a public key, and only the holder of the private key can open it.
 #pragma once
 
 #include "base/result.h"
@@ -9,7 +9,7 @@
 
 namespace zelvik {
 
-// An X25519 key pair. Its private half is wiped when it goes.
+// An X25519 key pair. The destructor wipes the private key.
 class Keypair {
 public:
     static Result<Keypair> Generate();
@@ -19,7 +19,7 @@ public:
     Keypair& operator=(Keypair const&) = default;
     ~Keypair();
 
-    // Takes standard base64 of a libsodium sealed box, without blanks around it. The caller wipes what it gets.
+    // Takes a libsodium sealed box in standard base64, without surrounding white space. The caller wipes the result.
     Result<std::string> Open(std::string_view sealed) const;
 
     std::string PublicBase64() const;

@@ -25,7 +25,7 @@ TEST(Keypair, OpensWhatWasSealedForIt)
     std::string_view const secret("{\"token\":\"\0\xff\"}", 14);
     EXPECT_EQ(pair.Open(sealFor(pair, secret)).value(), secret);
     EXPECT_EQ(pair.Open(sealFor(pair, "")).value(), "");
-    EXPECT_NE(sealFor(pair, secret), sealFor(pair, secret)) << "each box has a key of its own";
+    EXPECT_NE(sealFor(pair, secret), sealFor(pair, secret)) << "each box uses a new ephemeral key";
 
     auto const again = Keypair::FromPrivate(pair.PrivateBytes()).value();
     EXPECT_EQ(again.PublicBase64(), pair.PublicBase64());
@@ -33,14 +33,14 @@ TEST(Keypair, OpensWhatWasSealedForIt)
     EXPECT_NE(Keypair::Generate()->PrivateBytes(), pair.PrivateBytes());
 }
 
-TEST(Keypair, DerivesThePublicKeyThatOthersDo)
+TEST(Keypair, DerivesTheSamePublicKeyAsOpenSsl)
 {
     // As the openssl command prints it.
     EXPECT_EQ(
         Keypair::FromPrivate(std::string(32, 'k'))->PublicBase64(), "hGL7PweY+f4sOfOCO7Qc0+/+cLtcgXNb5GoUMTXFhFQ=");
 }
 
-TEST(Keypair, SaysWhyItCannotOpen)
+TEST(Keypair, ReportsWhyOpeningFailed)
 {
     auto const pair = Keypair::Generate().value();
     auto const sealed = sealFor(pair, "secret");

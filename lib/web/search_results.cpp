@@ -14,19 +14,19 @@ namespace {
 using html::Node;
 using html::Tree;
 
-// The first node behind this one and all that it holds, within one part of the page; 0 at its end.
-Node behind(Tree const& tree, Node node, Node within)
+// The first node after this node's subtree, inside `within`; 0 if there is none.
+Node nextAfterSubtree(Tree const& tree, Node node, Node within)
 {
     while (node != within && !tree.next(node))
         node = tree.parent(node);
     return node == within ? 0 : tree.next(node);
 }
 
-// The node that follows in the page's order.
-Node following(Tree const& tree, Node node, Node within)
+// The next node in document order.
+Node nextInDocument(Tree const& tree, Node node, Node within)
 {
     auto const child = tree.firstChild(node);
-    return child ? child : behind(tree, node, within);
+    return child ? child : nextAfterSubtree(tree, node, within);
 }
 
 bool nodeHasClass(Tree const& tree, Node node, std::string_view name)
@@ -40,15 +40,15 @@ bool nodeHasClass(Tree const& tree, Node node, std::string_view name)
 std::string nodeText(Tree const& tree, Node element)
 {
     std::string text;
-    for (auto node = following(tree, element, element); node; node = following(tree, node, element)) {
+    for (auto node = nextInDocument(tree, element, element); node; node = nextInDocument(tree, node, element)) {
         if (tree.isText(node))
             tree.appendText(text, node);
     }
     return text;
 }
 
-// An address as it should have been written; what is escaped already stays.
-std::string escapedWhereNeeded(std::string_view address)
+// Escapes the characters that a URL must not contain; existing escapes are kept.
+std::string escapeInvalidCharacters(std::string_view address)
 {
     std::string escaped;
     for (char const c : address) {
@@ -65,7 +65,7 @@ Result<std::vector<SearchResult>> extractDDGResults(std::string_view page, std::
     auto const tree = TRY(Tree::parse(page));
     std::vector<SearchResult> results;
     for (Node node = tree.body(), next = 0; node && results.size() < limit; node = next) {
-        next = following(tree, node, tree.body());
+        next = nextInDocument(tree, node, tree.body());
         if (tree.tag(node) != html::Tag::A || !nodeHasClass(tree, node, "result__a"))
             continue;
         auto address = unwrapDDGRedirect(tree.attribute(node, "href").value_or(""));
@@ -73,7 +73,7 @@ Result<std::vector<SearchResult>> extractDDGResults(std::string_view page, std::
             continue;
         std::string title(text::trim(nodeText(tree, node)));
         if (title.empty())
-            next = behind(tree, node, tree.body()); // no link inside it has one either
+            next = nextAfterSubtree(tree, node, tree.body()); // nested links have no title either
         else
             results.push_back({ std::move(title), std::move(address) });
     }
@@ -93,7 +93,7 @@ std::string unwrapDDGRedirect(std::string link)
     }
     if (url->scheme != "http" && url->scheme != "https")
         return {};
-    return url->scheme + escapedWhereNeeded(std::string_view(link).substr(url->scheme.size()));
+    return url->scheme + escapeInvalidCharacters(std::string_view(link).substr(url->scheme.size()));
 }
 
 } // namespace zelvik

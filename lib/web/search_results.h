@@ -1,4 +1,4 @@
-// What a search engine's page of results says.
+// Extracts the results from a search engine's HTML page.
 #pragma once
 
 #include "base/json.h"
@@ -22,7 +22,7 @@ struct SearchResult {
 // The first results of a DuckDuckGo page, in its order; they have no snippets.
 Result<std::vector<SearchResult>> extractDDGResults(std::string_view page, std::size_t limit);
 
-// Where a link on such a page leads: its redirect page names the target. Empty when that is no web address.
+// The target of a result link, which may be wrapped in a redirect. Empty if it is not a web URL.
 std::string unwrapDDGRedirect(std::string link);
 
 } // namespace zelvik

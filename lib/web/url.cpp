@@ -24,7 +24,7 @@ std::unexpected<Error> malformed(std::string_view reason)
     return fail(Error(std::string(reason), Cause::Syntax));
 }
 
-// Takes the text in front of the first of the given characters, or all of it.
+// Removes and returns the text before the first of the given characters, or all of it.
 std::string_view takeUntil(std::string_view& text, std::string_view characters)
 {
     auto const taken = text.substr(0, text.find_first_of(characters));
@@ -32,7 +32,7 @@ std::string_view takeUntil(std::string_view& text, std::string_view characters)
     return taken;
 }
 
-// "user@host:port", of which only the host is wanted.
+// Extracts the host from "user@host:port".
 Result<std::string> hostOf(std::string_view authority)
 {
     if (authority.find_first_of(" \"<>\\^`{|}") != std::string_view::npos)

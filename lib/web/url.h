@@ -1,4 +1,4 @@
-// The parts of a web address.
+// A parsed URL.
 #pragma once
 
 #include "base/result.h"
@@ -9,12 +9,12 @@
 namespace zelvik {
 
 struct URL {
-    std::string scheme; // in lower case; empty when the text names none
+    std::string scheme; // lowercase; empty if there is none
     std::string host;   // without port, and without the brackets of an IPv6 address
     std::string path;   // as written, like the query
     std::string query;  // without its question mark
 
-    // Fails with Cause::Syntax, with a text that doesn't repeat the address.
+    // Fails with Cause::Syntax. The message does not contain the URL.
     static Result<URL> parse(std::string_view text);
 
     // The first value of a query key, decoded; empty when there is none.

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::string_view refusedHosts[] = {
     "localhost",
-    "metadata.google.internal", // where virtual machines in that cloud find their credentials
+    "metadata.google.internal", // serves the credentials of cloud virtual machines
 };
 
 // The loopback, private, shared (carrier-grade NAT), link-local and unspecified ranges.
@@ -40,14 +40,14 @@ constexpr Range refusedRanges[] = {
 
 using Bytes = std::basic_string<unsigned char>;
 
-// Four or sixteen bytes; an IPv4 address in IPv6 form ("::ffff:10.0.0.1") counts as what it is.
+// Four or sixteen bytes; empty if invalid. A mapped address ("::ffff:10.0.0.1") is returned as IPv4.
 Bytes addressBytes(std::string const& text)
 {
     static Bytes const mapped = Bytes(10, 0) + Bytes(2, 0xFF);
     std::array<unsigned char, 16> bytes;
     if (inet_pton(AF_INET, text.c_str(), bytes.data()) == 1)
         return { bytes.data(), 4 };
-    // A link-local address may name its network device behind a percent sign.
+    // A link-local address may have a zone after a percent sign.
     if (inet_pton(AF_INET6, text.substr(0, text.find('%')).c_str(), bytes.data()) != 1)
         return {};
     Bytes const whole(bytes.data(), bytes.size());

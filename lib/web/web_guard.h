@@ -1,5 +1,5 @@
-// Which addresses of the public web may be fetched for an assistant. Nothing on this computer or in its private network
-// is: a page could otherwise send an assistant there.
+// Decides which URLs may be fetched for an assistant. This computer and private networks are refused, because a web
+// page could direct the assistant to them.
 #pragma once
 
 #include "base/result.h"
@@ -8,11 +8,11 @@
 
 namespace zelvik {
 
-// Judges the text alone. Whoever connects must also ask WebAddressSafe about every address that the host name stands
-// for, and connect to no other.
+// Checks only the text. The caller must also check every address of the host with WebAddressSafe(), and connect to no
+// other.
 Result<> WebURLSafe(std::string const& url);
 
-// For "127.0.0.1" or "::1".
+// Takes an IP address, such as "127.0.0.1" or "::1".
 Result<> WebAddressSafe(std::string const& address);
 
 } // namespace zelvik

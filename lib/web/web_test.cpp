@@ -12,7 +12,7 @@ std::string textOf(Result<> const& result)
     return result ? "" : result.error().text();
 }
 
-TEST(WebGuard, LetsOnlyPublicAddressesThrough)
+TEST(WebGuard, AllowsOnlyPublicHttpUrls)
 {
     struct {
         char const* url;
@@ -45,7 +45,7 @@ TEST(WebGuard, LetsOnlyPublicAddressesThrough)
         EXPECT_EQ(textOf(WebURLSafe(url)), refusal) << url;
 }
 
-TEST(WebGuard, RefusesAddressesInside)
+TEST(WebGuard, RefusesPrivateAddresses)
 {
     for (auto const address : { "127.0.0.1", "127.255.0.9", "10.1.2.3", "172.16.0.1", "172.31.255.255", "192.168.1.1",
              "169.254.169.254", "224.0.0.251", "0.0.0.0", "::1", "::", "fc00::1", "fdff::1", "fe80::1", "febf::1%eth0",
@@ -82,8 +82,8 @@ TEST(SearchResults, AreReadFromThePage)
     EXPECT_EQ(extractDDGResults(deep + "<a class=result__a href=http://x>x</a>", 5)->size(), 1u);
 }
 
-// Within a drawing links do nest, and each holds all that follow.
-TEST(SearchResults, AreFoundBehindNestedLinksWithoutATitle)
+// Links nest inside SVG, so each of these contains all that follow.
+TEST(SearchResults, AreFoundAfterNestedLinksWithoutATitle)
 {
     std::string page = "<svg>";
     for (int i = 0; i < 40'000; ++i)
@@ -94,7 +94,7 @@ TEST(SearchResults, AreFoundBehindNestedLinksWithoutATitle)
     EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
 }
 
-TEST(SearchResults, UnwrapTheEnginesLinks)
+TEST(SearchResults, UnwrapRedirectLinks)
 {
     struct {
         char const* link;
