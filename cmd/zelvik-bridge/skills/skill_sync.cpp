@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "cloud/cloud_client.h"
+#include "net/event_stream.h"
 
 namespace zelvik::skills {
 
@@ -10,7 +11,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto pause = 60s;
-constexpr std::size_t longestEvent = 1 << 20;
+constexpr std::size_t lineLimit = 1 << 20;
 
 struct skillManifestEntry {
     std::uint64_t ID = 0;
@@ -155,19 +156,12 @@ Result<> SkillSync::streamSkillEvents(Context const& context)
         if (answer.status == 200)
             log_("skill SSE connected");
     };
-    std::string pending;
-    outgoing.onBody = [&](std::string_view piece) -> Result<> {
-        pending += piece;
-        for (auto end = pending.find("\n\n"); end != std::string::npos; end = pending.find("\n\n")) {
-            auto const event = pending.substr(0, end);
-            pending.erase(0, end + 2);
-            if (event.find("data:") != std::string::npos)
-                refresh(context, "sse-triggered refresh");
-        }
-        if (pending.size() > longestEvent)
-            return fail("an event larger than {} bytes", longestEvent);
+    auto const onEventEnd = [&]() -> Result<> {
+        refresh(context, "sse-triggered refresh");
         return {};
     };
+    http::EventStreamReader reader(lineLimit, { .onEventEnd = onEventEnd });
+    outgoing.onBody = std::bind_front(&http::EventStreamReader::feed, &reader);
     auto const answer = TRY(http::send(context, outgoing));
     if (answer.status != 200)
         return fail("sse HTTP {}: {}", answer.status, answer.body);

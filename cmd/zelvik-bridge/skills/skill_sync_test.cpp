@@ -145,7 +145,7 @@ TEST_F(SkillSyncTest, AnEventWithoutAnEndIsCutOff)
     for (int i = 0; i < 4; ++i)
         cloud_.service.sendToSkillStreams(much);
     EXPECT_EQ(clock_.waitForSleeper(), 60s);
-    EXPECT_THAT(log_.take(), Contains(StartsWith("skill SSE dropped (an event larger than")));
+    EXPECT_THAT(log_.take(), Contains(StartsWith("skill SSE dropped (a line of the event stream is longer than")));
 }
 
 TEST_F(SkillSyncTest, TheFirstRefreshIsWaitedForButNotForLong)

@@ -1,0 +1,83 @@
+#include "llmserver/chat_client.h"
+
+#include "base/text.h"
+#include "net/event_stream.h"
+
+namespace zelvik::llmserver {
+
+namespace {
+
+constexpr std::size_t errorBodyLimit = 2048;
+
+http::ClientRequest completionRequest(std::string_view baseURL, std::string body, Duration timeout)
+{
+    http::ClientRequest request { .method = "POST",
+        .url = fmt::format("{}/v1/chat/completions", baseURL),
+        .body = std::move(body),
+        .timeout = timeout };
+    request.headers.set("Content-Type", "application/json");
+    request.headers.set("Accept", "text/event-stream");
+    return request;
+}
+
+std::string errorMessage(json::Value const& error)
+{
+    if (auto const message = error.textAt("message"); !message.empty())
+        return std::string(message);
+    return error.text() ? *error.text() : json::encode(error);
+}
+
+} // namespace
+
+Result<http::ClientResponse> postLLM(Context const& context, std::string_view baseURL, std::string body)
+{
+    return http::send(context, completionRequest(baseURL, std::move(body), completionTimeout));
+}
+
+std::string readErrBody(http::ClientResponse const& response)
+{
+    return std::string(text::trim(std::string_view(response.body).substr(0, errorBodyLimit)));
+}
+
+bool isContextOverflow(std::string_view errorBody)
+{
+    auto const body = json::decode(errorBody);
+    auto const* const error = body ? body->find("error") : nullptr;
+    return error && error->textAt("type") == "exceed_context_size_error";
+}
+
+Result<StreamedResponse> streamLLM(Context const& context, std::string_view baseURL, std::string body,
+    std::function<void(oaiStreamChunk const&)> const& onChunk, StreamOptions options)
+{
+    auto const onData = [&](std::string_view data) -> Result<> {
+        TRY(context.check());
+        auto const chunk = json::decode<oaiStreamChunk>(data);
+        if (!chunk)
+            return {};
+        if (!chunk->error.isNull())
+            return fail("llama-server reported an error: {}", errorMessage(chunk->error));
+        onChunk(*chunk);
+        return {};
+    };
+    http::EventStreamReader reader(options.lineLimit, { .onData = onData });
+
+    StreamedResponse streamed;
+    auto request = completionRequest(baseURL, std::move(body), options.timeout);
+    request.bodyLimit = errorBodyLimit;
+    request.truncateAtLimit = true;
+    request.onHeaders = [&](http::ClientResponse const& response) { streamed.status = response.status; };
+    request.onBody = [&](std::string_view piece) { return streamed.status == 200 ? reader.feed(piece) : Result<>(); };
+
+    auto const response = http::send(context, request);
+    if (!response && streamed.status == 0)
+        return fail(response.error());
+    if (streamed.status != 200)
+        streamed.errorBody = response ? readErrBody(*response) : "";
+    else if (!response)
+        streamed.readError = response.error();
+    else if (auto const finished = reader.finish(); !finished)
+        streamed.readError = finished.error();
+    return streamed;
+}
+
+} // namespace zelvik::llmserver

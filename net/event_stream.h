@@ -1,0 +1,42 @@
+// Reads a stream of server-sent events that arrives in pieces of any size.
+#pragma once
+
+#include "base/result.h"
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+namespace zelvik::http {
+
+// Reports each "data:" line on its own, as soon as it is complete: the servers that Zelvik talks to send one JSON value
+// per line. Event names, ids and comments are skipped. An error from a callback is returned by feed() or finish().
+class EventStreamReader {
+public:
+    struct Callbacks {
+        std::function<Result<>(std::string_view data)> onData = {}; // trimmed; may be empty
+        std::function<Result<>()> onEventEnd = {};                  // at the blank line after one or more data lines
+    };
+
+    // A line of more than lineLimit bytes is an error.
+    EventStreamReader(std::size_t lineLimit, Callbacks callbacks)
+        : lineLimit_(lineLimit)
+        , callbacks_(std::move(callbacks))
+    {
+    }
+
+    Result<> feed(std::string_view piece);
+
+    // At the end of the stream: reads a last line that has no line break.
+    Result<> finish();
+
+private:
+    Result<> readLine(std::string_view);
+
+    std::size_t const lineLimit_;
+    Callbacks const callbacks_;
+    std::string partialLine_;
+    bool eventHasData_ = false;
+};
+
+} // namespace zelvik::http
