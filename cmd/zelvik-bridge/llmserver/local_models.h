@@ -2,16 +2,13 @@
 #pragma once
 
 #include "base/context.h"
+#include "llmserver/installed_models.h"
 
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace zelvik::llmserver {
-
-struct Installed {
-    std::string ID;
-};
 
 struct Endpoint {
     std::string BaseURL; // "http://127.0.0.1:1234"

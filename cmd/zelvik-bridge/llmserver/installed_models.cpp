@@ -1,0 +1,137 @@
+#include "llmserver/installed_models.h"
+
+#include "llmserver/system_probes.h"
+
+#include <algorithm>
+#include <map>
+
+namespace zelvik::llmserver {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view speechSuffix = ".bin";
+
+struct fileEntry {
+    Path path;
+    ModelKind kind = ModelKind::Llm;
+    std::int64_t size = 0;
+    Time mtime {};
+};
+
+// Follows symbolic links. Nothing for a folder, and for a file whose size or time cannot be read.
+std::optional<fileEntry> describeFile(fs::directory_entry const& entry)
+{
+    std::error_code sizeError, timeError;
+    auto const size = entry.file_size(sizeError);
+    auto const modified = entry.last_write_time(timeError);
+    if (sizeError || timeError)
+        return std::nullopt;
+    return fileEntry { .path = entry.path(),
+        .size = static_cast<std::int64_t>(size),
+        .mtime = fs::file_time_type::clock::to_sys(modified) };
+}
+
+// The files of one folder, by model id.
+struct FolderContents {
+    std::map<std::string, fileEntry> models;
+    std::map<std::string, fileEntry> projectors;
+
+    void add(fileEntry file)
+    {
+        auto const name = file.path.filename().string();
+        auto const without = [&](std::string_view suffix) { return name.substr(0, name.size() - suffix.size()); };
+        if (name.ends_with(projectorSuffix)) {
+            projectors.emplace(without(projectorSuffix), std::move(file));
+        } else if (name.ends_with(modelSuffix)) {
+            models.insert_or_assign(without(modelSuffix), std::move(file)); // replaces a speech model
+        } else if (name.ends_with(speechSuffix)) {
+            file.kind = ModelKind::Speech;
+            models.emplace(without(speechSuffix), std::move(file));
+        }
+    }
+};
+
+Result<std::vector<Installed>> scanDir(Path const& folder)
+{
+    if (folder.empty())
+        return {};
+    FolderContents contents;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        if (auto file = describeFile(*entry))
+            contents.add(*std::move(file));
+    }
+    if (error && error != std::errc::no_such_file_or_directory)
+        return fail("read {}: {}", folder.string(), error.message());
+
+    std::vector<Installed> found;
+    for (auto const& [id, file] : contents.models) {
+        Installed model {
+            .ID = id, .Kind = file.kind, .ModelPath = file.path, .SizeBytes = file.size, .InstalledAt = file.mtime
+        };
+        if (auto const projector = contents.projectors.find(id); projector != contents.projectors.end()) {
+            model.MmprojPath = projector->second.path;
+            model.SizeBytes += projector->second.size;
+        }
+        found.push_back(std::move(model));
+    }
+    return found;
+}
+
+} // namespace
+
+std::string_view toString(ModelKind kind)
+{
+    return kind == ModelKind::Llm ? "llm" : "speech";
+}
+
+std::string_view toString(Source source)
+{
+    constexpr std::string_view names[] = { "bundled", "imported", "registry" };
+    return names[std::to_underlying(source)];
+}
+
+Result<std::vector<Installed>> ListInstalled(std::vector<SourceDir> const& folders)
+{
+    std::vector<Installed> all;
+    for (auto const& folder : folders) {
+        for (auto& model : TRY(scanDir(folder.Path))) {
+            model.Source = folder.Source;
+            if (std::ranges::find(all, model.ID, &Installed::ID) == all.end())
+                all.push_back(std::move(model));
+        }
+    }
+    std::ranges::sort(all, {}, &Installed::ID);
+    return all;
+}
+
+Result<> RemoveFiles(Path const& modelPath, Path const& mmprojPath)
+{
+    for (auto const& path : { modelPath, mmprojPath }) {
+        std::error_code error;
+        if (!path.empty() && !fs::remove(path, error) && error)
+            return fail("remove {}: {}", path.string(), error.message());
+    }
+    return {};
+}
+
+std::uint64_t totalRAMBytes()
+{
+    return systemTotalMemoryBytes().value_or(0);
+}
+
+int ChooseContextSize(std::int64_t modelBytes, std::int64_t override, std::uint64_t ramBytes)
+{
+    constexpr std::int64_t GiB = 1 << 30;
+    if (override > 0)
+        return static_cast<int>(std::clamp<std::int64_t>(override, 2048, 32768));
+    if (ramBytes >= 32 * GiB && modelBytes <= 6 * GiB)
+        return 32768;
+    if (ramBytes >= 16 * GiB && modelBytes <= 9 * GiB)
+        return 16384;
+    return 8192;
+}
+
+} // namespace zelvik::llmserver
