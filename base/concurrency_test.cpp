@@ -63,6 +63,30 @@ TEST(Queue, WakesBlockedReadersAndWriters)
     queue.close();
 }
 
+TEST(Queue, WaitsForEitherOfTwo)
+{
+    auto const context = Context::background().withTimeout(30s);
+    Queue<int> numbers(1);
+    Queue<char> letters(1);
+    std::jthread const writer([&] {
+        for (int i = 0; i < 1000; ++i)
+            i % 3 == 0 ? letters.push(context, 'a') : numbers.push(context, i);
+        letters.close(); // doesn't end the wait
+        numbers.push(context, 0);
+        numbers.close();
+    });
+    std::size_t counts[2] = {};
+    auto value = numbers.popEither(context, letters);
+    for (; value; value = numbers.popEither(context, letters))
+        ++counts[value->index()];
+    EXPECT_TRUE(value.error().is(Cause::Closed));
+    EXPECT_EQ(counts[0], 667u);
+    EXPECT_EQ(counts[1], 334u);
+
+    Queue<int> idle(1);
+    EXPECT_TRUE(idle.popEither(context.withTimeout(1ms), letters).error().is(Cause::DeadlineExceeded));
+}
+
 TEST(Tasks, JoinNamesTheTasksThatStillRun)
 {
     Cancellation cancellation(Context::background());

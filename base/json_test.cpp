@@ -58,6 +58,15 @@ TEST(JsonRecord, WritesEmptyRawAsNull)
     EXPECT_EQ(encode(Object { { "a", Raw {} }, { "b", Array { Raw {}, 1 } } }), R"({"a":null,"b":[null,1]})");
 }
 
+TEST(JsonTime, IsRfc3339InUtcAndHasAFormForUnset)
+{
+    EXPECT_EQ(encode(decode<Time>(R"("2026-03-14T10:00:00.250+01:00")").value()), R"("2026-03-14T09:00:00.25Z")");
+    EXPECT_EQ(encode(Time {}), R"("0001-01-01T00:00:00Z")");
+    EXPECT_EQ(decode<Time>(encode(Time {})).value(), Time {});
+    EXPECT_FALSE(decode<Time>(R"("yesterday")"));
+    EXPECT_FALSE(decode<Time>("5"));
+}
+
 TEST(JsonRecord, IgnoresKeyCaseUnknownKeysAndNull)
 {
     auto const document = decode<Document>(

@@ -1,0 +1,91 @@
+#include "lib/airuntimeprotocol/redaction.h"
+
+#include <gtest/gtest.h>
+
+namespace zelvik::airuntimeprotocol {
+namespace {
+
+using Cases = std::initializer_list<std::pair<std::string_view, std::string_view>>;
+
+TEST(Redaction, ReplacesSecrets)
+{
+    for (auto const& [command, shown] : Cases {
+             { "  ls -l  ", "ls -l" },
+             { "send Bearer abc.def-1 now", "send Bearer [redacted] now" },
+             { "curl Authorization: Basic dXNlcg== && ls", "curl Authorization: [redacted]&& ls" },
+             { "curl -H 'Authorization: Basic a b; c' x", "curl -H 'Authorization: [redacted]' x" },
+             { "authorization=a\nauthorization=b", "authorization=[redacted]\nauthorization=[redacted]" },
+             { "git clone https://me:hunter2@host/x", "git clone https://me:[redacted]@host/x" },
+             { "tool --api-key abc --token=def x", "tool --api-key [redacted] --token=[redacted] x" },
+             { "MY_SERVICE_TOKEN=abc; AWS_ACCESS_KEY_ID : def",
+                 "MY_SERVICE_TOKEN=[redacted]; AWS_ACCESS_KEY_ID=[redacted]" },
+             { "password: hunter2, next", "password=[redacted], next" },
+             { "password=ab\xff"
+               "cd x",
+                 "password=[redacted] x" },
+             { "the tokens: 5", "the tokens: 5" },
+         })
+        EXPECT_EQ(SanitizeApprovalCommand(command), shown);
+}
+
+TEST(Redaction, TakesAQuotedSecretAsOneValue)
+{
+    for (auto const& [command, shown] : Cases {
+             { R"(password="two words" ls)", "password=[redacted] ls" },
+             { "DB_PASSWORD='a, b; c' ls", "DB_PASSWORD=[redacted] ls" },
+             { R"(tool --password "two \" words" -v)", "tool --password [redacted] -v" },
+             { R"(tool --token="two words" -v)", "tool --token=[redacted] -v" },
+             { R"(secret='it'"'s a"' secret' ls)", "secret=[redacted] ls" },
+             { "secret=\"never closed\nls", "secret=[redacted]\nls" },
+             { R"({"password": "x y", "user": "me"})", R"({"password=[redacted], "user": "me"})" },
+             { "{'GITHUB_TOKEN':'x y', 'a': 1}", "{'GITHUB_TOKEN=[redacted], 'a': 1}" },
+             { R"(-d "{\"api_key\": \"x y\", \"a\": 1}")", R"(-d "{\"api_key=[redacted], \"a\": 1}")" },
+             { R"({"Authorization": "Basic a\";b", "a": 1})", R"({"Authorization": "[redacted]", "a": 1})" },
+         })
+        EXPECT_EQ(SanitizeApprovalCommand(command), shown);
+}
+
+TEST(Redaction, HidesPathsAndCutsLongText)
+{
+    EXPECT_EQ(SanitizeToolDetail(R"(open C:\Users\me\a.txt and /home/me/b)"), "open local path and local path");
+    EXPECT_EQ(SanitizeToolDetail("/a x=/b '/c' a/b https://host/d"),
+        "local path x=local path 'local path' a/b https://host/d");
+    EXPECT_EQ(SanitizeToolDetail(std::string_view("a\0b", 3)), "ab");
+    EXPECT_EQ(SanitizeApprovalCommand(std::string(1000, 'a')), std::string(1000, 'a'));
+    EXPECT_EQ(SanitizeApprovalCommand(std::string(1200, 'a')), std::string(1000, 'a') + "...");
+    EXPECT_EQ(SanitizeToolDetail(std::string(1'000'000, 'a')), std::string(8000, 'a') + "...");
+}
+
+TEST(Redaction, ShowsOnlyTheLastElementOfAWorkingDirectory)
+{
+    for (auto const& [folder, shown] :
+        Cases { { R"(C:\Users\me\proj\)", "Managed workspace / proj" }, { "//", "Managed workspace" },
+            { ".", "Managed workspace" }, { " ", "" }, { "/x/token=abc", "Managed workspace / token=[redacted]" } })
+        EXPECT_EQ(ApprovalWorkingDirectory(folder), shown);
+}
+
+TEST(Redaction, ShowsPathsInsideTheWorkspaceRelativeToIt)
+{
+    std::vector<std::string> const roots = { "", "c:/work/répo", "/work/repo/" };
+    for (auto const& [path, shown] : Cases {
+             { R"(C:\Work\RÉPO\Src\app.txt)", "Src/app.txt" },
+             { "/work/repo/", "." },
+             { "/work/repo/a.txt).", "a.txt)." },
+             { "/Work/repo/a.txt", "local path" },
+             { "/work/repository/a.txt,", "local path," },
+             { "/work/repo/../x", "local path" },
+             { "/work/repo//x", "local path" },
+         })
+        EXPECT_EQ(RepositoryPathDisplay(path, roots), shown);
+}
+
+TEST(Redaction, KeepsStreamedPiecesApart)
+{
+    EXPECT_EQ(PreserveRedactedDeltaBoundary("/home/me", "local path"), " local path");
+    EXPECT_EQ(PreserveRedactedDeltaBoundary(R"(C:\me)", "local path"), " local path");
+    EXPECT_EQ(PreserveRedactedDeltaBoundary("/work/a", "a"), "a");
+    EXPECT_EQ(PreserveRedactedDeltaBoundary("local path", "local path"), "local path");
+}
+
+} // namespace
+} // namespace zelvik::airuntimeprotocol
