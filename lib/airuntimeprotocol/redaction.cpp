@@ -21,12 +21,16 @@ struct Pattern : RE2 {
     }
 };
 
-// A secret that begins with a quote runs to the closing quote, blanks included, or to the end of the line without one.
-// The third form is a quoted value inside a JSON string or a quoted command.
+// A secret that begins with a quote runs to the closing quote, blanks included. A quote before a blank or a shell
+// operator is taken to close a string, as in grep "password:" file, so that the rest of a command stays visible.
 std::string secretValue(std::string_view unquotedCharacter)
 {
+    constexpr auto doubleQuoted = R"re("(?:(?:[^"\\\s;&|]|\\.)(?:[^"\\]|\\(?s:.))*)?")re";
+    constexpr auto singleQuoted = R"re('(?:[^'\s;&|][^']*)?'(?:\\')?)re"; // with the escape of 'it'\''s'
+    constexpr auto escapeQuoted = R"re(\\"(?:[^\s;&|].*?)??\\")re";       // inside a JSON string or a quoted command
+    constexpr auto unclosed = R"re(\\?["'][^\s;&|][^\r\n;&|]*)re";
     return fmt::format(
-        R"((?:(?:"(?:[^"\\]|\\(?s:.))*"|'[^']*'|\\".*?\\"){0}*|\\?["'][^\r\n]*|{0}+))", unquotedCharacter);
+        "(?:(?:{1}|{2}|{3})+{0}*|{4}|{0}+)", unquotedCharacter, doubleQuoted, singleQuoted, escapeQuoted, unclosed);
 }
 
 // A quote may close the name, as in "password": "x".
