@@ -14,6 +14,9 @@ public:
     // One message, without a line break. Thread-safe; never fails.
     virtual void write(std::string_view message) = 0;
 
+    // Bytes without a prefix or an added line break, such as a child process's output. Only a console shows them.
+    virtual void writeRaw(std::string_view) { }
+
     // log("read {} of {} pages", n, total)
     template <class... Arguments>
     void operator()(fmt::format_string<Arguments...> format, Arguments&&... arguments)

@@ -23,8 +23,11 @@ public:
     }
 
     void write(std::string_view message) override;
+    void writeRaw(std::string_view bytes) override;
 
 private:
+    void writeLocked(std::string_view bytes);
+
     int const descriptor_;
     Clock const& clock_;
     std::mutex mutex_;  // keeps lines whole and in the order of their times; guards lost_
