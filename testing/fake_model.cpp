@@ -1,0 +1,80 @@
+#include "testing/fake_model.h"
+
+#include "base/text.h"
+#include "platform/child_process.h"
+
+#include <algorithm>
+
+namespace zelvik::testing {
+namespace {
+
+using namespace std::chrono_literals;
+
+template <class Record>
+std::vector<Record> readRecords(Path const& file)
+{
+    std::vector<Record> records;
+    auto const content = readFile(file).value_or("");
+    for (auto const line : text::split(content, '\n')) {
+        if (auto record = json::decode<Record>(line))
+            records.push_back(*std::move(record));
+    }
+    return records;
+}
+
+bool waitUntil(std::function<bool()> const& condition)
+{
+    for (auto const context = Context::background().withTimeout(20s); !condition();) {
+        if (!context.sleep(5ms))
+            return false;
+    }
+    return true;
+}
+
+} // namespace
+
+Path fakeEnginesFolder()
+{
+    return ZELVIK_FAKE_ENGINES;
+}
+
+FakeModel::FakeModel(Path path, ModelScript const& script)
+    : path_(std::move(path))
+{
+    std::filesystem::create_directories(path_.parent_path());
+    if (auto const written = replaceFile(path_, json::encode(script), Access::Ordinary); !written)
+        throw std::runtime_error(written.error().text());
+}
+
+std::vector<ModelServerStart> FakeModel::starts() const
+{
+    return readRecords<ModelServerStart>(startsFileOf(path_));
+}
+
+std::vector<ModelRequest> FakeModel::requests() const
+{
+    return readRecords<ModelRequest>(requestsFileOf(path_));
+}
+
+int FakeModel::runningServers() const
+{
+    return static_cast<int>(std::ranges::count_if(starts(),
+        [&](auto const& start) { return std::ranges::count(argumentsOf(start.processId), path_.string()) > 0; }));
+}
+
+bool FakeModel::waitForStarts(std::size_t count) const
+{
+    return waitUntil([&] { return starts().size() >= count; });
+}
+
+bool FakeModel::waitForRequests(std::size_t count) const
+{
+    return waitUntil([&] { return requests().size() >= count; });
+}
+
+bool FakeModel::waitForRunningServers(int count) const
+{
+    return waitUntil([&] { return runningServers() == count; });
+}
+
+} // namespace zelvik::testing
