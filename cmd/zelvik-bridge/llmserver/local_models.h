@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/context.h"
+#include "llmserver/endpoint.h"
 #include "llmserver/installed_models.h"
 
 #include <string>
@@ -9,10 +10,6 @@
 #include <vector>
 
 namespace zelvik::llmserver {
-
-struct Endpoint {
-    std::string BaseURL; // "http://127.0.0.1:1234"
-};
 
 class LocalModels {
 public:

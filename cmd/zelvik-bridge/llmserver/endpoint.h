@@ -1,0 +1,23 @@
+// The address of a running model server.
+#pragma once
+
+#include "base/result.h"
+
+#include <memory>
+#include <string>
+
+namespace zelvik::llmserver {
+
+struct Endpoint {
+    std::string BaseURL; // "http://127.0.0.1:1234"
+    std::string ModelID;
+
+    // While any copy of the endpoint exists, its server is not stopped for being idle; destroying the last copy counts
+    // as a use. So keep the endpoint for the whole turn or task, and no longer.
+    std::shared_ptr<void> hold;
+};
+
+// A server was requested during or after Shutdown(). Routes answer 503.
+inline constexpr ErrorKind errShuttingDown { "the bridge is shutting down" };
+
+} // namespace zelvik::llmserver

@@ -1,0 +1,251 @@
+#include "llmserver/manager.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "net/http_client.h"
+#include "platform/child_process.h"
+#include "testing/environment_variable.h"
+#include "testing/fake_model.h"
+#include "testing/temporary_home.h"
+#include "testing/test_clock.h"
+
+#include <future>
+#include <gmock/gmock.h>
+
+namespace zelvik::llmserver {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::FakeModel;
+
+struct RawLog final : Log {
+    void write(std::string_view) override { }
+    void writeRaw(std::string_view bytes) override { size += bytes.size(); }
+    std::atomic<std::size_t> size = 0;
+};
+
+Installed installed(FakeModel const& model)
+{
+    return { .ID = model.path().stem(), .ModelPath = model.path() };
+}
+
+class ManagerTest : public ::testing::Test {
+protected:
+    Result<Endpoint> ensure(FakeModel const& fake, ServerMode mode = ServerMode::Chat, Engine engine = Engine::Cpu)
+    {
+        return manager.ensureRunning(context, installed(fake), engine, mode);
+    }
+
+    std::future<Result<Endpoint>> ensureInBackground(FakeModel const& fake)
+    {
+        return std::async(std::launch::async, [&] { return ensure(fake); });
+    }
+
+    // Runs one sweep for each minute, and waits until the last has finished.
+    void passMinutes(int minutes)
+    {
+        for (int i = 0; i < minutes; ++i) {
+            ASSERT_EQ(clock.waitForSleeper(), 60s);
+            clock.advance(60s);
+        }
+        ASSERT_EQ(clock.waitForSleeper(), 60s);
+    }
+
+    testing::TemporaryHome const home;
+    testing::EnvironmentVariable const path { "PATH", home.path() };
+    testing::EnvironmentVariable const engines { "LLAMA_DIR", testing::fakeEnginesFolder() };
+    testing::EnvironmentVariable const slots { "LLAMA_ARG_N_PARALLEL", "" };
+    Context const context = Context::background();
+    FakeModel const model { home / "chat.gguf" };
+    testing::TestClock clock;
+    RawLog log;
+    Tasks tasks { context, log };
+    Manager manager { binaryResolver(), 4096, tasks, log, clock };
+};
+
+TEST_F(ManagerTest, ConcurrentCallersShareOneServerOnceItIsHealthy)
+{
+    FakeModel const slow(home / "slow.gguf", { .loadMs = 100 });
+    auto other = ensureInBackground(slow);
+    auto const endpoint = ensure(slow).value();
+    EXPECT_EQ(http::send(context, { .url = endpoint.BaseURL + "/health" }).value().status, 200);
+    EXPECT_EQ(other.get().value().BaseURL, endpoint.BaseURL);
+    ASSERT_EQ(slow.starts().size(), 1u);
+    EXPECT_EQ(endpoint.BaseURL, fmt::format("http://127.0.0.1:{}", slow.starts()[0].port));
+    EXPECT_EQ(endpoint.ModelID, "slow");
+}
+
+TEST_F(ManagerTest, ArgumentsFollowModeEngineAndProjector)
+{
+    struct Case {
+        ServerMode mode;
+        Engine engine;
+        Path projector;
+        std::string_view rest;
+    };
+    Case const cases[] = {
+        { ServerMode::Chat, Engine::Cpu, "", "--jinja" },
+        { ServerMode::Chat, Engine::Vulkan, "/p.gguf", "--jinja -ngl 99 -fa on --mmproj /p.gguf" },
+        { ServerMode::Embedding, Engine::Cpu, "/p.gguf", "--embedding --pooling last --mmproj /p.gguf" },
+    };
+    for (auto const& [mode, engine, projector, rest] : cases) {
+        auto record = installed(model);
+        record.MmprojPath = projector;
+        ASSERT_TRUE(manager.ensureRunning(context, record, engine, mode));
+        auto const start = model.starts().back();
+        EXPECT_EQ(text::join(start.arguments, " "),
+            fmt::format("-m {} --host 127.0.0.1 --port {} --no-webui --ctx-size 4096 {}", model.path().string(),
+                start.port, rest));
+    }
+    EXPECT_EQ(model.runningServers(), 2) << "the other engine replaces the chat server";
+}
+
+TEST_F(ManagerTest, TheServerGetsOneSlotUnlessTheUserSetsMore)
+{
+    ASSERT_TRUE(ensure(model));
+    EXPECT_EQ(model.starts().back().environment["LLAMA_ARG_N_PARALLEL"], "1");
+    manager.StopAll();
+    testing::EnvironmentVariable const moreSlots("LLAMA_ARG_N_PARALLEL", "3");
+    ASSERT_TRUE(ensure(model));
+    EXPECT_EQ(model.starts().back().environment["LLAMA_ARG_N_PARALLEL"], "3");
+}
+
+TEST_F(ManagerTest, ChatAndEmbeddingAreSeparateServers)
+{
+    EXPECT_FALSE(manager.IsWarm("chat"));
+    auto const chat = ensure(model).value();
+    EXPECT_NE(ensure(model, ServerMode::Embedding).value().BaseURL, chat.BaseURL);
+    EXPECT_FALSE(manager.IsWarm("other"));
+
+    manager.StopEmbedding();
+    EXPECT_EQ(model.runningServers(), 1);
+    EXPECT_EQ(ensure(model).value().BaseURL, chat.BaseURL);
+    EXPECT_TRUE(manager.IsWarm("chat"));
+
+    manager.StopAll();
+    EXPECT_EQ(model.runningServers(), 0);
+    EXPECT_FALSE(manager.IsWarm("chat"));
+}
+
+TEST_F(ManagerTest, ADeadServerIsReplaced)
+{
+    ASSERT_TRUE(ensure(model));
+    ASSERT_TRUE(killProcessTree(model.starts()[0].processId));
+    EXPECT_FALSE(manager.IsWarm("chat"));
+    ASSERT_TRUE(ensure(model));
+    EXPECT_EQ(model.starts().size(), 2u);
+    EXPECT_EQ(model.runningServers(), 1);
+}
+
+TEST_F(ManagerTest, AnExitDuringTheStartIsReportedWithTheEndOfTheErrorOutput)
+{
+    std::string const failed = "llama-server failed to become healthy: process exited before becoming ready";
+    auto const tail = std::string(8182, 'y') + "bad magic\n";
+    FakeModel const bad(home / "bad.gguf", { .errorOutput = std::string(100'000, 'x') + tail, .exitStatus = 1 });
+    EXPECT_EQ(ensure(bad).error().text(), fmt::format("{}: exit status 1; last stderr: {}", failed, text::trim(tail)));
+    EXPECT_EQ(log.size, 100'000 + tail.size());
+
+    EXPECT_EQ(ensure(FakeModel(home / "quiet.gguf", { .exitStatus = 0 })).error().text(), failed);
+    EXPECT_TRUE(ensure(model));
+}
+
+TEST_F(ManagerTest, AMissingProgramIsRecognisable)
+{
+    Manager without({ "llama-server", { home.path() } }, 0, tasks, log);
+    auto const error = without.EnsureRunning(context, installed(model), Engine::Cuda).error();
+    EXPECT_TRUE(error.is(errBinaryNotFound));
+    EXPECT_THAT(error.text(), ::testing::StartsWith("locate binary for engine cuda: llama-server not found in ["));
+}
+
+TEST_F(ManagerTest, AServerThatNeverGetsReadyIsKilledAfter90SecondsAndBlocksNoOtherServer)
+{
+    ASSERT_TRUE(ensure(model));
+    FakeModel const stuck(home / "stuck.gguf", { .neverReady = true });
+    auto starting = ensureInBackground(stuck);
+    ASSERT_TRUE(stuck.waitForStarts(1));
+
+    EXPECT_TRUE(ensure(model));
+    EXPECT_FALSE(manager.IsWarm("stuck"));
+    auto const waiting = manager.EnsureRunning(context.withTimeout(20ms), installed(stuck), Engine::Cpu);
+    EXPECT_TRUE(waiting.error().is(Cause::DeadlineExceeded));
+
+    do
+        clock.advance(90s);
+    while (starting.wait_for(1s) != std::future_status::ready);
+    EXPECT_EQ(starting.get().error().text(), "llama-server failed to become healthy: context deadline exceeded");
+    EXPECT_EQ(stuck.starts().size(), 1u);
+    EXPECT_EQ(stuck.runningServers(), 0);
+}
+
+TEST_F(ManagerTest, TheContextLimitsTheStartButNotTheServer)
+{
+    Cancellation request(context);
+    ASSERT_TRUE(manager.EnsureRunning(request.context(), installed(model), Engine::Cpu));
+
+    FakeModel const stuck(home / "stuck.gguf", { .neverReady = true });
+    auto starting = std::async([&] { return manager.EnsureRunning(request.context(), installed(stuck), Engine::Cpu); });
+    EXPECT_TRUE(stuck.waitForStarts(1));
+    request.cancel();
+    EXPECT_TRUE(starting.get().error().is(Cause::Cancelled));
+    EXPECT_EQ(stuck.runningServers(), 0);
+    EXPECT_TRUE(manager.IsWarm("chat"));
+}
+
+TEST_F(ManagerTest, AServerIsStoppedMoreThanFiveMinutesAfterItsLastUse)
+{
+    ASSERT_TRUE(ensure(model));
+    passMinutes(5);
+    ASSERT_TRUE(ensure(model));
+    passMinutes(5);
+    manager.Touch("chat");
+    passMinutes(5);
+    EXPECT_EQ(model.starts().size(), 1u);
+    EXPECT_EQ(model.runningServers(), 1);
+    passMinutes(1);
+    EXPECT_EQ(model.runningServers(), 0);
+}
+
+TEST_F(ManagerTest, AServerInUseIsNotIdleAndReleasingItCountsAsAUse)
+{
+    auto first = ensure(model).value();
+    auto second = ensure(model).value();
+    passMinutes(10);
+    first = {};
+    passMinutes(10);
+    second = {};
+    passMinutes(5);
+    EXPECT_EQ(model.runningServers(), 1);
+    passMinutes(1);
+    EXPECT_EQ(model.runningServers(), 0);
+}
+
+TEST_F(ManagerTest, AKeepWarmWindowSuspendsTheSweepUntilItIsReplaced)
+{
+    ASSERT_TRUE(ensure(model));
+    manager.KeepWarm(4h);
+    passMinutes(30);
+    EXPECT_EQ(model.runningServers(), 1);
+    manager.KeepWarm(0s);
+    passMinutes(1);
+    EXPECT_EQ(model.runningServers(), 0);
+}
+
+TEST_F(ManagerTest, ShutdownAbortsAStartAndRefusesLaterOnes)
+{
+    auto const inUse = ensure(model).value();
+    FakeModel const stuck(home / "stuck.gguf", { .neverReady = true });
+    auto starting = ensureInBackground(stuck);
+    auto waiting = ensureInBackground(stuck);
+    EXPECT_TRUE(stuck.waitForStarts(1));
+
+    manager.Shutdown();
+    EXPECT_EQ(stuck.runningServers() + model.runningServers(), 0);
+    EXPECT_TRUE(starting.get().error().is(errShuttingDown));
+    EXPECT_TRUE(waiting.get().error().is(errShuttingDown));
+    EXPECT_TRUE(ensure(model).error().is(errShuttingDown));
+    EXPECT_EQ(stuck.starts().size() + model.starts().size(), 2u);
+    manager.Shutdown();
+}
+
+} // namespace
+} // namespace zelvik::llmserver

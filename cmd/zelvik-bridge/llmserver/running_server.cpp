@@ -1,0 +1,89 @@
+#include "llmserver/running_server.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "net/http_client.h"
+
+namespace zelvik::llmserver {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t errorTailSize = 8192;
+constexpr auto readyTimeout = 90s;
+constexpr Duration firstPollInterval = 10ms; // doubles after each attempt, as a small model loads very quickly
+constexpr Duration longestPollInterval = 500ms;
+
+Error exitedEarly(Exit exit)
+{
+    Error const error("process exited before becoming ready");
+    if (exit.succeeded())
+        return error;
+    return Error(exit.signal ? fmt::format("signal {}", exit.signal) : fmt::format("exit status {}", exit.status))
+        .within(error.text());
+}
+
+} // namespace
+
+Result<std::unique_ptr<RunningServer>> RunningServer::start(
+    Context const& context, ServerLaunch const& launch, Log& log, Clock const& clock)
+{
+    std::unique_ptr<RunningServer> server(new RunningServer(launch.port));
+    auto const onErrorBytes = [self = server.get(), &log](std::string_view bytes) {
+        self->keepErrorOutput(bytes);
+        log.writeRaw(bytes);
+    };
+    server->process_ = TRY(within(
+        "start " + launch.command.program, ChildProcess::start(launch.command, { .onErrorBytes = onErrorBytes })));
+    if (auto const ready = server->waitForHTTPReady(context, launch, clock); !ready)
+        return fail(server->startFailure(launch.notReady, ready.error()));
+    return server;
+}
+
+std::string RunningServer::baseURL() const
+{
+    return fmt::format("http://127.0.0.1:{}", port_);
+}
+
+bool RunningServer::isRunning() const
+{
+    return process_->id() != 0;
+}
+
+Result<> RunningServer::waitForHTTPReady(Context const& context, ServerLaunch const& launch, Clock const& clock)
+{
+    auto const deadline = clock.steadyNow() + readyTimeout;
+    http::ClientRequest const request {
+        .url = baseURL() + std::string(launch.readyPath), .timeout = 2s, .redirects = 0
+    };
+    for (auto interval = firstPollInterval;; interval = std::min(2 * interval, longestPollInterval)) {
+        auto const response = http::send(context, request);
+        if (response && (response->status == 200 || !launch.require200))
+            return {};
+        if (auto const exit = process_->wait(context.withTimeout(interval)))
+            return fail(exitedEarly(*exit));
+        TRY(context.check());
+        if (clock.steadyNow() >= deadline)
+            return Context::background().withTimeout(0s).check();
+    }
+}
+
+void RunningServer::keepErrorOutput(std::string_view bytes)
+{
+    std::lock_guard lock(mutex_);
+    errorTail_ += bytes;
+    if (errorTail_.size() > errorTailSize)
+        errorTail_.erase(0, errorTail_.size() - errorTailSize);
+}
+
+Error RunningServer::startFailure(std::string_view notReady, Error const& cause)
+{
+    process_ = nullptr; // kills it and waits for its last output
+    std::lock_guard lock(mutex_);
+    auto const tail = text::trim(errorTail_);
+    auto const error
+        = tail.empty() ? cause : Error(fmt::format("{}; last stderr: {}", cause.text(), tail), cause.cause());
+    return error.within(notReady);
+}
+
+} // namespace zelvik::llmserver
