@@ -37,7 +37,7 @@ std::string bridge_url(std::uint16_t port, std::string_view path)
 Result<json::Value> post_loopback_raw(Context const& context, std::string const& url, json::Value const& body)
 {
     http::CurlAddress address(*TRY(http::loadCurl()));
-    TRY(within("url", address.go(url)));
+    TRY(within("url", address.resolve(url)));
     auto const whole = address.text();
     auto const path_begins = whole.find('/', whole.find("//") + 2);
     auto const path = whole.substr(path_begins, whole.find('?') - path_begins);

@@ -99,7 +99,7 @@ bool is_safe_cache_identifier(std::string_view version)
 Result<> check_bundle_address(std::string const& url)
 {
     http::CurlAddress address(*TRY(http::loadCurl()));
-    auto const read = address.go(url); // also fails for a well-formed address that isn't the web's
+    auto const read = address.resolve(url); // also fails for a well-formed address that isn't the web's
     if (!read && read.error().is(Cause::Syntax))
         return within("bundle URL", read);
 
