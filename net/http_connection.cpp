@@ -165,7 +165,7 @@ Result<RequestHead> ServedConnection::receiveHead(Context const& firstByte)
     for (;;) {
         while (input_.buffered().starts_with("\r\n")) // some clients send an extra line break after a body
             input_.take(2);
-        if (!input_.buffered().empty())
+        if (!input_.buffered().empty() && input_.buffered() != "\r") // its "\n" may not have arrived yet
             break;
         if (!TRY(input_.receive(firstByte)))
             return fail(Error("no further request", Cause::Closed));

@@ -172,6 +172,10 @@ TEST(Server, ServesManyRequestsOnOneConnection)
     for (auto const* const answer : { "GET /1 ", "GET /2 ", "POST /3 abc", "GET /4 " })
         EXPECT_TRUE(client.readThrough(answer).starts_with("HTTP/1.1 200 OK\r\nContent-Length:")) << answer;
 
+    // A line break between two requests is skipped even if it arrives in two parts.
+    client.send(get("/5") + "\r").readThrough("GET /5 ");
+    EXPECT_TRUE(client.send("\n" + get("/6")).readThrough("GET /6 ").starts_with("HTTP/1.1 200 OK\r\n"));
+
     client.send("GET /slo").send("wly HTTP/1.1\r\nHo").send("st: x\r\nConnection: close\r\n\r\n");
     EXPECT_TRUE(client.readAll().ends_with("GET /slowly "));
 }
