@@ -24,7 +24,9 @@ Result<> RunDaemon(Bridge& bridge, std::int64_t port)
     auto& log = bridge.foundation.log;
     if (!std::in_range<std::uint16_t>(port))
         return fail("listen: there is no port {}", port);
-    auto const server = TRY(within("listen", http::Server::listen(static_cast<int>(port), daemonHandler(bridge), log)));
+    auto const peers = bridge.isDesktop() ? http::Peers::SameUser : http::Peers::AnyUser;
+    auto const server
+        = TRY(within("listen", http::Server::listen(static_cast<int>(port), daemonHandler(bridge), log, peers)));
     if (auto const saved
         = bridge.foundation.config->change([&](Config& config) { config.bridge_port = server->port(); });
         !saved)
