@@ -279,6 +279,12 @@ std::string quote(std::string_view text)
     return result += '"';
 }
 
+std::string abbreviate(std::string_view text)
+{
+    auto const start = firstBytes(text, 1024);
+    return std::string(start) + (start.size() < text.size() ? "..." : "");
+}
+
 std::string hex(std::string_view bytes)
 {
     constexpr std::string_view digits = "0123456789abcdef";

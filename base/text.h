@@ -49,6 +49,9 @@ bool isSpace(char32_t); // Unicode White_Space
 // In double quotes, with quotes, backslashes and unprintable characters escaped: for logs and messages.
 std::string quote(std::string_view);
 
+// At most 1 KiB of the text, followed by "..." if it is longer. For outside input that is repeated in a message.
+std::string abbreviate(std::string_view);
+
 std::string hex(std::string_view bytes); // lowercase
 
 } // namespace zelvik::text

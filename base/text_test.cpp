@@ -22,6 +22,8 @@ TEST(Text, TruncatesWithoutSplittingACharacter)
     EXPECT_EQ(text::firstBytes("aé", 2), "a");
     EXPECT_EQ(text::firstBytes("\xff\xff\xff", 2), "\xff\xff");
     EXPECT_EQ(text::firstCharacters("aé😀b", 3), "aé😀");
+    EXPECT_EQ(text::abbreviate(std::string(1024, 'a')), std::string(1024, 'a'));
+    EXPECT_EQ(text::abbreviate(std::string(1023, 'a') + "é"), std::string(1023, 'a') + "...");
     EXPECT_EQ(text::characterCount("aé😀\xff"), 4u);
 }
 

@@ -7,6 +7,7 @@
 #include "platform/child_process.h"
 #include "platform/socket.h"
 #include "testing/cloud.h"
+#include "testing/other_user.h"
 #include "testing/sample_workspace.h"
 #include "testing/temporary_home.h"
 
@@ -286,6 +287,44 @@ TEST_F(Program, HostedDaemonsHaveOnlyTheSharedRoutes)
         EXPECT_EQ(daemon.ask("POST", path).status, 404) << path;
     daemon.process().terminate();
     EXPECT_EQ(daemon.end(), 0);
+}
+
+TEST_F(Program, OnlyADesktopDaemonRefusesOtherUsers)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    for (std::string const runtime : { "desktop", "hosted" }) {
+        Daemon daemon(command({ "--mode", "daemon", "--runtime", runtime }));
+        int const port = std::stoi(daemon.url().substr(daemon.url().rfind(':') + 1));
+        auto socket = testing::connectAs(testing::otherUser, port).value();
+        ASSERT_TRUE(socket.write({ "GET /health HTTP/1.1\r\nHost: localhost\r\n\r\n" }));
+        EXPECT_THAT(readUntil(socket, "\r\n"), StartsWith(runtime == "desktop" ? "HTTP/1.1 403" : "HTTP/1.1 200"));
+        EXPECT_EQ(daemon.ask("GET", "/health").status, 200);
+    }
+}
+
+TEST_F(Program, RefusesJsonThatWouldExhaustMemory)
+{
+    Daemon daemon(command({ "--mode", "daemon" }));
+    std::string values = R"({"params":[0)";
+    for (std::size_t i = 0; i < json::requestValueLimit; ++i)
+        values += ",0";
+    for (char const* path : { "/mcp/messages", "/auth" }) {
+        auto const response = daemon.ask("POST", path, values + "]}");
+        EXPECT_EQ(response.status, 400) << path;
+        EXPECT_TRUE(response.body.contains("too many JSON values")) << response.body;
+    }
+    EXPECT_EQ(daemon.ask("POST", "/internal/builder-event", values + "]}").status, 400);
+
+    // Long input is not sent back, where escaping would multiply it.
+    std::string const text = '"' + std::string(1 << 20, '<') + '"';
+    for (auto const& message : { R"({"method":"shutdown","id":)" + text + "}", R"({"id":1,"method":)" + text + "}",
+             R"({"id":1,"method":"tools/call","params":{"name":)" + text + "}}",
+             R"({"id":1,"method":"prompts/get","params":{"name":)" + text + "}}" }) {
+        auto const response = daemon.ask("POST", "/mcp/messages", message);
+        EXPECT_THAT(response.body, StartsWith(R"({"jsonrpc")"));
+        EXPECT_LT(response.body.size(), 10'000) << message.substr(0, 50);
+    }
 }
 
 TEST_F(Program, BridgesThatStartTogetherShareOneIdentity)

@@ -82,12 +82,13 @@ Result<mcp::mcpResult> toolCreateOfficeArtifact(officeArtifactKind const& kind, 
         { "Kind", kind.Kind },
         { "Name", std::move(name) },
         { "Status", "pending" },
-        { "Spec", argument->second },
         { "ContentType", kind.MIMEType },
     };
-    return mcp::structuredResult(acknowledgement,
-        json::Object {
-            { "generatedArtifact", true }, { "artifact", std::move(artifact) }, { "ack", acknowledgement } });
+    // The specification can be large, and an initialiser list would copy it.
+    artifact.emplace("Spec", argument->second);
+    json::Object result { { "generatedArtifact", true }, { "ack", acknowledgement } };
+    result.emplace("artifact", std::move(artifact));
+    return mcp::structuredResult(acknowledgement, std::move(result));
 }
 
 } // namespace

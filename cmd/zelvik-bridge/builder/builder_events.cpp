@@ -143,7 +143,7 @@ bool BuilderEvents::checkToolNonce(http::Request& request, http::Reply& reply) c
         return false;
     }
     auto body = request.body().value_or("");
-    auto const post = json::decodeFirst<BuilderEventPost>(body);
+    auto const post = json::decodeRequest<BuilderEventPost>(body);
     if (!post)
         http::writeError(reply, 400, "bad JSON");
     else if (!nonces_.validLocalToolNonce(post->ConversationID, post->Nonce))

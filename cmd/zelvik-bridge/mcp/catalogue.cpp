@@ -1,5 +1,7 @@
 #include "mcp/catalogue.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 
 namespace zelvik::mcp {
@@ -13,7 +15,7 @@ Result<mcpResult> callFirst(std::vector<ToolGroup*> const& order, Context const&
         if (auto result = group->call(context, name, arguments))
             return *std::move(result);
     }
-    return fail("unknown tool: {}", name);
+    return fail("unknown tool: {}", text::abbreviate(name));
 }
 
 } // namespace

@@ -9,10 +9,12 @@ void MCPServer::handleMCPHTTP(http::Request& request, http::Reply& reply) const
     if (request.method != "POST")
         return http::writePlainError(reply, 405, "method not allowed");
 
-    auto const body = request.body();
-    auto const message = body ? json::decodeFirst<rpcRequest>(*body) : Result<rpcRequest>(fail(body.error()));
+    auto const message = http::readJSON<rpcRequest>(request);
     if (!message)
         return http::writeJSON(reply, 400, rpcFailure({}, rpc::parseError, "Parse error", message.error().text()));
+    // The id is sent back, and escaping can make it six times as long.
+    if (message->id.text.size() > 64 << 10)
+        return http::writeJSON(reply, 400, rpcFailure({}, rpc::invalidRequest, "Invalid Request: the id is too long"));
     if (auto const response = dispatch(request.context, *message))
         http::writeJSON(reply, 200, *response);
     else

@@ -48,7 +48,7 @@ std::optional<rpcResponse> MCPServer::dispatch(Context const& context, rpcReques
         return rpcResult(request.id, json::Object());
     if (method == "notifications/initialized" || method == "notifications/cancelled" || request.id.empty())
         return std::nullopt;
-    return rpcFailure(request.id, rpc::methodNotFound, "Method not found: " + method);
+    return rpcFailure(request.id, rpc::methodNotFound, "Method not found: " + text::abbreviate(method));
 }
 
 rpcResponse MCPServer::handleInitialize(Context const& context, rpcRequest const& request) const
@@ -72,11 +72,11 @@ rpcResponse MCPServer::handleToolsList(Context const& context, rpcRequest const&
 
 rpcResponse MCPServer::handleToolsCall(Context const& context, rpcRequest const& request) const
 {
-    auto const call = json::decode<CallParams>(request.params.text);
+    auto call = json::decode<CallParams>(request.params.text);
     if (!call)
         return rpcFailure(request.id, rpc::invalidParams, "Invalid params: " + call.error().text());
 
-    auto result = tools_.call(context, call->name, call->arguments.value_or(json::Object()));
+    auto result = tools_.call(context, call->name, std::move(call->arguments).value_or(json::Object()));
     if (!result)
         return rpcResult(request.id, errorResult(result.error().text()));
     for (auto const& listener : listeners_)
@@ -100,7 +100,8 @@ rpcResponse MCPServer::handlePromptsGet(Context const& context, rpcRequest const
         return rpcFailure(request.id, rpc::invalidParams, "Invalid params: " + get.error().text());
     auto prompt = prompts_.prompt(context, get->name);
     if (!prompt)
-        return rpcFailure(request.id, rpc::invalidParams, "unknown prompt: " + text::quote(get->name));
+        return rpcFailure(
+            request.id, rpc::invalidParams, "unknown prompt: " + text::quote(text::abbreviate(get->name)));
     json::Object message { { "role", "user" },
         { "content", json::Object { { "type", "text" }, { "text", std::move(prompt->text) } } } };
     return rpcResult(request.id,

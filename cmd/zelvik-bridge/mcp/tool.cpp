@@ -70,11 +70,11 @@ mcpResult errorResult(std::string text)
     return result;
 }
 
-mcpResult structuredResult(std::string text, json::Value const& object)
+mcpResult structuredResult(std::string text, json::Value object)
 {
     auto result = textResult(std::move(text));
     result["structuredContent"] = object;
-    result["_meta"] = object;
+    result["_meta"] = std::move(object);
     return result;
 }
 

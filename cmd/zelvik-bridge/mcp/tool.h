@@ -33,7 +33,7 @@ using mcpResult = json::Value;
 mcpResult textResult(std::string text);
 mcpResult errorResult(std::string text); // isError set
 // The one object serves as structuredContent and as _meta.
-mcpResult structuredResult(std::string text, json::Value const& object);
+mcpResult structuredResult(std::string text, json::Value object);
 
 class ToolGroup {
 public:

@@ -33,6 +33,7 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
 {
     if (limit <= 0)
         limit = 10;
+    text = text::firstBytes(text, 256 << 10); // a retry makes several copies
     std::string query(text);
 
     auto const provider = models_.provider();
