@@ -162,6 +162,14 @@ Result<> writeSSE(Reply& reply, std::string_view event, std::string_view data)
     return reply.write(sseFrame(event, data));
 }
 
+Result<> beginEventStream(Reply& reply)
+{
+    reply.headers.set("Content-Type", "text/event-stream");
+    reply.headers.set("Cache-Control", "no-cache");
+    reply.headers.set("Connection", "keep-alive");
+    return reply.begin(200);
+}
+
 void Routes::handle(std::string pattern, Handler handler)
 {
     handlers_.insert_or_assign(std::move(pattern), std::move(handler));

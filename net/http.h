@@ -131,6 +131,9 @@ void writePlainError(Reply&, int status, std::string_view message);
 std::string sseFrame(std::string_view event, std::string_view data);
 Result<> writeSSE(Reply&, std::string_view event, std::string_view data);
 
+// Sends status 200 with the headers of an event stream.
+Result<> beginEventStream(Reply&);
+
 // The interface through which handlers are registered.
 class routeMux {
 public:

@@ -137,6 +137,7 @@ void CloudService::registerRoutes(http::routeMux& routes, std::string const& bas
         { "/cli-tools/invoke", nullptr, &Service::runTool },
         { "/chat/local-tools/catalog", &Service::listBuilderTools, nullptr },
         { "/chat/local-tools/invoke", nullptr, &Service::runBuilderTool },
+        { "/chat/", nullptr, &Service::appendMessage },
         { "/desktop-device/register", nullptr, &Service::acknowledge },
     };
     for (auto const& [path, onGet, onPost] : table)
@@ -333,6 +334,23 @@ CloudService::JsonResult CloudService::runBuilderTool(http::Request const&, std:
             result[member] = *call.find(source);
     }
     return json::encode(json::Object { { "Result", std::move(result) } });
+}
+
+// POST /chat/<id>/append. A message whose ClientMsgID the conversation already has is acknowledged but not stored.
+CloudService::JsonResult CloudService::appendMessage(http::Request const& request, std::string const& body)
+{
+    auto const segments = text::split(request.path, '/');
+    if (segments.size() < 3 || segments.back() != "append" || segments.end()[-3] != "chat")
+        return httpError(404, "not found");
+    auto message = TRY(json::decode<CloudMessage>(body));
+    message.conversationId = segments.end()[-2];
+    bool const repeated
+        = !message.ClientMsgID.empty() && std::ranges::any_of(workspace_.messages, [&](auto const& stored) {
+              return stored.conversationId == message.conversationId && stored.ClientMsgID == message.ClientMsgID;
+          });
+    if (!repeated)
+        workspace_.messages.push_back(std::move(message));
+    return json::encode(json::Object { { "ok", true } });
 }
 
 CloudService::JsonResult CloudService::acknowledge(http::Request const&, std::string const& body)

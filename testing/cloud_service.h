@@ -43,6 +43,7 @@ private:
     JsonResult runTool(http::Request const&, std::string const& body);
     JsonResult listBuilderTools(http::Request const&, std::string const&);
     JsonResult runBuilderTool(http::Request const&, std::string const& body);
+    JsonResult appendMessage(http::Request const&, std::string const& body);
     JsonResult acknowledge(http::Request const&, std::string const& body); // device registration, skill sync event
 
     void serve(Action onGet, Action onPost, http::Request&, http::Reply&);

@@ -78,6 +78,19 @@ struct CloudTool {
         json::field("definition", &CloudTool::definition), json::field("result", &CloudTool::result));
 };
 
+// A message that was appended to a conversation.
+struct CloudMessage {
+    std::string conversationId; // from the request path
+    std::string Role;
+    std::string Content;
+    std::string Model;
+    std::string ClientMsgID;
+
+    static constexpr auto fields
+        = json::fields(json::field("Role", &CloudMessage::Role), json::field("Content", &CloudMessage::Content),
+            json::field("Model", &CloudMessage::Model), json::field("ClientMsgID", &CloudMessage::ClientMsgID));
+};
+
 struct Workspace {
     std::vector<CloudDocument> documents;
     std::vector<CloudSpace> spaces; // new documents go to the first
@@ -87,6 +100,7 @@ struct Workspace {
     CloudText toolCatalog; // a JSON array of definitions; the results are in `tools`
     std::vector<CloudTool> tools;
     std::vector<CloudTool> builderTools;
+    std::vector<CloudMessage> messages;
     std::uint64_t tenantId = 1;
     std::uint64_t userId = 1; // the signed-in user, and the author of new documents
 };

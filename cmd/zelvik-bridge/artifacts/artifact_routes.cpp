@@ -41,7 +41,7 @@ void ArtifactRoutes::handleInternalGeneratedArtifact(http::Request& request, htt
 bool ArtifactRoutes::recordGeneratedArtifact(std::string_view conversationId, std::string_view text)
 {
     auto const message = json::decode(text);
-    if (conversationId.empty() || !live_ || !message)
+    if (conversationId.empty() || !message)
         return false;
     auto const* generated = message->find("generatedArtifact");
     auto const* artifact = message->find("artifact");
@@ -51,8 +51,12 @@ bool ArtifactRoutes::recordGeneratedArtifact(std::string_view conversationId, st
     auto const kind = std::ranges::find(kinds, artifact->textAt("Kind"), &officeArtifactKind::Kind);
     if (kind == kinds.end() || !validateCorrelatedOfficeArtifact(*artifact, *kind))
         return false;
+    auto const live = generations_.get(conversationId);
+    if (!live)
+        return false;
     auto const line = json::encode(json::Raw { std::string(text) }); // a frame's data is one line
-    return live_->record(std::string(conversationId), fmt::format("event: generated_artifact\ndata: {}\n\n", line));
+    live->record(http::sseFrame("generated_artifact", line));
+    return true;
 }
 
 } // namespace zelvik::artifacts

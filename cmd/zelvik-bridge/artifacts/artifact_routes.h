@@ -2,15 +2,14 @@
 #pragma once
 
 #include "api/route_table.h"
-#include "generation/live_conversations.h"
+#include "generation/registry.h"
 
 namespace zelvik::artifacts {
 
 class ArtifactRoutes {
 public:
-    // Without anybody who shows conversations live, pass null: every record is then answered as one nobody took.
-    explicit ArtifactRoutes(generation::LiveConversations* live)
-        : live_(live)
+    explicit ArtifactRoutes(generation::genRegistry& generations)
+        : generations_(generations)
     {
     }
 
@@ -20,7 +19,7 @@ private:
     void handleInternalGeneratedArtifact(http::Request&, http::Reply&);
     bool recordGeneratedArtifact(std::string_view conversationId, std::string_view artifact);
 
-    generation::LiveConversations* const live_;
+    generation::genRegistry& generations_;
 };
 
 } // namespace zelvik::artifacts

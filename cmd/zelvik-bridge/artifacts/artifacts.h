@@ -8,9 +8,9 @@ namespace zelvik::artifacts {
 
 class Artifacts {
 public:
-    Artifacts(ConfigStore const& config, generation::LiveConversations* live)
+    Artifacts(ConfigStore const& config, generation::genRegistry& generations)
         : tools(config)
-        , routes_(live)
+        , routes_(generations)
     {
     }
 

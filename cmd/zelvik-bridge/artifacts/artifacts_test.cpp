@@ -4,6 +4,7 @@
 #include "artifacts/artifact_tools.h"
 #include "base/log.h"
 #include "base/queue.h"
+#include "generation/test_frames.h"
 #include "net/http_server.h"
 #include "platform/system.h"
 #include "testing/environment_variable.h"
@@ -100,17 +101,6 @@ TEST(ArtifactRules, SpecificationsStayInBounds)
     }
 }
 
-struct Recorder : generation::LiveConversations {
-    bool record(std::string const& conversation, std::string const& frame) override
-    {
-        if (conversation != "12")
-            return false;
-        frames.push_back(frame);
-        return true;
-    }
-    std::vector<std::string> frames;
-};
-
 // Each test of this program runs in a process of its own, so the environment may change.
 TEST(Artifacts, TravelFromTheToolToWhoeverWatches)
 {
@@ -129,8 +119,9 @@ TEST(Artifacts, TravelFromTheToolToWhoeverWatches)
     EXPECT_EQ(result->find("_meta")->find("artifact")->textAt("Name"), " Plan.docx") << "kept as it was given";
     EXPECT_EQ(*result->find("_meta"), *result->find("structuredContent"));
 
-    Recorder live;
-    ArtifactRoutes routes(&live);
+    generation::genRegistry generations;
+    auto const live = generations.registerGeneration("12", "", {})->subscribe();
+    ArtifactRoutes routes(generations);
     api::RouteTable table;
     routes.registerRoutes(table);
     auto const server = http::Server::listen(
@@ -140,21 +131,22 @@ TEST(Artifacts, TravelFromTheToolToWhoeverWatches)
     ASSERT_TRUE(config.change([&](Config& changed) { changed.bridge_port = server->port(); }));
 
     tools.maybeSurfaceGeneratedArtifact("create_word_document", *result);
-    EXPECT_TRUE(live.frames.empty()) << "this process serves no conversation";
+    EXPECT_TRUE(testing::takeFrames(live).empty()) << "this process serves no conversation";
     ASSERT_TRUE(setEnvironment("ZELVIK_CONVERSATION_ID", " 12 "));
     tools.maybeSurfaceGeneratedArtifact("weather", *result);
     tools.maybeSurfaceGeneratedArtifact("create_word_document", mcp::textResult("x"));
-    EXPECT_TRUE(live.frames.empty());
+    EXPECT_TRUE(testing::takeFrames(live).empty());
     tools.maybeSurfaceGeneratedArtifact("create_word_document", *result);
-    EXPECT_THAT(live.frames,
+    EXPECT_THAT(testing::takeFrames(live),
         ::testing::ElementsAre("event: generated_artifact\ndata: " + json::encode(*result->find("_meta")) + "\n\n"));
     server->shutdown({});
 }
 
 TEST(Artifacts, AreTakenFromOurOwnProcessesOnly)
 {
-    Recorder live;
-    ArtifactRoutes routes(&live);
+    generation::genRegistry generations;
+    auto const live = generations.registerGeneration("12", "", {})->subscribe();
+    ArtifactRoutes routes(generations);
     api::RouteTable table;
     routes.registerRoutes(table);
     std::string const record
@@ -186,7 +178,7 @@ TEST(Artifacts, AreTakenFromOurOwnProcessesOnly)
         table.serve(request, reply);
         EXPECT_EQ(reply.status(), status) << body;
     }
-    EXPECT_EQ(live.frames.size(), 1u);
+    EXPECT_EQ(testing::takeFrames(live).size(), 1u);
 }
 
 } // namespace

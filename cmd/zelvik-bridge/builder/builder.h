@@ -6,9 +6,9 @@
 namespace zelvik::builder {
 
 struct Builder {
-    Builder(ConfigStore const& config, generation::LiveConversations* live, Log& diagnostics)
+    Builder(ConfigStore const& config, generation::genRegistry& generations, Log& diagnostics)
         : tools(config, diagnostics)
-        , events(nonces, live, diagnostics)
+        , events(nonces, generations, diagnostics)
     {
     }
 

@@ -162,12 +162,13 @@ void BuilderEvents::handleInternalBuilderEvent(http::Request& request, http::Rep
 
     std::string const conversationId(text::trim(post->ConversationID));
     runtimeBuilderEvent const event { post->Event, { json::encode(post->Data) } }; // a frame's data is one line
-    bool const shown
-        = live_ && live_->record(conversationId, fmt::format("event: {}\ndata: {}\n\n", event.Event, event.Data.text));
+    auto const live = generations_.get(conversationId);
+    if (live)
+        live->record(http::sseFrame(event.Event, event.Data.text));
     bool const taken = offer(conversationId, event);
     diagnostics_("builder_event_receive event={} conversation={} legacy_delivered={} runtime_delivered={}",
-        text::quote(event.Event), text::quote(conversationId), shown, taken);
-    if (shown || taken)
+        text::quote(event.Event), text::quote(conversationId), live != nullptr, taken);
+    if (live || taken)
         http::writeJSON(reply, 200, json::Object { { "ok", true } });
     else
         reply.send(204, "");

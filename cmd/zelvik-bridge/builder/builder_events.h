@@ -5,7 +5,7 @@
 #include "api/route_table.h"
 #include "base/log.h"
 #include "base/queue.h"
-#include "generation/live_conversations.h"
+#include "generation/registry.h"
 #include "lib/airuntimeprotocol/event_envelope.h"
 #include "toolcontext/tool_context.h"
 
@@ -50,9 +50,9 @@ class BuilderEvents {
 public:
     using Sink = Queue<runtimeBuilderEvent>;
 
-    BuilderEvents(ToolNonces const& nonces, generation::LiveConversations* live, Log& diagnostics)
+    BuilderEvents(ToolNonces const& nonces, generation::genRegistry& generations, Log& diagnostics)
         : nonces_(nonces)
-        , live_(live)
+        , generations_(generations)
         , diagnostics_(diagnostics)
     {
     }
@@ -69,7 +69,7 @@ private:
     bool offer(std::string const& conversationId, runtimeBuilderEvent const&);
 
     ToolNonces const& nonces_;
-    generation::LiveConversations* const live_;
+    generation::genRegistry& generations_;
     Log& diagnostics_;
 
     std::mutex mutex_; // guards runtimeBuilderEvents_

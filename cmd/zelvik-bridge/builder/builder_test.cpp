@@ -1,5 +1,6 @@
 #include "builder/builder_tools.h"
 #include "builder/cloud_request.h"
+#include "generation/test_frames.h"
 #include "net/http_server.h"
 #include "testing/cloud.h"
 #include "testing/environment_variable.h"
@@ -61,15 +62,6 @@ TEST(ToolNonces, BelongToOneConversationAndOneRun)
     EXPECT_FALSE(nonces.validLocalToolNonce("7", ""));
 }
 
-struct Watched : generation::LiveConversations {
-    bool record(std::string const& conversation, std::string const& frame) override
-    {
-        frames.push_back(frame);
-        return conversation == "live";
-    }
-    std::vector<std::string> frames;
-};
-
 class EventRoute : public ::testing::Test {
 protected:
     EventRoute()
@@ -97,16 +89,17 @@ protected:
     }
 
     ToolNonces nonces;
-    Watched live;
+    generation::genRegistry generations;
+    generation::Subscription const live = generations.registerGeneration("live", "", {})->subscribe();
     testing::RecordedLog diagnostics;
-    BuilderEvents events { nonces, &live, diagnostics };
+    BuilderEvents events { nonces, generations, diagnostics };
     api::RouteTable routes;
 };
 
 TEST_F(EventRoute, DeliversToWhoeverListens)
 {
     EXPECT_EQ(event("live"), 200);
-    EXPECT_THAT(live.frames, ElementsAre("event: site_updated\ndata: {\"a\":1}\n\n"));
+    EXPECT_THAT(testing::takeFrames(live), ElementsAre("event: site_updated\ndata: {\"a\":1}\n\n"));
     EXPECT_EQ(event("nobody"), 204);
 
     auto first = events.registerRuntimeBuilderEventSink("turn");
@@ -129,7 +122,7 @@ TEST_F(EventRoute, RefusesTheRest)
     EXPECT_EQ(post("{"), 400);
     EXPECT_EQ(event("stranger"), 403);
     EXPECT_EQ(event("live", "site_deleted"), 400);
-    EXPECT_TRUE(live.frames.empty());
+    EXPECT_TRUE(testing::takeFrames(live).empty());
 }
 
 // Each test of this program runs in a process of its own, so the environment may change.

@@ -10,13 +10,14 @@ Bridge::Bridge(Foundation prepared)
     : foundation(std::move(prepared))
     , diagnostics(foundation.diagnostics ? *foundation.diagnostics : silentLog())
     , tasks(root_.context(), foundation.log)
+    , generation(*foundation.config, *foundation.cache, tasks, foundation.log)
     , device(*foundation.config, *foundation.device, foundation.keys, tasks, foundation.log)
     , skills(*foundation.config, tasks, foundation.log)
     , webTools(*foundation.config)
     , AIRuntimeRegistry(foundation.log)
     , embeddings(*foundation.config, *foundation.cache, nullptr, tasks, foundation.log)
-    , builder(*foundation.config, nullptr, diagnostics)
-    , artifacts(*foundation.config, nullptr)
+    , builder(*foundation.config, generation.registry, diagnostics)
+    , artifacts(*foundation.config, generation.registry)
     , wiki(*foundation.config, *foundation.cache, embeddings.models)
     , tools({ .wiki = &wiki.readTools,
           .office = &artifacts.tools,
@@ -29,7 +30,9 @@ Bridge::Bridge(Foundation prepared)
     , mcp(foundation.stamps.Version, tools, skills.delivery(),
           { std::bind_front(&artifacts::ArtifactTools::maybeSurfaceGeneratedArtifact, &artifacts.tools) })
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
-          { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); } })
+          { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
+              .flushPendingMessages
+              = [this](Context const& context) { generation.answers.flushPendingMessages(context); } })
     , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, AIRuntimeRegistry,
           foundation.log,
           { .onSignedIn = [this] { device.registerWithCloud(); },
@@ -54,6 +57,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
 
 void Bridge::startDaemonTasks()
 {
+    generation.start();
     if (isDesktop()) {
         sync.start();
         skills.start();

@@ -8,6 +8,7 @@
 #include "core/diagnostic_log.h"
 #include "device/device.h"
 #include "embeddings/embeddings.h"
+#include "generation/generation.h"
 #include "mcp/server.h"
 #include "settings/settings.h"
 #include "skills/skills.h"
@@ -68,6 +69,7 @@ public:
     Tasks tasks; // cancelled by close()
 
     // The features, each after those it depends on.
+    generation::Generation generation;
     device::Device device;
     skills::Skills skills;
     webtools::WebTools webTools;

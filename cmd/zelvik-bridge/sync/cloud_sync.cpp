@@ -102,7 +102,10 @@ void CloudSync::syncAll(Context const& context)
         else if (*version > 0)
             log_("synced {} v{}", what, *version);
     };
-    tellCount("docs", "documents", SyncDocuments(context));
+    auto const documents = SyncDocuments(context);
+    tellCount("docs", "documents", documents);
+    if (documents && callbacks_.flushPendingMessages)
+        callbacks_.flushPendingMessages(context);
     tellCount("spaces", "spaces", SyncSpaces(context));
     tellVersion("chat prompt", SyncSystemPrompt(context));
     tellVersion("permission ruleset", SyncPermissionRuleset(context));

@@ -8,11 +8,13 @@
 
 namespace zelvik::sync {
 
-// What others have to do with a sync. Either may be missing.
+// What others have to do with a sync. Each may be missing.
 struct SyncCallbacks {
     std::function<void()> onDocuments; // after each pull of documents that succeeded
     // Fails for a permission ruleset that can't be used. Without it none is fetched: nobody could tell a sound one.
     std::function<Result<>(std::string_view body)> checkRuleset;
+    // In the periodic sync only: after the documents were synced successfully, before the other steps.
+    std::function<void(Context const&)> flushPendingMessages;
 };
 
 // Each step takes the account as it is at its beginning, and either writes all that it pulled or nothing. Nothing is
