@@ -1,6 +1,6 @@
 #include "capture/capture_state.h"
 
-#include "shell_window.h"
+#include "common/shell_window.h"
 
 namespace zelvik {
 

@@ -2,7 +2,7 @@
 #include "capture/capture_supervisor.h"
 #include "capture/test_devices.h"
 #include "capture/test_ingest.h"
-#include "lib/test_window.h"
+#include "common/test_window.h"
 
 #include <future>
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
 #include "capture/capture_supervisor.h"
 #include "capture/test_ingest.h"
 #include "capture/test_sound_server.h"
-#include "lib/test_window.h"
+#include "common/test_window.h"
 
 #include <cmath>
 #include <fstream>

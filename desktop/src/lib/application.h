@@ -2,12 +2,12 @@
 #pragma once
 
 #include "capture/capture_supervisor.h"
-#include "lib/bridge_commands.h"
+#include "lib/bridge/bridge_commands.h"
 #include "lib/coding_tools.h"
 #include "lib/commands.h"
 #include "lib/deep_link.h"
 #include "lib/desktop.h"
-#include "lib/update_flow.h"
+#include "lib/update/update_flow.h"
 #include "web_bundle/app_protocol.h"
 #include "web_bundle/web_bundles.h"
 

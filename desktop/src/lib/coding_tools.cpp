@@ -1,7 +1,7 @@
 #include "lib/coding_tools.h"
 
 #include "base/text.h"
-#include "lib/exit_code.h"
+#include "common/exit_code.h"
 #include "platform/system.h"
 
 #include <algorithm>

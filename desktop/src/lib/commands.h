@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/tasks.h"
+#include "common/access_list.h"
 #include "platform/files.h"
-#include "web_bundle/access_list.h"
 
 namespace zelvik {
 

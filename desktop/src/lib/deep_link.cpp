@@ -1,7 +1,7 @@
 #include "lib/deep_link.h"
 
 #include "base/text.h"
-#include "web_bundle/app_configuration.h"
+#include "common/app_configuration.h"
 
 #include <algorithm>
 #include <re2/re2.h>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/log.h"
-#include "shell_window.h"
+#include "common/shell_window.h"
 
 #include <mutex>
 

@@ -1,6 +1,6 @@
 #include "lib/deep_link.h"
 
-#include "lib/test_window.h"
+#include "common/test_window.h"
 #include "testing/recorded_log.h"
 
 #include <gmock/gmock.h>

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/json.h"
+#include "common/app_configuration.h"
 #include "lib/menus.h"
-#include "web_bundle/app_configuration.h"
 
 #include <optional>
 #include <string>

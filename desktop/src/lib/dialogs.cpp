@@ -1,7 +1,7 @@
 #include "lib/dialogs.h"
 
 #include "base/text.h"
-#include "lib/bridge_config.h"
+#include "lib/bridge/bridge_config.h"
 #include "platform/system.h"
 
 namespace zelvik {

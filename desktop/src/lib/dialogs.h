@@ -2,7 +2,7 @@
 // person or for the disk: not to be called on the window's thread. A failure's text is for the page as it stands.
 #pragma once
 
-#include "shell_window.h"
+#include "common/shell_window.h"
 
 namespace zelvik {
 

@@ -1,6 +1,6 @@
 #include "lib/dialogs.h"
 
-#include "lib/test_window.h"
+#include "common/test_window.h"
 #include "testing/environment_variable.h"
 #include "testing/temporary_home.h"
 

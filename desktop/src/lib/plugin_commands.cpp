@@ -1,6 +1,6 @@
+#include "common/app_configuration.h"
+#include "common/shell_window.h"
 #include "lib/command_table.h"
-#include "shell_window.h"
-#include "web_bundle/app_configuration.h"
 
 namespace zelvik {
 namespace {

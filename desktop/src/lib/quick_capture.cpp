@@ -1,6 +1,6 @@
 #include "lib/quick_capture.h"
 
-#include "web_bundle/access_list.h"
+#include "common/access_list.h"
 
 namespace zelvik {
 

@@ -1,11 +1,11 @@
 #include "capture/capture_supervisor.h"
-#include "lib/bridge_commands.h"
+#include "common/app_configuration.h"
+#include "lib/bridge/bridge_commands.h"
 #include "lib/coding_tools.h"
 #include "lib/command_table.h"
 #include "lib/deep_link.h"
 #include "lib/dialogs.h"
-#include "lib/update_flow.h"
-#include "web_bundle/app_configuration.h"
+#include "lib/update/update_flow.h"
 #include "web_bundle/web_bundles.h"
 
 #include <algorithm>

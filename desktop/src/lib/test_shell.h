@@ -1,9 +1,9 @@
 // The whole application in a home of its own: without windows, without a network, with a script as its bridge.
 #pragma once
 
+#include "common/test_window.h"
 #include "lib/application.h"
 #include "lib/test_desktop.h"
-#include "lib/test_window.h"
 #include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 

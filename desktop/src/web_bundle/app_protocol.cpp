@@ -1,10 +1,10 @@
 #include "web_bundle/app_protocol.h"
 
 #include "base/log.h"
+#include "common/whole_file.h"
 #include "web_bundle/media_types.h"
 #include "web_bundle/relative_name.h"
 #include "web_bundle/web_bundles.h"
-#include "web_bundle/whole_file.h"
 
 namespace zelvik {
 namespace {

@@ -1,6 +1,6 @@
 #include "web_bundle/app_protocol.h"
 
-#include "lib/test_window.h"
+#include "common/test_window.h"
 #include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 #include "web_bundle/brotli_text.h"

@@ -2,9 +2,9 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "common/whole_file.h"
 #include "web_bundle/bundle_manifest.h"
 #include "web_bundle/relative_name.h"
-#include "web_bundle/whole_file.h"
 
 #include <algorithm>
 

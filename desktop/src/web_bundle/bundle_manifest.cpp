@@ -1,11 +1,11 @@
 #include "web_bundle/bundle_manifest.h"
 
 #include "base/text.h"
+#include "common/semantic_version.h"
+#include "common/service_addresses.h"
 #include "net/curl_address.h"
 #include "net/http_client.h"
 #include "web_bundle/relative_name.h"
-#include "web_bundle/semantic_version.h"
-#include "web_bundle/service_addresses.h"
 
 #include <algorithm>
 #include <set>

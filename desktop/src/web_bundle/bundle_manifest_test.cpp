@@ -1,7 +1,7 @@
 #include "web_bundle/bundle_manifest.h"
 
 #include "base/text.h"
-#include "web_bundle/service_addresses.h"
+#include "common/service_addresses.h"
 #include "web_bundle/test_bundle.h"
 
 #include <gmock/gmock.h>

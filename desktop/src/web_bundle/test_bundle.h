@@ -2,9 +2,9 @@
 #pragma once
 
 #include "base/crypto.h"
+#include "common/service_addresses.h"
 #include "platform/files.h"
 #include "web_bundle/bundle_manifest.h"
-#include "web_bundle/service_addresses.h"
 
 #include <fstream>
 #include <gtest/gtest.h>

@@ -2,10 +2,10 @@
 
 #include "base/crypto.h"
 #include "base/log.h"
-#include "web_bundle/app_configuration.h"
+#include "common/app_configuration.h"
+#include "common/service_addresses.h"
 #include "web_bundle/bundle_archive.h"
 #include "web_bundle/bundle_cache.h"
-#include "web_bundle/service_addresses.h"
 
 #include <atomic>
 #include <thread>

@@ -5,8 +5,8 @@
 
 #include "base/clock.h"
 #include "base/tasks.h"
+#include "common/shell_window.h"
 #include "net/http_client.h"
-#include "shell_window.h"
 #include "web_bundle/bundle_manifest.h"
 
 #include <mutex>

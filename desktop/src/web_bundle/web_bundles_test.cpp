@@ -1,7 +1,7 @@
 #include "web_bundle/web_bundles.h"
 
 #include "base/text.h"
-#include "lib/test_window.h"
+#include "common/test_window.h"
 #include "net/http_server.h"
 #include "testing/recorded_log.h"
 #include "testing/temporary_home.h"

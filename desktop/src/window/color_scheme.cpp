@@ -1,6 +1,6 @@
 #include "window/color_scheme.h"
 
-#include "web_bundle/app_configuration.h"
+#include "common/app_configuration.h"
 
 #include <QApplication>
 #include <QDBusConnection>

@@ -1,7 +1,7 @@
 // A page's way to the shell: carries its calls to the commands, and events to it.
 #pragma once
 
-#include "web_bundle/access_list.h"
+#include "common/access_list.h"
 
 #include <QObject>
 #include <QWebChannel>

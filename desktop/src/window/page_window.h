@@ -1,7 +1,7 @@
 // One of the shell's windows, with the page in it.
 #pragma once
 
-#include "web_bundle/app_configuration.h"
+#include "common/app_configuration.h"
 #include "window/page_channel.h"
 #include "window/shell_page.h"
 

@@ -1,7 +1,7 @@
 #include "window/shell_page.h"
 
-#include "web_bundle/access_list.h"
-#include "web_bundle/app_configuration.h"
+#include "common/access_list.h"
+#include "common/app_configuration.h"
 
 #include <QDesktopServices>
 #include <QMessageBox>

@@ -1,6 +1,6 @@
 #include "window/shell_windows.h"
 
-#include "web_bundle/app_configuration.h"
+#include "common/app_configuration.h"
 #include "window/page_window.h"
 
 #include <QApplication>

@@ -1,7 +1,7 @@
 // The shell's windows, as its rules and commands see them.
 #pragma once
 
-#include "shell_window.h"
+#include "common/shell_window.h"
 #include "window/window_thread.h"
 
 #include <QPointer>

@@ -1,6 +1,6 @@
 #include "window/web_profile.h"
 
-#include "web_bundle/app_configuration.h"
+#include "common/app_configuration.h"
 #include "window/app_scheme.h"
 
 #include <QFile>

@@ -1,7 +1,7 @@
 // What the shell's windows share of the web engine: storage, the shell's own pages, and the script that connects them.
 #pragma once
 
-#include "shell_window.h"
+#include "common/shell_window.h"
 
 #include <QWebEngineProfile>
 #include <memory>

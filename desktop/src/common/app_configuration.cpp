@@ -1,0 +1,14 @@
+#include "common/app_configuration.h"
+
+#include "platform/system.h"
+
+namespace zelvik {
+
+constinit std::string_view const SHELL_VERSION = ZELVIK_VERSION;
+
+Result<Path> app_local_data_dir()
+{
+    return TRY(localDataFolder()) / APP_IDENTIFIER;
+}
+
+} // namespace zelvik

@@ -1,0 +1,122 @@
+#include "lib/bridge/bridge_commands.h"
+
+#include "lib/bridge/test_bridge.h"
+#include "testing/temporary_home.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::StartsWith;
+
+class BridgeCommandsTest : public ::testing::Test {
+protected:
+    Context const context_ = Context::background();
+    testing::TemporaryHome home_;
+    testing::TestBridge bridge_ { home_.path() };
+    BridgeCommands commands_ { { home_ / "program", fail("no data folder"), bridge_.config_path } };
+};
+
+template <class T>
+std::string error_of(Result<T> const& result)
+{
+    return result ? "(none)" : result.error().text();
+}
+
+TEST_F(BridgeCommandsTest, AcceptAPortOnlyFromTheBridge)
+{
+    EXPECT_EQ(commands_.bridge_get_port(context_).value(), bridge_.port());
+
+    auto const stranger
+        = fmt::format("bridge_port {} is not the active Zelvik bridge - daemon may still be starting", bridge_.port());
+    for (auto const& [status, info] : { std::pair(200, R"({"name":"Zelvik-Bridge"})"), std::pair(200, R"({"name":7})"),
+             std::pair(200, "zelvik-bridge"), std::pair(500, R"({"name":"zelvik-bridge"})") }) {
+        bridge_.answer("/info", status, info);
+        EXPECT_EQ(error_of(commands_.bridge_get_port(context_)), stranger) << info;
+        EXPECT_EQ(error_of(commands_.bridge_push_auth(context_, "secret", 1, 2, {})), stranger);
+        EXPECT_EQ(error_of(commands_.bridge_set_remote_access(context_, true)), stranger);
+    }
+    for (auto const& request : bridge_.requests.take())
+        EXPECT_EQ(request, "GET /info  "); // nobody else is told a secret
+
+    bridge_.config.erase("bridge_port");
+    bridge_.write_config();
+    EXPECT_EQ(
+        error_of(commands_.bridge_sync_now(context_)), "bridge_port not yet written - daemon may still be starting");
+}
+
+TEST_F(BridgeCommandsTest, HandTheSignInOver)
+{
+    bridge_.answer("/auth", 200, R"({"ok":true,"tenant_id":7})");
+    auto const reply = commands_.bridge_push_auth(context_, "a<b", 7, 4294967295, "").value();
+    EXPECT_EQ(json::encode(reply), R"({"ok":true,"tenant_id":7})");
+    EXPECT_TRUE(commands_.bridge_push_auth(context_, "", 7, 8, {}));
+    EXPECT_THAT(bridge_.requests.take(),
+        ElementsAre("GET /info  ",
+            R"(POST /auth {"access_token":"a\u003cb","api_base":"","tenant_id":7,"user_id":4294967295} )",
+            "GET /info  ", R"(POST /auth {"access_token":"","tenant_id":7,"user_id":8} )"));
+
+    bridge_.answer("/auth", 400, "bad JSON: unexpected end");
+    EXPECT_THAT(error_of(commands_.bridge_push_auth(context_, "", 7, 8, {})), StartsWith("parse response: "));
+}
+
+TEST_F(BridgeCommandsTest, TakeAFailedSyncForAnAnswer)
+{
+    bridge_.answer("/sync", 206, R"({"documents":{"count":0,"error":"offline"}})");
+    EXPECT_EQ(
+        json::encode(commands_.bridge_sync_now(context_).value()), R"({"documents":{"count":0,"error":"offline"}})");
+    EXPECT_THAT(bridge_.requests.take(), ElementsAre("GET /info  ", "POST /sync {} "));
+}
+
+TEST_F(BridgeCommandsTest, ProveTheSignInForRemoteAccess)
+{
+    bridge_.answer("/remote-host/access", 200, R"({"enabled":true})");
+    bridge_.answer("/remote-host/approve", 409, R"({"error":"remote access is disabled on this desktop"})");
+    EXPECT_EQ(json::encode(commands_.bridge_set_remote_access(context_, true).value()), R"({"enabled":true})");
+    EXPECT_EQ(error_of(commands_.bridge_approve_remote_host(context_, 5)), "bridge HTTP 409 Conflict");
+    EXPECT_THAT(bridge_.requests.take(),
+        ElementsAre("GET /info  ", R"(POST /remote-host/access {"enabled":true} Bearer signed-in)", "GET /info  ",
+            R"(POST /remote-host/approve {"host_id":5} Bearer signed-in)"));
+
+    for (json::Value const& token : std::initializer_list<json::Value> { "", 7, nullptr }) {
+        bridge_.config["access_token"] = token;
+        bridge_.write_config();
+        EXPECT_EQ(error_of(commands_.bridge_set_remote_access(context_, true)), "desktop bridge is not signed in yet");
+    }
+    ASSERT_TRUE(removeAll(bridge_.config_path));
+    EXPECT_EQ(error_of(commands_.bridge_approve_remote_host(context_, 0)), "valid desktop host ID required");
+    EXPECT_THAT(error_of(commands_.bridge_approve_remote_host(context_, 1)), StartsWith("read "));
+    EXPECT_THAT(bridge_.requests.take(), IsEmpty());
+}
+
+TEST_F(BridgeCommandsTest, ReadTheRemoteAccessFromTheFile)
+{
+    for (auto const& [value, enabled] :
+        std::initializer_list<std::pair<json::Value, bool>> { { true, true }, { false, false }, { "true", false } }) {
+        bridge_.config["remote_access_enabled"] = value;
+        bridge_.write_config();
+        EXPECT_EQ(commands_.bridge_remote_access_enabled().value(), enabled);
+    }
+    EXPECT_THAT(bridge_.requests.take(), IsEmpty());
+}
+
+TEST_F(BridgeCommandsTest, FindTheBridgesProgram)
+{
+    Path const beside = home_ / "program" / "zelvik-bridge";
+    Path const packed = home_ / "program" / "binaries" / "zelvik-bridge";
+    EXPECT_EQ(error_of(commands_.bridge_binary_path()),
+        fmt::format("zelvik-bridge binary not found. Tried: {}; {}. Reinstall the desktop app or report this with your "
+                    "install layout.",
+            beside.native(), packed.native()));
+    for (auto const& program : { packed, beside }) { // the one beside the shell comes first
+        ASSERT_TRUE(makeFolder(program.parent_path(), Access::Private));
+        ASSERT_TRUE(createFile(program, "", Access::Private));
+        EXPECT_EQ(commands_.bridge_binary_path().value(), program);
+    }
+}
+
+} // namespace
+} // namespace zelvik

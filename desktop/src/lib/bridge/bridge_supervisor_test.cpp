@@ -1,0 +1,254 @@
+#include "lib/bridge/bridge_supervisor.h"
+
+#include "common/test_window.h"
+#include "lib/bridge/test_bridge.h"
+#include "testing/recorded_log.h"
+#include "testing/temporary_home.h"
+#include "testing/test_clock.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::Each;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::SizeIs;
+using ::testing::StartsWith;
+
+// A shell that has a script in the bridge's place. It runs in a home of its own, by which its processes are known.
+class BridgeSupervisorTest : public ::testing::Test {
+protected:
+    ~BridgeSupervisorTest() override
+    {
+        supervisor_.shut_down();
+        EXPECT_THAT(tasks_.join(10s), IsEmpty());
+        EXPECT_EQ(running(), 0);
+    }
+
+    void install(std::string const& script) const
+    {
+        Path const program = places_.bridge_program().value();
+        ASSERT_TRUE(makeFolder(program.parent_path(), Access::Private));
+        ASSERT_TRUE(replaceFile(program, "#!/bin/sh\n" + script, Access::Private));
+        std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    }
+
+    int running() const
+    {
+        auto const is_ours = [&](ProcessInfo const& process) {
+            return environmentOf(process.id, "LLAMA_DIR") == home_ / "program/llama";
+        };
+        return static_cast<int>(std::ranges::count_if(ownProcesses(), is_ours));
+    }
+
+    void end_bridge() const { std::ofstream(home_ / "program/zelvik-bridge.end") << "\n"; }
+
+    // For as long as the answer lives.
+    std::jthread let_time_pass(Duration in_a_moment)
+    {
+        return std::jthread([this, in_a_moment](std::stop_token const& enough) {
+            for (; !enough.stop_requested(); std::this_thread::sleep_for(1ms))
+                clock_.advance(in_a_moment);
+        });
+    }
+
+    testing::TemporaryHome home_;
+    BridgePlaces const places_ { home_ / "program", home_ / "data", home_ / "config.json" };
+    testing::TestWindow window_;
+    testing::RecordedLog log_;
+    testing::TestClock clock_;
+    Cancellation shell_ { Context::background() };
+    Tasks tasks_ { shell_.context(), log_ };
+    BridgeSupervisor supervisor_ { places_, window_, tasks_, log_, clock_ };
+};
+
+// Runs until end_bridge().
+constexpr auto stays = R"([ -p "$0.end" ] || mkfifo "$0.end"; echo ready; read -r end < "$0.end"; exit 0)";
+
+TEST_F(BridgeSupervisorTest, PassesOnWhatTheBridgeSays)
+{
+    install(R"(echo "$@"; env | grep -E '_(DIR|TOOLS)' | sort; printf ' in \t\n\377\r\n \nend'; exit 3)");
+    supervisor_.start_bridge_sidecar();
+    EXPECT_EQ(clock_.waitForSleeper(), 1000ms);
+
+    auto const folder = home_.path().native();
+    auto log = log_.take();
+    EXPECT_THAT(log, Contains("[bridge] --mode daemon --port 0"));
+    for (auto const& variable :
+        { "LLAMA_DIR=" + folder + "/program/llama", "ZELVIK_CLAUDE_CLI_CACHE_DIR=" + folder + "/data/claude-cli",
+            "ZELVIK_TOOLS_DIR=" + folder + "/program/tools/host/x86_64-pc-windows-msvc" })
+        EXPECT_THAT(log, Contains("[bridge] " + variable));
+    ASSERT_GT(log.size(), 5);
+    log.erase(log.begin(), log.end() - 5);
+    EXPECT_THAT(log,
+        ElementsAre("[bridge]  in", "[bridge] \uFFFD", "[bridge] ", "[bridge] end",
+            "[bridge] terminated code=Some(3); restarting in 1000ms"));
+    auto events = window_.take();
+    events.erase(events.begin(), events.end() - 5);
+    EXPECT_THAT(events,
+        ElementsAre("bridge-log \" in \\t\"", "bridge-log \"\uFFFD\"", "bridge-log \" \"", "bridge-log \"end\"",
+            "bridge-terminated 3"));
+}
+
+TEST_F(BridgeSupervisorTest, WaitsLongerWhileTheBridgeEndsQuickly)
+{
+    install("kill -9 $$");
+    supervisor_.start_bridge_sidecar();
+    for (int quick_ends = 1; auto const delay : { 1000ms, 2000ms, 4000ms, 8000ms, 8000ms }) {
+        EXPECT_EQ(clock_.waitForSleeper(), delay);
+        EXPECT_THAT(
+            log_.take(), ElementsAre(fmt::format("[bridge] terminated code=None; restarting in {}ms", delay.count())));
+        EXPECT_THAT(window_.take(), ElementsAre("bridge-terminated null"));
+        if (quick_ends++ == 5)
+            install(stays);
+        clock_.advance(delay);
+    }
+
+    // 29.9 s are still a short run, 30 s aren't.
+    for (auto const& [run, delay] : { std::pair(29900ms, 8000ms), std::pair(30000ms, 500ms), std::pair(0ms, 1000ms) }) {
+        ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
+        window_.take();
+        clock_.advance(run);
+        end_bridge();
+        EXPECT_EQ(clock_.waitForSleeper(), delay);
+        clock_.advance(delay);
+    }
+}
+
+TEST_F(BridgeSupervisorTest, TriesAgainUntilThereIsAProgram)
+{
+    supervisor_.start_bridge_sidecar();
+    EXPECT_EQ(clock_.waitForSleeper(), 1000ms);
+    clock_.advance(1000ms);
+    EXPECT_EQ(clock_.waitForSleeper(), 2000ms);
+    EXPECT_THAT(log_.take(), AllOf(SizeIs(2), Each(StartsWith("[bridge] sidecar binary missing: "))));
+    EXPECT_THAT(window_.take(), IsEmpty());
+
+    install(stays);
+    clock_.advance(2000ms);
+    EXPECT_TRUE(window_.wait_for("bridge-log \"ready\""));
+}
+
+TEST_F(BridgeSupervisorTest, EmptiesThePipesOfABridgeThatTalksALot)
+{
+    install("yes 'a line of fifty characters, which fills the pipes' | head -n 20000; yes | head -n 20000 >&2");
+    supervisor_.start_bridge_sidecar();
+    EXPECT_EQ(clock_.waitForSleeper(), 1000ms);
+    EXPECT_THAT(log_.take(), SizeIs(40001));
+}
+
+TEST_F(BridgeSupervisorTest, AsksTheBridgeToEnd)
+{
+    install(stays);
+    testing::TestBridge bridge(home_.path());
+    bridge.answer("/internal/shutdown", [&](http::Request&, http::Reply& reply) {
+        reply.send(202, R"({"ok":true})");
+        bridge.stop_soon();
+        end_bridge();
+    });
+    supervisor_.start_bridge_sidecar();
+    ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
+    log_.take();
+
+    {
+        auto const time = let_time_pass(10ms);
+        supervisor_.shut_down();
+    }
+    EXPECT_EQ(running(), 0);
+    EXPECT_THAT(bridge.requests.take(), ElementsAre("GET /info  ", "POST /internal/shutdown {} Bearer stop-it"));
+    EXPECT_TRUE(window_.wait_for("bridge-terminated 0"));
+
+    supervisor_.shut_down();
+    supervisor_.start_bridge_sidecar();
+    EXPECT_THAT(tasks_.join(10s), IsEmpty());
+    EXPECT_THAT(bridge.requests.take(), IsEmpty());
+    EXPECT_THAT(log_.take(), IsEmpty());
+}
+
+constexpr auto forced = "[bridge] graceful shutdown timed out; forcing sidecar tree exit";
+
+TEST_F(BridgeSupervisorTest, EndsABridgeThatDoesNotAnswerWithAllItHasStarted)
+{
+    install("sleep 1000 & setsid sleep 1000 & echo ready; wait");
+    supervisor_.start_bridge_sidecar();
+    ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
+    supervisor_.shut_down();
+    EXPECT_EQ(running(), 0);
+    EXPECT_THAT(log_.take(), ElementsAre("[bridge] ready", forced));
+    EXPECT_TRUE(window_.wait_for("bridge-terminated null"));
+}
+
+// The port in config.json may still be that of a bridge that somebody else has started.
+TEST_F(BridgeSupervisorTest, IsNotContentWithTheEndOfAnother)
+{
+    install(stays);
+    testing::TestBridge other(home_.path());
+    other.answer("/internal/shutdown", [&](http::Request&, http::Reply& reply) {
+        reply.send(202, R"({"ok":true})");
+        other.stop_soon();
+    });
+    supervisor_.start_bridge_sidecar();
+    ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
+    auto const time = let_time_pass(1s);
+    supervisor_.shut_down();
+    EXPECT_EQ(running(), 0);
+    EXPECT_THAT(log_.take(), Contains(forced));
+}
+
+TEST_F(BridgeSupervisorTest, LeavesNothingBehindWhateverTheMoment)
+{
+    install(stays);
+    for (auto moment = 0ms; moment < 15ms; moment += 1ms) {
+        Tasks tasks(shell_.context(), log_);
+        BridgeSupervisor supervisor(places_, window_, tasks, log_);
+        supervisor.start_bridge_sidecar();
+        std::this_thread::sleep_for(moment);
+        supervisor.shut_down();
+        EXPECT_EQ(running(), 0) << moment.count();
+        EXPECT_THAT(tasks.join(10s), IsEmpty());
+    }
+}
+
+TEST_F(BridgeSupervisorTest, EndsWithTheShellsTasks)
+{
+    install(stays);
+    supervisor_.start_bridge_sidecar();
+    ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
+    shell_.cancel();
+    EXPECT_THAT(tasks_.join(10s), IsEmpty());
+    EXPECT_EQ(running(), 0);
+}
+
+TEST_F(BridgeSupervisorTest, MakesWayForAnUpdateAndComesBack)
+{
+    testing::RecordedLog updates;
+    install("exit 1");
+    supervisor_.start_bridge_sidecar();
+    EXPECT_EQ(clock_.waitForSleeper(), 1000ms);
+    EXPECT_FALSE(supervisor_.stop_for_update(updates)); // nothing runs, and the start that was due is called off
+    EXPECT_THAT(updates.take(), IsEmpty());
+
+    install(stays);
+    supervisor_.start_bridge_sidecar();
+    supervisor_.start_bridge_sidecar(); // one is enough
+    ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
+    EXPECT_EQ(running(), 1);
+    EXPECT_TRUE(supervisor_.stop_for_update(updates));
+    EXPECT_THAT(updates.take(), ElementsAre("[updater] shutting down bridge sidecar before installer hand-off"));
+    EXPECT_EQ(running(), 0);
+
+    window_.take();
+    supervisor_.start_bridge_sidecar();
+    ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
+    EXPECT_EQ(running(), 1);
+}
+
+} // namespace
+} // namespace zelvik

@@ -1,0 +1,84 @@
+#include "lib/update/update_flow.h"
+
+#include "common/app_configuration.h"
+
+namespace zelvik {
+
+using namespace std::chrono_literals;
+
+UpdateFlow::UpdateFlow(
+    ShellWindow& window, BridgeSupervisor& supervisor, Tasks& tasks, Log& output, Clock& clock, Updater updater)
+    : window_(window)
+    , supervisor_(supervisor)
+    , tasks_(tasks)
+    , output_(output)
+    , clock_(clock)
+    , updater_(std::move(updater))
+{
+}
+
+void UpdateFlow::launch_update_check()
+{
+    tasks_.start("update check", [this](Context const& context) {
+        if (auto const done = run_update_flow(context, false); !done)
+            output_("[updater] check failed: {}", done.error().text());
+    });
+}
+
+void UpdateFlow::manual_update_check()
+{
+    tasks_.start("manual update check", [this](Context const& context) {
+        if (auto const done = run_update_flow(context, true); !done)
+            output_("[updater] manual check failed: {}", done.error().text());
+    });
+}
+
+Result<> UpdateFlow::check_for_updates_now(Context const& context)
+{
+    if (!is_msix_install())
+        return run_update_flow(context, true);
+    output_("[updater] check_for_updates_now: ignored (MSIX install)");
+    return {};
+}
+
+Result<> UpdateFlow::run_update_flow(Context const& context, bool manual)
+{
+    auto const release = TRY(updater_.check(context));
+    if (!release) {
+        output_("[updater] already on latest version ({})", SHELL_VERSION);
+        if (manual)
+            window_.tell(
+                "Up to date", fmt::format("Zelvik {} is the latest version.\n\nNothing to install.", SHELL_VERSION));
+        return {};
+    }
+
+    output_("[updater] update available: {} -> {}", SHELL_VERSION, release->version);
+    auto const question = fmt::format("Zelvik {} is available (you have {}).\n\n{}\n\n"
+                                      "Install the update now? The app will restart when it's done.",
+        release->version, SHELL_VERSION, release->notes);
+    if (!window_.ask("Update available", question, "Install", "Later")) {
+        output_("[updater] user dismissed update prompt");
+        return {};
+    }
+
+    if (supervisor_.stop_for_update(output_))
+        (void)clock_.sleep(context, 500ms); // until the system has let go of the program's file
+    auto const handed_over = hand_over(context, *release);
+    if (handed_over)
+        window_.exit(0);
+    else
+        supervisor_.start_bridge_sidecar();
+    return handed_over;
+}
+
+Result<> UpdateFlow::hand_over(Context const& context, Release const& release)
+{
+    auto const package = TRY(updater_.download(context, release, [&](std::size_t received, std::string const& total) {
+        if (!total.empty())
+            output_("[updater] downloaded {}/{} bytes", received, total);
+    }));
+    output_("[updater] download complete, installing");
+    return updater_.install(release, package);
+}
+
+} // namespace zelvik
