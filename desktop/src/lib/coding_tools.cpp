@@ -13,6 +13,7 @@ struct CodingTool {
     std::string title; // as people call it
     std::string missing;
     std::optional<std::string> (*find)(Context const&); // what to start; nothing when it isn't here
+    std::vector<std::string> scope_arguments;           // for "mcp add" and "mcp remove"
 };
 
 namespace {
@@ -98,9 +99,10 @@ std::optional<std::string> find_codex_cli(Context const& context)
     return first_that_runs(context, installed_codex_programs());
 }
 
+// Without "--scope user", Claude Code registers the server for the current working directory only.
 CodingTool const claude { "claude", "Claude",
     "Zelvik could not find the Claude command. Install or update Claude Code, then choose Check again.",
-    find_claude_cli };
+    find_claude_cli, { "--scope", "user" } };
 CodingTool const codex { "codex", "Codex",
     "Zelvik could not find the standalone Codex CLI. Install or update the Codex CLI, then choose Check again.",
     find_codex_cli };
@@ -128,14 +130,16 @@ Result<std::string> cli_output_result(Output const& output, CodingTool const& to
 Result<std::string> register_bridge(Context const& context, CodingTool const& tool, std::string const& program,
     Arguments const& prefix, std::string const& bridge_path, std::string_view not_started)
 {
-    auto const mcp = [&](Arguments const& more) {
+    auto const mcp = [&](std::string const& subcommand, Arguments const& more) {
         Arguments arguments = prefix;
+        arguments.insert(arguments.end(), { "mcp", subcommand });
+        arguments.insert(arguments.end(), tool.scope_arguments.begin(), tool.scope_arguments.end());
         arguments.insert(arguments.end(), more.begin(), more.end());
         return run_cli_hidden(context, program, std::move(arguments));
     };
-    (void)mcp({ "mcp", "remove", "zelvik" });
+    (void)mcp("remove", { "zelvik" });
     return cli_output_result(
-        TRY(within(not_started, mcp({ "mcp", "add", "zelvik", "--", bridge_path, "--mode", "stdio" }))), tool);
+        TRY(within(not_started, mcp("add", { "zelvik", "--", bridge_path, "--mode", "stdio" }))), tool);
 }
 
 Result<std::string> wire_up(

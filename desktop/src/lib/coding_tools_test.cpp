@@ -95,9 +95,10 @@ TEST_F(CodingToolsTest, RunScriptsThroughTheCommandInterpreter)
     EXPECT_EQ(tools_.claude_wire_up(context_, "host", "C:\\Program Files\\zelvik-bridge.exe"), "added");
     EXPECT_THAT(calls(),
         ElementsAre("claude [--version]", "cmd.exe [/c] [" + script + "] [--version]",
-            "cmd.exe [/c] [" + script + "] [mcp] [remove] [zelvik]",
+            "cmd.exe [/c] [" + script + "] [mcp] [remove] [--scope] [user] [zelvik]",
             "cmd.exe [/c] [" + script
-                + "] [mcp] [add] [zelvik] [--] [C:\\Program Files\\zelvik-bridge.exe] [--mode] [stdio]"));
+                + "] [mcp] [add] [--scope] [user] [zelvik] [--] "
+                  "[C:\\Program Files\\zelvik-bridge.exe] [--mode] [stdio]"));
 
     // What stands in the path must not become a command of its own.
     EXPECT_THAT(tools_.claude_wire_up(context_, "host", "C:\\a&calc").error().text(),
@@ -130,6 +131,21 @@ TEST_F(CodingToolsTest, RegisterTheBridge)
     EXPECT_THAT(calls(),
         ElementsAre("wsl.exe [--] [codex] [mcp] [remove] [zelvik]",
             "wsl.exe [--] [codex] [mcp] [add] [zelvik] [--] [/mnt/d/Apps/zelvik-bridge.exe] [--mode] [stdio]"));
+}
+
+TEST_F(CodingToolsTest, RegistersWithClaudeInTheUserScope)
+{
+    install("bin/claude");
+    EXPECT_EQ(tools_.claude_wire_up(context_, "host", "/opt/zelvik-bridge"), "");
+    EXPECT_THAT(calls(),
+        ElementsAre("claude [--version]", "claude [mcp] [remove] [--scope] [user] [zelvik]",
+            "claude [mcp] [add] [--scope] [user] [zelvik] [--] [/opt/zelvik-bridge] [--mode] [stdio]"));
+
+    install("bin/wsl.exe");
+    EXPECT_EQ(tools_.claude_wire_up(context_, "wsl", "D:\\bridge.exe"), "");
+    EXPECT_THAT(calls(),
+        ElementsAre("wsl.exe [--] [claude] [mcp] [remove] [--scope] [user] [zelvik]",
+            "wsl.exe [--] [claude] [mcp] [add] [--scope] [user] [zelvik] [--] [/mnt/d/bridge.exe] [--mode] [stdio]"));
 }
 
 TEST_F(CodingToolsTest, SayWhyTheBridgeIsNotRegistered)
