@@ -37,7 +37,7 @@ TEST(AccessList, RefusesWhatIsNotGranted)
     for (auto const command : { "plugin:event|listen", "plugin:shell|open", "plugin:window|title" })
         EXPECT_TRUE(check_access(page, command)) << command;
     for (auto const command : { "plugin:window|set_size", "plugin:dialog|open", "plugin:updater|check",
-             "plugin:shell|execute", "plugin:", "plugin:event|Listen" })
+             "plugin:deep-link|register", "plugin:", "plugin:event|Listen" })
         EXPECT_EQ(check_access(page, command).error().text(), fmt::format("Command {} not allowed by ACL", command));
 }
 

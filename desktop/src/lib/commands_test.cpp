@@ -104,6 +104,19 @@ TEST(CommandsTest, PathsAreChosenInDialogs)
             "pick file  (GGUF model: gguf)", "pick folder Select media"));
 }
 
+TEST(CommandsTest, PagesCannotStartPrograms)
+{
+    TestShell shell;
+    for (std::string const command : { "plugin:shell|execute", "plugin:shell|spawn" }) {
+        auto const arguments = R"({"program":"sh","args":["-c","id"]})";
+        EXPECT_EQ(shell.call(command, arguments), "program not allowed on the configured shell scope: sh");
+        EXPECT_EQ(shell.call(command, arguments, { "main", "https://www.zelvik.example/" }),
+            "Command " + command + " not allowed by ACL");
+    }
+    EXPECT_EQ(shell.call("plugin:shell|kill", R"({"pid":4000000})"), "null");
+    EXPECT_EQ(shell.call("plugin:shell|stdin_write", R"({"pid":4000000,"buffer":"x"})"), "null");
+}
+
 TEST(CommandsTest, PagesReachTheWindowingLayer)
 {
     TestShell shell;

@@ -9,6 +9,13 @@ using Call = PageCommand::Call;
 using Reply = PageCommand::Reply;
 using enum PageCommand::When;
 
+// The shell scope lists no programs, so pages can't start any.
+Reply reject_program(Call const& call)
+{
+    auto const program = TRY(call.arguments.required<std::string>("program"));
+    return fail("program not allowed on the configured shell scope: {}", program);
+}
+
 constexpr PageCommand COMMANDS[] = {
     { "plugin:app|name", AtOnce, [](Call const&) -> Reply { return PRODUCT_NAME; } },
     { "plugin:app|version", AtOnce, [](Call const&) -> Reply { return SHELL_VERSION; } },
@@ -39,6 +46,11 @@ constexpr PageCommand COMMANDS[] = {
             call.shell.window.restart();
             return nullptr;
         } },
+    { "plugin:shell|execute", AtOnce, reject_program },
+    { "plugin:shell|spawn", AtOnce, reject_program },
+    // No-ops: there is never a spawned process to act on.
+    { "plugin:shell|kill", AtOnce, [](Call const&) -> Reply { return nullptr; } },
+    { "plugin:shell|stdin_write", AtOnce, [](Call const&) -> Reply { return nullptr; } },
     { "plugin:shell|open", AsTask,
         [](Call const& call) -> Reply {
             auto const address = TRY(call.arguments.required<std::string>("path"));
