@@ -1,4 +1,4 @@
-// The computer's sound devices, as far as the capture needs them.
+// The interface to the system's audio devices.
 #pragma once
 
 #include "base/queue.h"
@@ -8,30 +8,30 @@
 
 namespace zelvik {
 
-// Mono samples between -1 and 1, block by block. A failure is the last thing that a device has to say.
+// Blocks of mono samples between -1 and 1. An error is always the last item.
 using AudioFeed = Queue<Result<std::vector<float>>>;
 
-// A device that records for as long as this object lives.
+// An open recording stream; destroying it stops the recording.
 class AudioStream {
 public:
     virtual ~AudioStream() = default;
-    virtual unsigned rate() const = 0; // samples a second
+    virtual unsigned rate() const = 0; // in Hz
 };
 
-// Safe from every thread.
+// Thread-safe.
 class AudioHost {
 public:
     virtual ~AudioHost() = default;
 
-    virtual CaptureDeviceList devices() const = 0; // what can't be read is left out
+    virtual CaptureDeviceList devices() const = 0; // unreadable devices are omitted
 
-    // Both return when the device records. The feed must outlive the stream.
+    // Both return once recording has started. The feed must outlive the stream.
     using Opened = Result<std::unique_ptr<AudioStream>>;
     virtual Opened open_microphone(std::optional<std::string> const& device_id, AudioFeed&) const = 0;
-    virtual Opened open_system_sound(AudioFeed&) const = 0;
+    virtual Opened open_system_audio(AudioFeed&) const = 0;
 };
 
-// PulseAudio, or whatever speaks its protocol. Without an address: the server that the user's other programs use.
+// A host for any PulseAudio-compatible server. An empty address means the user's default server.
 std::shared_ptr<AudioHost const> pulse_audio(std::string server = "");
 
 } // namespace zelvik

@@ -7,16 +7,16 @@ namespace zelvik {
 
 using namespace std::chrono_literals;
 
-constexpr auto connect_limit = 10s; // a bridge that hangs must not hold up whoever wants to stop
-constexpr auto send_limit = 5s;
+constexpr auto connect_timeout = 10s; // a hung bridge must not block a stop request
+constexpr auto send_timeout = 5s;
 
 Result<std::unique_ptr<AudioUpload>> AudioUpload::connect(
     Context const& context, std::uint16_t port, std::string_view session, std::string_view pin)
 {
-    auto const address = fmt::format("ws://127.0.0.1:{}/transcribe/ingest?session={}&pin={}", port,
+    auto const url = fmt::format("ws://127.0.0.1:{}/transcribe/ingest?session={}&pin={}", port,
         text::percentEncode(session), text::percentEncode(pin));
     return std::make_unique<AudioUpload>(
-        TRY(http::connectWebSocket(context.withTimeout(connect_limit), address, { .sendTimeout = send_limit })));
+        TRY(http::connectWebSocket(context.withTimeout(connect_timeout), url, { .sendTimeout = send_timeout })));
 }
 
 AudioUpload::AudioUpload(std::unique_ptr<http::WebSocket> socket)

@@ -1,4 +1,4 @@
-// The way of a session's sound to the bridge: one WebSocket for all channels.
+// Uploads a session's audio to the bridge, over one WebSocket for all channels.
 #pragma once
 
 #include "base/context.h"
@@ -13,19 +13,19 @@ namespace http {
 class WebSocket;
 }
 
-// Safe from every thread; each message is sent whole. Nothing is ever read from the connection.
+// Thread-safe; messages are never interleaved. Never reads from the connection.
 class AudioUpload {
 public:
-    // The transcription session must be open at the bridge. An error never tells its pin.
+    // The transcription session must already exist in the bridge. Errors never contain the pin.
     static Result<std::unique_ptr<AudioUpload>> connect(
         Context const&, std::uint16_t port, std::string_view session, std::string_view pin);
     explicit AudioUpload(std::unique_ptr<http::WebSocket>);
     ~AudioUpload();
 
-    // 16,000 samples a second, at least one. Does nothing once the upload has been finished or closed.
+    // Takes at least one sample, at 16 kHz. Does nothing after the upload has been finished or closed.
     Result<> send_audio_chunk(std::uint8_t channel, std::span<std::int16_t const> samples);
 
-    void finish_audio_upload(); // tells the bridge that no more sound follows; once
+    void finish_audio_upload(); // sends the end-of-audio message, at most once
     void close_audio_upload();
 
 private:

@@ -27,32 +27,32 @@ TEST(AudioUpload, SendsSamplesThenOneEndThenACloseWithoutAStatus)
         EXPECT_EQ(ingest.samples(0), samples);
         EXPECT_THAT(ingest.samples(254), ElementsAre(-1));
     }
-    EXPECT_THAT(ingest.notes(),
+    EXPECT_THAT(ingest.events(),
         ElementsAre("/transcribe/ingest?session=abc%201&pin=12%263%C3%A9", "0: 6", "254: 1", "end", "closed 1005"));
 }
 
-TEST(AudioUpload, ThatIsClosedEarlyPromisesNoEnd)
+TEST(AudioUpload, SendsNoEndAfterAnEarlyClose)
 {
     testing::TestIngest ingest;
     auto const upload = AudioUpload::connect(Context::background(), ingest.port(), "a", "b").value();
     upload->close_audio_upload();
     upload->finish_audio_upload();
     EXPECT_TRUE(ingest.wait_for("closed 1005"));
-    EXPECT_THAT(ingest.notes(), Not(::testing::Contains("end")));
+    EXPECT_THAT(ingest.events(), Not(::testing::Contains("end")));
 }
 
-TEST(AudioUpload, TellsWhyItFailsButNeverThePin)
+TEST(AudioUpload, ErrorsNeverContainThePin)
 {
     testing::TestIngest ingest;
-    ingest.refusal = 403;
+    ingest.reject_status = 403;
     auto const refused = AudioUpload::connect(Context::background(), ingest.port(), "session-7", "pin-4711");
     ASSERT_FALSE(refused);
     EXPECT_THAT(refused.error().text(), HasSubstr("403"));
     EXPECT_THAT(refused.error().text(), Not(HasSubstr("4711")));
 
-    auto const nobody = AudioUpload::connect(Context::background(), 0, "session-7", "pin-4711");
-    ASSERT_FALSE(nobody);
-    EXPECT_THAT(nobody.error().text(), Not(HasSubstr("4711")));
+    auto const unreachable = AudioUpload::connect(Context::background(), 0, "session-7", "pin-4711");
+    ASSERT_FALSE(unreachable);
+    EXPECT_THAT(unreachable.error().text(), Not(HasSubstr("4711")));
 }
 
 } // namespace

@@ -13,7 +13,7 @@ constexpr std::size_t chunk_size = 4000; // a quarter of a second
 AudioHost::Opened open_device(CaptureChannelContext const& channel, AudioFeed& feed)
 {
     auto const& session = *channel.session;
-    return channel.is_system ? session.host->open_system_sound(feed)
+    return channel.is_system ? session.host->open_system_audio(feed)
                              : session.host->open_microphone(session.args.mic_device_id, feed);
 }
 
@@ -36,7 +36,7 @@ Result<> record(CaptureChannelContext const& channel, std::unique_ptr<AudioStrea
         samples.erase(samples.begin(), samples.end() - std::ptrdiff_t(rest.size()));
     }
 
-    stream.reset(); // what the device has recorded until now still counts
+    stream.reset(); // samples that are already queued are still sent
     for (auto const& block : feed.drain()) {
         if (block)
             resample_to_16k(resampler, *block, samples);
@@ -49,7 +49,7 @@ Result<> record(CaptureChannelContext const& channel, std::unique_ptr<AudioStrea
 void run_capture_channel(CaptureChannelContext const& channel)
 {
     auto& session = *channel.session;
-    AudioFeed feed(std::numeric_limits<std::size_t>::max()); // while the bridge is busy, sound waits here
+    AudioFeed feed(std::numeric_limits<std::size_t>::max()); // buffers audio while the bridge is busy
     auto stream = open_device(channel, feed);
     session.start_reports.tryPush(stream ? Result<>() : fail(stream.error()));
     if (!stream)
@@ -58,7 +58,7 @@ void run_capture_channel(CaptureChannelContext const& channel)
     auto const recorded = record(channel, *std::move(stream), feed);
     if (recorded)
         return;
-    // The pages hear of it first: a bridge that hangs takes its time to hear of anything.
+    // Notify the pages first: sending to a hung bridge would block.
     if (!session.state->set_capture_state({ "error", recorded.error().text(), session.args.channels }, session.stop))
         return;
     session.start_reports.tryPush(recorded); // the start may still be waiting for another channel

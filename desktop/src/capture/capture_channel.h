@@ -1,4 +1,4 @@
-// One source of sound, from the device to the bridge. Each runs on a thread of its own.
+// Records one audio source and uploads it to the bridge. Each channel runs on its own thread.
 #pragma once
 
 #include "capture/audio_host.h"
@@ -7,8 +7,7 @@
 
 namespace zelvik {
 
-// What the channels of a session share. It lives until the last of them has ended, which can be after the session when
-// a device hangs.
+// State shared by the channels of a session. It can outlive the session if a device hangs.
 struct SharedCapture {
     std::shared_ptr<AudioHost const> host;
     std::shared_ptr<CaptureState> state;
@@ -16,7 +15,7 @@ struct SharedCapture {
     std::unique_ptr<AudioUpload> upload;
 
     Cancellation stop { Context::background() };
-    // From each channel whether its device records, then perhaps the failure that has ended the session.
+    // One start result per channel, possibly followed by the error that ended the session.
     Queue<Result<>> start_reports { 1000 };
 };
 
@@ -26,7 +25,7 @@ struct CaptureChannelContext {
     bool is_system = false;
 };
 
-// Returns when the session has been stopped. A channel that fails stops its session and leaves the state "error".
+// Runs until the session is stopped. If the channel fails, it stops the session and sets the state to "error".
 void run_capture_channel(CaptureChannelContext const&);
 
 } // namespace zelvik

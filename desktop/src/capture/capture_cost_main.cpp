@@ -1,5 +1,5 @@
-// Tells how much of one processor core it takes to record 48 kHz stereo from a microphone and from the computer's own
-// sound, and to send both. The stand-in for the bridge runs in the same process and is counted too.
+// Measures the CPU usage of recording and uploading 48 kHz stereo from a microphone and from system audio. The fake
+// bridge runs in the same process and is included.
 #include "capture/capture_supervisor.h"
 #include "capture/test_ingest.h"
 #include "capture/test_sound_server.h"

@@ -1,4 +1,4 @@
-// What the pages and the capture tell each other.
+// The JSON records that the capture commands take and return.
 #pragma once
 
 #include "base/json.h"
@@ -8,27 +8,27 @@ namespace zelvik {
 // The only argument of the command "capture_start".
 struct CaptureStartArgs {
     std::uint16_t port = 0; // the bridge's
-    std::string session_id; // of the transcription that the page has opened there, with its pin
+    std::string session_id; // the transcription session that the page has opened
     std::string pin;
     std::vector<std::string> channels;        // "mic" or "system"
-    std::optional<std::string> mic_device_id; // none or a blank one: the system's own choice
+    std::optional<std::string> mic_device_id; // unset or blank: the default device
     bool include_system = false;              // "system" channels are left out otherwise
 };
 
-// Keys may come in snake_case or camelCase, or all values as a list.
+// Accepts an object with snake_case or camelCase keys, or an array of the values in order.
 Result<CaptureStartArgs> read_capture_start_args(std::string_view json);
 
 struct CaptureStatus {
     std::string state = "idle"; // or "recording" or "error"
     std::optional<std::string> error;
-    std::vector<std::string> channels; // as the page asked for them
+    std::vector<std::string> channels; // as requested by the page
 
     static constexpr auto fields = json::fields(json::field("state", &CaptureStatus::state),
         json::field("error", &CaptureStatus::error), json::field("channels", &CaptureStatus::channels));
 };
 
 struct CaptureDevice {
-    std::string id; // the name once more
+    std::string id; // same as the name
     std::string name;
     bool is_default = false;
 
@@ -38,7 +38,7 @@ struct CaptureDevice {
 
 struct CaptureDeviceList {
     std::vector<CaptureDevice> inputs;
-    bool loopback_supported = false; // whether the computer's own sound can be recorded
+    bool loopback_supported = false; // whether system audio can be recorded
 
     static constexpr auto fields = json::fields(json::field("inputs", &CaptureDeviceList::inputs),
         json::field("loopback_supported", &CaptureDeviceList::loopback_supported));

@@ -5,7 +5,7 @@
 namespace zelvik {
 namespace {
 
-TEST(CaptureRecords, AreWrittenAsPagesReadThem)
+TEST(CaptureRecords, EncodeToTheExpectedJson)
 {
     EXPECT_EQ(json::encode(CaptureStatus()), R"({"state":"idle","error":null,"channels":[]})");
     EXPECT_EQ(json::encode(CaptureStatus { "error", "no sound", { "mic", "system" } }),
@@ -14,7 +14,7 @@ TEST(CaptureRecords, AreWrittenAsPagesReadThem)
         R"({"inputs":[{"id":"Headset","name":"Headset","default":true}],"loopback_supported":true})");
 }
 
-TEST(CaptureRecords, ReadAStartInEitherSpelling)
+TEST(CaptureRecords, ParseStartArgumentsInEveryForm)
 {
     for (auto const text : {
              R"({"port": 65535, "session_id": "s", "pin": "p", "channels": ["mic"], "mic_device_id": "Headset",
@@ -41,13 +41,13 @@ TEST(CaptureRecords, ReadAStartInEitherSpelling)
     }
 }
 
-TEST(CaptureRecords, TellWhatIsWrongWithAStart)
+TEST(CaptureRecords, ReportInvalidStartArguments)
 {
     struct Case {
         char const* text;
-        char const* trouble;
+        char const* expected_error;
     };
-    for (auto const& [text, trouble] : std::initializer_list<Case> {
+    for (auto const& [text, expected_error] : std::initializer_list<Case> {
              { "{}", "missing field `port`" },
              { R"({"channels":["mic"],"port":1})", "missing field `session_id`" },
              { R"({"port":1,"session_id":"s","pin":"p"})", "missing field `channels`" },
@@ -66,7 +66,7 @@ TEST(CaptureRecords, TellWhatIsWrongWithAStart)
          }) {
         auto const args = read_capture_start_args(text);
         ASSERT_FALSE(args) << text;
-        EXPECT_THAT(args.error().text(), ::testing::HasSubstr(trouble)) << text;
+        EXPECT_THAT(args.error().text(), ::testing::HasSubstr(expected_error)) << text;
     }
 }
 

@@ -9,9 +9,9 @@ static bool has_ended(std::future<void> const& thread)
     return thread.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
-CaptureSession::CaptureSession(std::shared_ptr<SharedCapture> shared, CaptureLimits limits)
+CaptureSession::CaptureSession(std::shared_ptr<SharedCapture> shared, CaptureTimeouts timeouts)
     : shared_(std::move(shared))
-    , limits_(limits)
+    , timeouts_(timeouts)
 {
 }
 
@@ -37,7 +37,7 @@ Result<> CaptureSession::start(Context const& context, std::vector<CaptureChanne
         TRY(next_start_report(context));
     if (shared_->state->set_capture_state({ "recording", {}, shared_->args.channels }, shared_->stop))
         return {};
-    return next_start_report(context); // of the channel that has failed since
+    return next_start_report(context); // the error of a channel that has failed meanwhile
 }
 
 Result<> CaptureSession::start_thread(CaptureChannelContext channel)
@@ -54,16 +54,16 @@ Result<> CaptureSession::start_thread(CaptureChannelContext channel)
 
 Result<> CaptureSession::next_start_report(Context const& context)
 {
-    auto const report = shared_->start_reports.pop(context.withTimeout(limits_.start));
+    auto const report = shared_->start_reports.pop(context.withTimeout(timeouts_.start));
     if (!report && report.error().is(Cause::DeadlineExceeded))
         return fail("audio device did not start in time");
     return report ? *report : fail(report.error());
 }
 
-// A device that hangs keeps its thread. That ends by itself, and does nothing any more that anybody could notice.
+// The thread of a hung device is detached. It exits when the device returns and has no further effects.
 void CaptureSession::join_capture_threads()
 {
-    auto const deadline = SteadyClock::now() + limits_.end;
+    auto const deadline = SteadyClock::now() + timeouts_.end;
     for (auto& [thread, ended] : threads_) {
         if (ended.wait_until(deadline) == std::future_status::ready)
             thread.join();

@@ -1,8 +1,8 @@
-// One recording, from the first channel that starts to the last word to the bridge.
+// One recording: starts the channel threads and shuts them down.
 #pragma once
 
 #include "capture/capture_channel.h"
-#include "capture/capture_limits.h"
+#include "capture/capture_timeouts.h"
 
 #include <future>
 #include <thread>
@@ -11,11 +11,11 @@ namespace zelvik {
 
 class CaptureSession {
 public:
-    CaptureSession(std::shared_ptr<SharedCapture>, CaptureLimits);
-    // Lets the channels send what they still hold, tells the bridge that no more follows, and closes the connection.
+    CaptureSession(std::shared_ptr<SharedCapture>, CaptureTimeouts);
+    // Flushes the channels, sends the end-of-audio message and closes the connection.
     ~CaptureSession();
 
-    // Returns when every channel records and the pages know it.
+    // Returns once every channel is recording and the pages have been notified.
     Result<> start(Context const&, std::vector<CaptureChannelContext> const& channels);
 
     bool is_running() const; // false once a channel has failed
@@ -31,7 +31,7 @@ private:
     void join_capture_threads();
 
     std::shared_ptr<SharedCapture> const shared_;
-    CaptureLimits const limits_;
+    CaptureTimeouts const timeouts_;
     std::vector<Thread> threads_;
 };
 

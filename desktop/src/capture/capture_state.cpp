@@ -13,7 +13,7 @@ CaptureStatus CaptureState::capture_status() const
 void CaptureState::set_capture_state(CaptureStatus status)
 {
     std::lock_guard const lock(status_lock_);
-    announce(std::move(status));
+    store_and_emit(std::move(status));
 }
 
 bool CaptureState::set_capture_state(CaptureStatus status, Cancellation& session)
@@ -23,11 +23,11 @@ bool CaptureState::set_capture_state(CaptureStatus status, Cancellation& session
         return false;
     if (status.error)
         session.cancel();
-    announce(std::move(status));
+    store_and_emit(std::move(status));
     return true;
 }
 
-void CaptureState::announce(CaptureStatus status)
+void CaptureState::store_and_emit(CaptureStatus status)
 {
     status_ = std::move(status);
     window_.emit("capture-state", json::Raw { json::encode(status_) }); // keeps the order of the keys

@@ -1,4 +1,4 @@
-// What the pages know of the capture.
+// The capture status, and the events that report its changes to the pages.
 #pragma once
 
 #include "base/context.h"
@@ -19,19 +19,18 @@ public:
 
     CaptureStatus capture_status() const;
 
-    // Keeps the status and tells it to all pages.
+    // Stores the status and emits it to all pages.
     void set_capture_state(CaptureStatus);
 
-    // The same for what a session says of itself, which counts until the session has been stopped: false after that. An
-    // error stops it, so there is one at most.
+    // The same on behalf of a session. Ignored, returning false, once the session is cancelled. An error status cancels
+    // the session, so each reports at most one.
     bool set_capture_state(CaptureStatus, Cancellation& session);
 
 private:
-    void announce(CaptureStatus);
+    void store_and_emit(CaptureStatus);
 
     ShellWindow& window_;
-    // Guards status_. Held until a change has been told, which takes no time, so that pages hear of changes in the
-    // order in which they happened.
+    // Guards status_. Held while emitting (which doesn't block), so that events are in the order of the changes.
     mutable std::mutex status_lock_;
     CaptureStatus status_;
 };

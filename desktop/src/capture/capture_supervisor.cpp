@@ -6,7 +6,7 @@ namespace zelvik {
 
 namespace {
 
-constexpr std::size_t channel_limit = 255; // a channel's number is one byte
+constexpr std::size_t max_channels = 255; // a channel's number is one byte
 
 struct SelectedChannel {
     std::uint8_t index;
@@ -17,7 +17,7 @@ Result<std::vector<SelectedChannel>> select_channels(CaptureStartArgs const& arg
 {
     if (args.channels.empty())
         return fail("select at least one audio channel");
-    if (args.channels.size() > channel_limit)
+    if (args.channels.size() > max_channels)
         return fail("too many audio channels");
     std::vector<SelectedChannel> selected;
     for (std::size_t index = 0; index < args.channels.size(); ++index) {
@@ -35,10 +35,11 @@ Result<std::vector<SelectedChannel>> select_channels(CaptureStartArgs const& arg
 
 }
 
-CaptureSupervisor::CaptureSupervisor(ShellWindow& window, std::shared_ptr<AudioHost const> host, CaptureLimits limits)
+CaptureSupervisor::CaptureSupervisor(
+    ShellWindow& window, std::shared_ptr<AudioHost const> host, CaptureTimeouts timeouts)
     : host_(std::move(host))
     , state_(std::make_shared<CaptureState>(window))
-    , limits_(limits)
+    , timeouts_(timeouts)
 {
 }
 
@@ -65,7 +66,7 @@ Result<> CaptureSupervisor::start_capture_session(Context const& context, Captur
     for (auto const& [index, is_system] : selected)
         channels.push_back({ shared, index, is_system });
 
-    auto session = std::make_unique<CaptureSession>(shared, limits_);
+    auto session = std::make_unique<CaptureSession>(shared, timeouts_);
     TRY(session->start(context, channels));
     session_ = std::move(session);
     return {};
@@ -78,7 +79,7 @@ void CaptureSupervisor::stop_capture_session()
     lock.unlock();
     ending.reset();
 
-    // Another session may have begun meanwhile, and is what the pages are to see.
+    // Don't overwrite the status of a session that has started meanwhile.
     lock.lock();
     if (!session_)
         state_->set_capture_state({});

@@ -1,9 +1,8 @@
-// Records a meeting: the chosen microphones and the computer's own sound, streamed to the bridge, which turns them into
-// text.
+// Records microphones and system audio and streams them to the bridge for transcription.
 #pragma once
 
 #include "capture/audio_host.h"
-#include "capture/capture_limits.h"
+#include "capture/capture_timeouts.h"
 
 #include <mutex>
 
@@ -13,25 +12,25 @@ class CaptureSession;
 class CaptureState;
 class ShellWindow;
 
-// One for the whole program. Every change of the capture's state is the event "capture-state". Failures are texts for
-// the page as they stand.
+// One instance per process. Emits "capture-state" on every state change. Error texts are returned to the page
+// unchanged.
 class CaptureSupervisor {
 public:
     explicit CaptureSupervisor(
-        ShellWindow&, std::shared_ptr<AudioHost const> = pulse_audio(), CaptureLimits = CaptureLimits());
-    ~CaptureSupervisor(); // ends what still records
+        ShellWindow&, std::shared_ptr<AudioHost const> = pulse_audio(), CaptureTimeouts = CaptureTimeouts());
+    ~CaptureSupervisor(); // stops a running session
 
-    // These wait for devices and for the bridge: not to be called on the window's thread.
+    // These block on devices and the bridge: don't call them on the UI thread.
     CaptureDeviceList list_capture_devices() const;
-    Result<> start_capture_session(Context const&, CaptureStartArgs const&); // returns when every device records
-    void stop_capture_session(); // returns when the bridge has been sent all that was recorded
+    Result<> start_capture_session(Context const&, CaptureStartArgs const&); // returns once all are recording
+    void stop_capture_session(); // returns once all recorded audio has been sent
 
-    CaptureStatus capture_status() const; // answers at once
+    CaptureStatus capture_status() const; // never blocks
 
 private:
     std::shared_ptr<AudioHost const> const host_;
-    std::shared_ptr<CaptureState> const state_; // has a lock of its own, so that nobody waits for a start to see it
-    CaptureLimits const limits_;
+    std::shared_ptr<CaptureState> const state_; // has its own lock, so reading it never waits for a start
+    CaptureTimeouts const timeouts_;
 
     std::mutex session_lock_; // guards session_; held for a whole start
     std::unique_ptr<CaptureSession> session_;

@@ -31,7 +31,7 @@ struct Capture : ::testing::Test {
     std::shared_ptr<TestDevices> const devices = std::make_shared<TestDevices>();
     CaptureSupervisor capture { window, devices };
 
-    // Gives the error, or nothing.
+    // Returns the error text, or "" on success.
     std::string start(std::vector<std::string> channels, bool include_system = true)
     {
         return start(capture, std::move(channels), include_system);
@@ -48,7 +48,7 @@ struct Capture : ::testing::Test {
     }
 };
 
-TEST_F(Capture, RefusesWhatItCannotRecordBeforeAnythingHappens)
+TEST_F(Capture, ValidatesChannelsBeforeConnecting)
 {
     std::vector<std::string> channels(256, "mic");
     EXPECT_EQ(start({}), "select at least one audio channel");
@@ -57,7 +57,7 @@ TEST_F(Capture, RefusesWhatItCannotRecordBeforeAnythingHappens)
     channels.back() = "Mic";
     EXPECT_EQ(start(channels), "unknown capture channel: Mic");
     EXPECT_EQ(start({ "system" }, false), "no audio sources selected");
-    EXPECT_THAT(ingest.notes(), IsEmpty());
+    EXPECT_THAT(ingest.events(), IsEmpty());
     EXPECT_THAT(window.take(), IsEmpty());
 }
 
@@ -78,8 +78,8 @@ TEST_F(Capture, StreamsEveryChannelUntilItIsStopped)
     EXPECT_EQ(devices->streams(), 0u);
 
     ASSERT_TRUE(ingest.wait_for("closed 1005"));
-    auto const notes = ingest.notes();
-    EXPECT_EQ(notes.at(notes.size() - 2), "end") << "after all that was recorded";
+    auto const events = ingest.events();
+    EXPECT_EQ(events.at(events.size() - 2), "end") << "after all that was recorded";
     std::vector<std::int16_t> microphone(3999, 16384);
     microphone.insert(microphone.end(), { 32767, 0 });
     EXPECT_EQ(ingest.samples(0), microphone);
@@ -89,21 +89,21 @@ TEST_F(Capture, StreamsEveryChannelUntilItIsStopped)
     EXPECT_THAT(window.take(), ElementsAre(idle)) << "also when nothing runs";
 }
 
-TEST_F(Capture, NumbersItsChannelsAsThePageDid)
+TEST_F(Capture, KeepsThePagesChannelIndexes)
 {
     EXPECT_EQ(start({ "system", "mic", "mic" }, false), "");
     EXPECT_THAT(capture.capture_status().channels, ElementsAre("system", "mic", "mic"));
     devices->play(TestDevices::Microphone, { 1 });
     capture.stop_capture_session();
     ASSERT_TRUE(ingest.wait_for("closed 1005"));
-    EXPECT_THAT(ingest.notes(), ::testing::IsSupersetOf({ "1: 1", "2: 1" }));
+    EXPECT_THAT(ingest.events(), ::testing::IsSupersetOf({ "1: 1", "2: 1" }));
     EXPECT_THAT(ingest.samples(0), IsEmpty());
 }
 
-TEST_F(Capture, EndsAsAWholeWhenOneChannelFails)
+TEST_F(Capture, OneFailedChannelEndsTheSession)
 {
     EXPECT_EQ(start({ "mic", "system" }), "");
-    devices->break_off(TestDevices::Microphone, "unplugged");
+    devices->fail_stream(TestDevices::Microphone, "unplugged");
     EXPECT_TRUE(window.wait_for(failed("audio stream error: unplugged")));
     EXPECT_TRUE(ingest.wait_for("end"));
 
@@ -112,18 +112,18 @@ TEST_F(Capture, EndsAsAWholeWhenOneChannelFails)
     EXPECT_TRUE(ingest.wait_for("closed 1005")) << "of the first session";
     EXPECT_EQ(devices->streams(), 2u);
 
-    devices->fall_silent(TestDevices::System);
+    devices->end_stream(TestDevices::System);
     EXPECT_TRUE(window.wait_for(failed("audio stream stopped unexpectedly")));
     capture.stop_capture_session();
     EXPECT_EQ(capture.capture_status().state, "idle");
     EXPECT_TRUE(ingest.wait_for("closed 1005", 2));
-    EXPECT_EQ(std::ranges::count(ingest.notes(), "end"), 2);
+    EXPECT_EQ(std::ranges::count(ingest.events(), "end"), 2);
 }
 
 TEST_F(Capture, IsNotRecordingWhenAChannelFailsBeforeTheOthersHaveStarted)
 {
     devices->on_open[TestDevices::System] = [&]() -> Result<> {
-        devices->break_off(TestDevices::Microphone, "unplugged");
+        devices->fail_stream(TestDevices::Microphone, "unplugged");
         EXPECT_TRUE(window.wait_for(failed("audio stream error: unplugged")));
         return {};
     };
@@ -136,7 +136,7 @@ TEST_F(Capture, IsNotRecordingWhenAChannelFailsBeforeTheOthersHaveStarted)
     EXPECT_EQ(start({ "mic" }), "");
 }
 
-TEST_F(Capture, HearsNothingMoreFromASessionThatWasStopped)
+TEST_F(Capture, IgnoresStatusChangesOfAStoppedSession)
 {
     CaptureState state(window);
     Cancellation session(Context::background());
@@ -148,45 +148,45 @@ TEST_F(Capture, HearsNothingMoreFromASessionThatWasStopped)
     EXPECT_EQ(state.capture_status().error, "first");
 }
 
-TEST_F(Capture, LeavesNothingBehindWhenADeviceRefuses)
+TEST_F(Capture, CleansUpWhenADeviceFailsToOpen)
 {
     devices->on_open[TestDevices::System] = [&]() -> Result<> {
-        EXPECT_EQ(capture.capture_status().state, "idle") << "answers while a start waits";
+        EXPECT_EQ(capture.capture_status().state, "idle") << "doesn't block during a start";
         return fail("no output device available for system audio");
     };
     EXPECT_EQ(start({ "mic", "system" }), "no output device available for system audio");
     EXPECT_THAT(window.take(), IsEmpty());
     EXPECT_EQ(devices->streams(), 0u);
     EXPECT_TRUE(ingest.wait_for("closed 1005"));
-    EXPECT_THAT(ingest.notes(), Contains("end"));
+    EXPECT_THAT(ingest.events(), Contains("end"));
 }
 
-TEST_F(Capture, GivesUpADeviceThatHangs)
+TEST_F(Capture, TimesOutOnAHungDevice)
 {
-    std::promise<void> comes_back;
+    std::promise<void> unblock;
     devices->on_open[TestDevices::Microphone] = [&]() -> Result<> {
-        comes_back.get_future().wait();
+        unblock.get_future().wait();
         return {};
     };
-    CaptureSupervisor impatient(window, devices, { .start = 20ms, .end = 20ms });
+    CaptureSupervisor with_short_timeouts(window, devices, { .start = 20ms, .end = 20ms });
     auto const holders = devices.use_count();
-    EXPECT_EQ(start(impatient, { "mic" }), "audio device did not start in time");
+    EXPECT_EQ(start(with_short_timeouts, { "mic" }), "audio device did not start in time");
     EXPECT_TRUE(ingest.wait_for("end"));
 
-    comes_back.set_value();
+    unblock.set_value();
     while (devices.use_count() > holders)
         std::this_thread::sleep_for(1ms);
     EXPECT_THAT(window.take(), IsEmpty());
 }
 
-TEST_F(Capture, SaysThatTheBridgeRefuses)
+TEST_F(Capture, ReportsARejectedConnection)
 {
-    ingest.refusal = 404;
+    ingest.reject_status = 404;
     EXPECT_EQ(start({ "mic" }), "could not reach the local transcription service: the server answered 404 Not Found");
     EXPECT_THAT(window.take(), IsEmpty());
 }
 
-// A bridge that was killed.
+// Simulates a killed bridge.
 struct DeadSocket final : http::WebSocket {
     Result<Message> receive(Context const&) override { return fail("nobody reads from it"); }
     Result<> sendText(std::string_view) override { return fail("the other end is gone"); }
@@ -194,7 +194,7 @@ struct DeadSocket final : http::WebSocket {
     void close(int, std::string_view) override { }
 };
 
-TEST_F(Capture, SaysThatTheBridgeHasGone)
+TEST_F(Capture, ReportsALostConnection)
 {
     auto const state = std::make_shared<CaptureState>(window);
     auto const session

@@ -1,5 +1,4 @@
-// Samples as sound devices deliver them, in whatever format and with however many channels, as one channel of numbers
-// between -1 and 1.
+// Converts device samples of any format and channel count to mono floats between -1 and 1.
 #pragma once
 
 #include <algorithm>
@@ -24,7 +23,7 @@ constexpr float sample_value(Sample sample)
     return static_cast<float>(sample - silence) / static_cast<float>(half);
 }
 
-// The mean of each frame. A last frame that isn't whole counts for what it has.
+// Averages each frame. An incomplete last frame is averaged over the samples it has.
 template <class Sample>
 std::vector<float> to_mono(std::span<Sample const> samples, std::size_t channels)
 {

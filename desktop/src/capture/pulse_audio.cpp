@@ -10,7 +10,7 @@ namespace zelvik {
 
 namespace {
 
-// How much sound comes at a time. What hasn't come when a recording is stopped is lost.
+// The duration of one block. A partial block is lost when the recording stops.
 constexpr pa_usec_t block_length = 50 * PA_USEC_PER_MSEC;
 
 struct Conversion {
@@ -27,7 +27,7 @@ constexpr Conversion conversion(pa_sample_format_t format)
 }
 
 constexpr Conversion conversions[] {
-    conversion<float>(PA_SAMPLE_FLOAT32NE), // what the server makes of any format that isn't here
+    conversion<float>(PA_SAMPLE_FLOAT32NE), // the server converts other formats to this one
     conversion<std::int16_t>(PA_SAMPLE_S16NE),
     conversion<std::int32_t>(PA_SAMPLE_S32NE),
     conversion<std::uint8_t>(PA_SAMPLE_U8),
@@ -78,7 +78,7 @@ public:
             .prebuf = any,
             .minreq = any,
             .fragsize = static_cast<std::uint32_t>(pa_usec_to_bytes(block_length, &format_)) };
-        // A device that is unplugged ends its stream. Otherwise the server would go on with another one.
+        // DONT_MOVE: end the stream when its device is unplugged, instead of switching to another device.
         constexpr int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE;
         if (pa_stream_connect_record(stream_, source.name.c_str(), &buffer, pa_stream_flags_t(flags)) < 0)
             return fail(connection_->error());
@@ -118,7 +118,7 @@ private:
         void const* samples;
         std::size_t size;
         while (pa_stream_peek(stream_, &samples, &size) == 0 && size > 0) {
-            // Without samples it is a gap, and as long as they would have been.
+            // Null data is a hole in the stream; fill it with silence.
             feed_.tryPush(samples ? conversion_.to_mono(samples, size, format_.channels)
                                   : std::vector<float>(size / pa_frame_size(&format_)));
             pa_stream_drop(stream_);
@@ -138,7 +138,7 @@ using Source = PulseConnection::Source;
 Result<Source> default_microphone(PulseConnection& connection)
 {
     auto const source = connection.source("@DEFAULT_SOURCE@");
-    if (!source || source->is_monitor) // a monitor is what the server offers when there is no microphone
+    if (!source || source->is_monitor) // without a microphone, the default source is a monitor
         return fail("no microphone available");
     return source;
 }
@@ -159,8 +159,8 @@ Result<Source> find_microphone(PulseConnection& connection, std::optional<std::s
     return found != all.end() ? Result<Source>(*found) : fail("microphone not found: {}", *id);
 }
 
-// What the computer plays, as the server's default output hears it.
-Result<Source> system_sound(PulseConnection& connection)
+// System audio: the monitor of the default output.
+Result<Source> system_audio_source(PulseConnection& connection)
 {
     auto const source = connection.source("@DEFAULT_MONITOR@");
     return source ? source : fail("no output device available for system audio");
@@ -185,7 +185,7 @@ public:
     {
         PulseConnection connection(server_);
         auto const preferred = default_microphone(connection);
-        CaptureDeviceList list { .loopback_supported = system_sound(connection).has_value() };
+        CaptureDeviceList list { .loopback_supported = system_audio_source(connection).has_value() };
         for (auto const& microphone : microphones(connection).value_or(std::vector<Source>())) {
             auto const& name = microphone.description;
             list.inputs.push_back({ name, name, preferred && preferred->description == name });
@@ -200,10 +200,10 @@ public:
         return record(std::move(connection), source, feed);
     }
 
-    Opened open_system_sound(AudioFeed& feed) const override
+    Opened open_system_audio(AudioFeed& feed) const override
     {
         auto connection = std::make_unique<PulseConnection>(server_);
-        auto const source = TRY(system_sound(*connection));
+        auto const source = TRY(system_audio_source(*connection));
         return record(std::move(connection), source, feed);
     }
 

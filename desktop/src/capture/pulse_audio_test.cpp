@@ -7,7 +7,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 
-// The thread sanitiser can't see how libpulse hands memory from one thread to another.
+// The thread sanitiser doesn't see libpulse's internal synchronisation.
 extern "C" char const* __tsan_default_suppressions()
 {
     return "race:libpulse";
@@ -21,14 +21,14 @@ using testing::SoundServer;
 
 std::string const output = "module-null-sink sink_name=out rate=48000";
 
-// What is written to the file is what it hears.
+// A virtual microphone that reads its samples from a FIFO.
 std::string microphone(std::string const& file)
 {
     return "module-pipe-source format=s16ne rate=16000 channels=1 file=" + file
         + " source_properties=\"device.description='Desk microphone'\"";
 }
 
-std::string trouble(AudioHost::Opened const& opened)
+std::string error_text(AudioHost::Opened const& opened)
 {
     return opened ? "" : opened.error().text();
 }
@@ -42,35 +42,35 @@ TEST(PulseAudio, ListsMicrophonesAndFindsThemByTheirExactName)
         R"({"inputs":[{"id":"Desk microphone","name":"Desk microphone","default":true}],"loopback_supported":true})");
 
     AudioFeed feed(1000);
-    EXPECT_EQ(trouble(sound->open_microphone("Desk microphone", feed)), "");
-    EXPECT_EQ(trouble(sound->open_microphone(" ", feed)), "") << "the default one";
-    EXPECT_EQ(trouble(sound->open_microphone("desk microphone", feed)), "microphone not found: desk microphone");
-    EXPECT_EQ(trouble(sound->open_microphone("Monitor of Null Output", feed)),
+    EXPECT_EQ(error_text(sound->open_microphone("Desk microphone", feed)), "");
+    EXPECT_EQ(error_text(sound->open_microphone(" ", feed)), "") << "the default one";
+    EXPECT_EQ(error_text(sound->open_microphone("desk microphone", feed)), "microphone not found: desk microphone");
+    EXPECT_EQ(error_text(sound->open_microphone("Monitor of Null Output", feed)),
         "microphone not found: Monitor of Null Output");
 }
 
-TEST(PulseAudio, SaysWhatIsMissing)
+TEST(PulseAudio, ReportsMissingDevices)
 {
     AudioFeed feed(1000);
     {
         SoundServer const only_output({ output });
         auto const sound = pulse_audio(only_output.address());
         EXPECT_EQ(json::encode(sound->devices()), R"({"inputs":[],"loopback_supported":true})");
-        EXPECT_EQ(trouble(sound->open_microphone({}, feed)), "no microphone available");
+        EXPECT_EQ(error_text(sound->open_microphone({}, feed)), "no microphone available");
     }
     {
         testing::TemporaryHome const home;
         SoundServer const only_microphone({ microphone(home / "heard") });
         auto const sound = pulse_audio(only_microphone.address());
         EXPECT_FALSE(sound->devices().loopback_supported);
-        EXPECT_EQ(trouble(sound->open_system_sound(feed)), "no output device available for system audio");
+        EXPECT_EQ(error_text(sound->open_system_audio(feed)), "no output device available for system audio");
     }
-    auto const nobody = pulse_audio("unix:/nonexistent/socket");
-    EXPECT_EQ(json::encode(nobody->devices()), R"({"inputs":[],"loopback_supported":false})");
-    EXPECT_EQ(trouble(nobody->open_microphone({}, feed)), "no microphone available");
-    EXPECT_EQ(
-        trouble(nobody->open_microphone("Desk microphone", feed)), "could not list microphones: Connection refused");
-    EXPECT_EQ(trouble(nobody->open_system_sound(feed)), "no output device available for system audio");
+    auto const unreachable = pulse_audio("unix:/nonexistent/socket");
+    EXPECT_EQ(json::encode(unreachable->devices()), R"({"inputs":[],"loopback_supported":false})");
+    EXPECT_EQ(error_text(unreachable->open_microphone({}, feed)), "no microphone available");
+    EXPECT_EQ(error_text(unreachable->open_microphone("Desk microphone", feed)),
+        "could not list microphones: Connection refused");
+    EXPECT_EQ(error_text(unreachable->open_system_audio(feed)), "no output device available for system audio");
 }
 
 std::vector<std::int16_t> tone(int rate, int frequency, std::size_t length)
@@ -117,14 +117,14 @@ struct Recording : ::testing::Test {
     }
 };
 
-TEST_F(Recording, BringsWhatIsSpokenAndWhatIsPlayedToTheBridge)
+TEST_F(Recording, UploadsMicrophoneAndSystemAudio)
 {
     start("Desk microphone");
     auto const spoken = tone(16000, 250, 5000);
     std::ofstream(home / "heard", std::ios::binary)
         .write(reinterpret_cast<char const*>(spoken.data()), std::streamsize(spoken.size() * sizeof spoken[0]));
     auto played = tone(48000, 1000, 9600);
-    played.insert(played.begin(), 9600, 0); // what comes in the middle of a block isn't heard at once
+    played.insert(played.begin(), 9600, 0); // leading silence: the start of playback may be cut off
     server.play(played);
     auto const limit = Context::background().withTimeout(20s);
     while (!ends_in_silence(ingest.samples(1)) && limit.sleep(5ms)) { }
@@ -136,12 +136,12 @@ TEST_F(Recording, BringsWhatIsSpokenAndWhatIsPlayedToTheBridge)
 
     auto const heard = without_silence(ingest.samples(1));
     ASSERT_NEAR(heard.size(), 3200, 16);
-    for (std::size_t i = 16; i < heard.size(); ++i) // 16,000 samples a second: 16 for a wave
+    for (std::size_t i = 16; i < heard.size(); ++i) // the period is 16 samples at 16 kHz
         ASSERT_NEAR(heard[i], heard[i - 16], 20) << i;
     EXPECT_NEAR(std::ranges::max(heard), 10000, 200);
 }
 
-TEST_F(Recording, EndsInWordsWhenADeviceOrTheWholeServerGoesAway)
+TEST_F(Recording, ReportsAnErrorWhenADeviceOrTheServerDisappears)
 {
     auto const ended = [&](std::string const& why) {
         return window.wait_for(fmt::format(

@@ -40,7 +40,7 @@ PulseConnection::~PulseConnection()
         pa_context_disconnect(context_);
         pa_context_unref(context_);
     }
-    pa_threaded_mainloop_free(loop_); // ends its thread
+    pa_threaded_mainloop_free(loop_); // stops its thread
 }
 
 Error PulseConnection::error() const
@@ -61,20 +61,20 @@ Result<> PulseConnection::finish(pa_operation* operation)
 
 Result<PulseConnection::Source> PulseConnection::source(char const* name)
 {
-    auto const sources = TRY(ask_for_sources(name));
+    auto const sources = TRY(query_sources(name));
     return sources.empty() ? fail("the device has no name") : Result<Source>(sources.front());
 }
 
-// All of them without a name.
-Result<std::vector<PulseConnection::Source>> PulseConnection::ask_for_sources(char const* name)
+// Returns all sources if `name` is null.
+Result<std::vector<PulseConnection::Source>> PulseConnection::query_sources(char const* name)
 {
-    struct Answer {
+    struct Query {
         PulseConnection& connection;
         std::vector<Source> sources;
         bool failed = false;
     };
-    auto const take = [](pa_context*, pa_source_info const* source, int end, void* to) {
-        auto& [connection, sources, failed] = *static_cast<Answer*>(to);
+    auto const on_source = [](pa_context*, pa_source_info const* source, int end, void* to) {
+        auto& [connection, sources, failed] = *static_cast<Query*>(to);
         if (end == 0) {
             if (!source->name || !source->description)
                 return;
@@ -87,13 +87,13 @@ Result<std::vector<PulseConnection::Source>> PulseConnection::ask_for_sources(ch
     };
 
     TRY(connected_);
-    Answer answer { *this };
+    Query query { *this };
     std::lock_guard const lock(*this);
-    TRY(finish(name ? pa_context_get_source_info_by_name(context_, name, take, &answer)
-                    : pa_context_get_source_info_list(context_, take, &answer)));
-    if (answer.failed)
+    TRY(finish(name ? pa_context_get_source_info_by_name(context_, name, on_source, &query)
+                    : pa_context_get_source_info_list(context_, on_source, &query)));
+    if (query.failed)
         return fail(error());
-    return std::move(answer.sources);
+    return std::move(query.sources);
 }
 
 } // namespace zelvik

@@ -1,4 +1,4 @@
-// A connection to the sound server, and the sources it offers.
+// A connection to a PulseAudio server.
 #pragma once
 
 #include "base/result.h"
@@ -8,26 +8,24 @@
 
 namespace zelvik {
 
-// A server that can't be reached is no failure yet: every question is then answered with the reason. One that hangs is
-// given up after half a minute.
+// If connecting fails, every later request returns that error. Requests to a hung server time out after 30 s.
 class PulseConnection {
 public:
-    explicit PulseConnection(std::string const& server); // empty: the one that the user's other programs use
+    explicit PulseConnection(std::string const& server); // empty: the user's default server
     PulseConnection(PulseConnection const&) = delete;
     ~PulseConnection();
 
     struct Source {
         std::string name;
-        std::string description; // for people
+        std::string description; // the display name
         pa_sample_spec format;
         pa_channel_map positions;
         bool is_monitor; // records what a sink plays
     };
-    Result<std::vector<Source>> sources() { return ask_for_sources(nullptr); }
+    Result<std::vector<Source>> sources() { return query_sources(nullptr); }
     Result<Source> source(char const* name);
 
-    // For streams. Whoever calls libpulse or waits holds the lock. Callbacks have it; they come on a thread of their
-    // own.
+    // For streams. Hold the lock to call libpulse or wait(). Callbacks run on libpulse's thread with the lock held.
     void lock() { pa_threaded_mainloop_lock(loop_); }
     void unlock() { pa_threaded_mainloop_unlock(loop_); }
     void wait() { pa_threaded_mainloop_wait(loop_); } // until a callback calls wake()
@@ -35,11 +33,11 @@ public:
     Result<> finish(pa_operation*); // waits for its callback, which must call wake()
 
     pa_context* context() const { return context_; }
-    Error error() const; // the last one, in the server's words
+    Error error() const; // libpulse's last error
 
 private:
     Result<> connect(char const* server);
-    Result<std::vector<Source>> ask_for_sources(char const* name);
+    Result<std::vector<Source>> query_sources(char const* name);
 
     pa_threaded_mainloop* loop_ = nullptr;
     pa_context* context_ = nullptr;

@@ -25,11 +25,11 @@ void resample_to_16k(ResamplerState& state, std::span<float const> input, std::v
     }
     double position = state.position;
     float last = state.last;
-    for (float const here : input) {
+    for (float const current : input) {
         for (; position <= 1.0; position += state.step)
-            output.push_back(to_16_bits(static_cast<float>(position) * (here - last) + last));
+            output.push_back(to_16_bits(static_cast<float>(position) * (current - last) + last));
         position -= 1.0;
-        last = here;
+        last = current;
     }
     state.position = position;
     state.last = last;

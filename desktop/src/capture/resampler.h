@@ -1,4 +1,4 @@
-// From a device's rate to the 16,000 samples a second that speech recognition takes.
+// Resamples to the 16 kHz that speech recognition needs.
 #pragma once
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 
 namespace zelvik {
 
-// Where a channel's sound stands between two blocks. Each channel has one, for as long as it records.
+// The state that is carried from one block to the next. One per channel.
 struct ResamplerState {
     explicit ResamplerState(unsigned rate)
         : step(std::max(rate, 1u) / 16000.0)
@@ -16,12 +16,12 @@ struct ResamplerState {
     }
 
     double const step;   // from one output sample to the next, in input samples
-    double position = 0; // of the next output sample, behind the last input sample
+    double position = 0; // of the next output sample, relative to the last input sample
     float last = 0;
     bool primed = false;
 };
 
-// Appends to the output. Output samples lie on straight lines between input samples.
+// Appends to `output`, using linear interpolation.
 void resample_to_16k(ResamplerState&, std::span<float const> input, std::vector<std::int16_t>& output);
 
 } // namespace zelvik

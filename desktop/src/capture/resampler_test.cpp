@@ -35,7 +35,7 @@ TEST(Samples, AreReadInEveryFormat)
     EXPECT_THAT(mono<double>({ -1, 0, 0.1 }), ElementsAre(-1, 0, 0.1f));
 }
 
-TEST(Samples, OfAllChannelsBecomeTheirMean)
+TEST(Samples, AreAveragedAcrossChannels)
 {
     EXPECT_THAT(mono<float>({ 1, 0, 0.5, -0.5, 0.25 }, 2), ElementsAre(0.5, 0, 0.25)) << "the last frame is half";
     EXPECT_THAT(mono<float>({ 0.5, 0.25 }, 0), ElementsAre(0.5, 0.25));
@@ -62,14 +62,14 @@ TEST(Resampler, RoundsAwayFromZeroAndStaysInRange)
         EXPECT_THAT(resampled(16000, { sample }), ElementsAre(written)) << sample;
 }
 
-TEST(Resampler, DrawsStraightLinesBetweenSamples)
+TEST(Resampler, InterpolatesLinearly)
 {
     EXPECT_THAT(resampled(8000, { 0, 1 }), ElementsAre(0, 16384, 32767));
     EXPECT_THAT(resampled(16000, { 0, 1, 0.5 }), ElementsAre(0, 32767, 16384));
     EXPECT_THAT(resampled(24000, { 0, 1, 0, -1 }), ElementsAre(0, 16384, -32767));
 }
 
-TEST(Resampler, GoesOnWhereTheLastBlockEnded)
+TEST(Resampler, IsContinuousAcrossBlocks)
 {
     for (unsigned const rate : { 8000u, 44100u, 48000u, 96000u }) {
         std::vector<float> tone(rate / 10);

@@ -1,4 +1,4 @@
-// Sound devices that do what a test tells them.
+// Scriptable fake audio devices.
 #pragma once
 
 #include "capture/audio_host.h"
@@ -8,26 +8,26 @@
 
 namespace zelvik::testing {
 
-// One microphone and the system's sound, at 16,000 samples a second, so that what is played arrives as it was.
+// One microphone and system audio, at 16 kHz so that samples pass through the resampler unchanged.
 class TestDevices final : public AudioHost {
 public:
     enum Device { Microphone, System };
 
-    // Runs when a device is opened, which may take its time or fail. Set before the capture starts.
+    // Called when a device is opened; may block or fail. Set it before the capture starts.
     std::map<Device, std::function<Result<>()>> on_open;
 
-    // To all streams of the device, once there is one.
+    // Waits for the device to be opened, then sends the samples to all its streams.
     void play(Device device, std::vector<float> const& samples)
     {
-        to_each(device, [&](AudioFeed& feed) { EXPECT_TRUE(feed.tryPush(samples)); });
+        for_each_feed(device, [&](AudioFeed& feed) { EXPECT_TRUE(feed.tryPush(samples)); });
     }
-    void break_off(Device device, std::string const& why)
+    void fail_stream(Device device, std::string const& why)
     {
-        to_each(device, [&](AudioFeed& feed) { feed.tryPush(fail("{}", why)); });
+        for_each_feed(device, [&](AudioFeed& feed) { feed.tryPush(fail("{}", why)); });
     }
-    void fall_silent(Device device) // without a word
+    void end_stream(Device device) // without an error
     {
-        to_each(device, [](AudioFeed& feed) { feed.close(); });
+        for_each_feed(device, [](AudioFeed& feed) { feed.close(); });
     }
 
     std::size_t streams() const
@@ -41,7 +41,7 @@ public:
     {
         return open(Microphone, feed);
     }
-    Opened open_system_sound(AudioFeed& feed) const override { return open(System, feed); }
+    Opened open_system_audio(AudioFeed& feed) const override { return open(System, feed); }
 
 private:
     struct Stream final : AudioStream {
@@ -71,7 +71,7 @@ private:
         return std::make_unique<Stream>(*this, device, feed);
     }
 
-    void to_each(Device device, std::function<void(AudioFeed&)> const& action)
+    void for_each_feed(Device device, std::function<void(AudioFeed&)> const& action)
     {
         std::unique_lock lock(mutex_);
         ASSERT_TRUE(changed_.wait_for(lock, std::chrono::seconds(10), [&] { return feeds_.contains(device); }));
@@ -79,7 +79,7 @@ private:
             action(*feed->second);
     }
 
-    mutable std::mutex mutex_; // guards feeds_; a feed lives for as long as it is in there
+    mutable std::mutex mutex_; // guards feeds_; a feed stays alive while it is in the map
     mutable std::condition_variable changed_;
     mutable std::multimap<Device, AudioFeed*> feeds_;
 };

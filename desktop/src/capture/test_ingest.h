@@ -1,4 +1,4 @@
-// A bridge that only takes sound, and writes down what it gets.
+// A fake of the bridge's audio ingest endpoint that records what it receives.
 #pragma once
 
 #include "base/log.h"
@@ -16,7 +16,7 @@ class TestIngest {
 public:
     TestIngest()
         : server_(http::Server::listen(
-            0, [this](http::Request& request, http::Reply& reply) { take(request, reply); }, silentLog())
+            0, [this](http::Request& request, http::Reply& reply) { handle(request, reply); }, silentLog())
                       .value())
         , thread_([this] { (void)server_->serve(); })
     {
@@ -29,19 +29,19 @@ public:
 
     std::uint16_t port() const { return static_cast<std::uint16_t>(server_->port()); }
 
-    // "/transcribe/ingest?session=…" for each connection, then "1: 4000" for as many samples of channel 1, "end" for a
-    // text, "closed 1005" at its end.
-    std::vector<std::string> notes() const
+    // For each connection: "/transcribe/ingest?session=…", then "1: 4000" for 4000 samples of channel 1, the text of
+    // each text message, and "closed 1005" on close.
+    std::vector<std::string> events() const
     {
         std::lock_guard const lock(mutex_);
-        return notes_;
+        return events_;
     }
-    // False when that wasn't noted so many times within 10 s.
-    bool wait_for(std::string const& note, int times = 1) const
+    // Returns false if the event isn't recorded that many times within 10 s.
+    bool wait_for(std::string const& event, int times = 1) const
     {
         std::unique_lock lock(mutex_);
-        return noted_.wait_for(
-            lock, std::chrono::seconds(10), [&] { return std::ranges::count(notes_, note) >= times; });
+        return recorded_.wait_for(
+            lock, std::chrono::seconds(10), [&] { return std::ranges::count(events_, event) >= times; });
     }
     std::vector<std::int16_t> samples(int channel) const
     {
@@ -50,24 +50,24 @@ public:
         return found == samples_.end() ? std::vector<std::int16_t>() : found->second;
     }
 
-    std::atomic<int> refusal = 0; // the status that answers the next connections
+    std::atomic<int> reject_status = 0; // if not 0, new connections are rejected with this status
 
 private:
-    void take(http::Request& request, http::Reply& reply)
+    void handle(http::Request& request, http::Reply& reply)
     {
-        if (refusal != 0)
-            return http::writePlainError(reply, refusal, "session not found or pin mismatch");
-        note(request.path + "?" + request.query + (request.headers.has("Origin") ? " with an origin" : ""));
+        if (reject_status != 0)
+            return http::writePlainError(reply, reject_status, "session not found or pin mismatch");
+        record(request.path + "?" + request.query + (request.headers.has("Origin") ? " with an origin" : ""));
         auto const socket = http::acceptWebSocket(request, reply, {});
         while (socket) {
             auto const message = (*socket)->receive(request.context);
             if (!message)
-                return note(fmt::format("closed {}", message.error().code()));
-            message->binary ? take_samples(message->data) : note(message->data);
+                return record(fmt::format("closed {}", message.error().code()));
+            message->binary ? record_samples(message->data) : record(message->data);
         }
     }
 
-    void take_samples(std::string_view data)
+    void record_samples(std::string_view data)
     {
         int const channel = static_cast<unsigned char>(data.front());
         {
@@ -76,19 +76,19 @@ private:
                 samples_[channel].push_back(
                     static_cast<std::int16_t>(static_cast<unsigned char>(data[i]) | data[i + 1] << 8));
         }
-        note(fmt::format("{}: {}", channel, (data.size() - 1) / 2.0));
+        record(fmt::format("{}: {}", channel, (data.size() - 1) / 2.0));
     }
 
-    void note(std::string text)
+    void record(std::string text)
     {
         std::lock_guard const lock(mutex_);
-        notes_.push_back(std::move(text));
-        noted_.notify_all();
+        events_.push_back(std::move(text));
+        recorded_.notify_all();
     }
 
-    mutable std::mutex mutex_; // guards the notes and samples
-    mutable std::condition_variable noted_;
-    std::vector<std::string> notes_;
+    mutable std::mutex mutex_; // guards events_ and samples_
+    mutable std::condition_variable recorded_;
+    std::vector<std::string> events_;
     std::map<int, std::vector<std::int16_t>> samples_;
     std::unique_ptr<http::Server> server_;
     std::thread thread_;

@@ -1,4 +1,4 @@
-// A sound server of a test's own, with devices that are made of software.
+// A private PulseAudio server with virtual devices.
 #pragma once
 
 #include "capture/pulse_connection.h"
@@ -11,7 +11,7 @@ namespace zelvik::testing {
 
 class SoundServer {
 public:
-    // Modules as PulseAudio's configuration names them. Returns once the server answers.
+    // Takes modules in PulseAudio's configuration syntax. Returns once the server responds.
     explicit SoundServer(std::vector<std::string> const& modules)
     {
         Command command { .program = "pulseaudio",
@@ -23,7 +23,7 @@ public:
         };
         for (auto const& module : modules)
             load(module);
-        load("module-suspend-on-idle timeout=0"); // an idle device would work two seconds ahead
+        load("module-suspend-on-idle timeout=0"); // an idle device would buffer two seconds ahead
         load("module-native-protocol-unix auth-anonymous=1 socket=" + socket_.native());
 
         auto started = ChildProcess::start(command, {});
@@ -37,26 +37,26 @@ public:
     std::string address() const { return "unix:" + socket_.native(); }
     void kill() { process_ = nullptr; }
 
-    // Plays 16-bit samples, 48,000 a second, on the default output, and returns when they were heard.
+    // Plays 16-bit samples at 48 kHz on the default output and waits until playback ends.
     void play(std::vector<std::int16_t> const& samples) const
     {
-        tell({ .program = "pacat",
+        run_client({ .program = "pacat",
             .arguments = { "--raw", "--format=s16ne", "--rate=48000", "--channels=1", "--latency-msec=1000" },
             .input = { reinterpret_cast<char const*>(samples.data()), samples.size() * sizeof samples[0] } });
     }
 
-    // Takes the devices away that a module has made.
+    // Unloads a module, which removes its devices.
     void unplug(std::string const& module) const
     {
-        tell({ .program = "pactl", .arguments = { "unload-module", module } });
+        run_client({ .program = "pactl", .arguments = { "unload-module", module } });
     }
 
 private:
-    void tell(Command command) const
+    void run_client(Command command) const
     {
         command.environment = { "HOME=" + home_.path().native(), "PULSE_SERVER=" + address() };
-        auto const told = run(Context::background().withTimeout(std::chrono::seconds(20)), command);
-        EXPECT_TRUE(told && told->exit.succeeded()) << (told ? told->err : told.error().text());
+        auto const result = run(Context::background().withTimeout(std::chrono::seconds(20)), command);
+        EXPECT_TRUE(result && result->exit.succeeded()) << (result ? result->err : result.error().text());
     }
 
     TemporaryHome const home_;

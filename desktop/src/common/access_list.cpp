@@ -8,7 +8,7 @@
 namespace zelvik {
 namespace {
 
-// A page can look at its window but not move, resize, close or create one.
+// Sorted. A page can query its window but not move, resize, close or create one.
 constexpr std::string_view GRANTED_COMMANDS[] = {
     "plugin:app|identifier",
     "plugin:app|name",
@@ -44,19 +44,19 @@ constexpr std::string_view GRANTED_COMMANDS[] = {
     "plugin:window|title",
 };
 
-// The whole host and port: "http://localhost:3001.example/" and "http://localhost:3001@example/" are others.
-bool is_on_development_server(std::string_view address)
+// Matches the whole host and port, so not "http://localhost:3001.example/" or "http://localhost:3001@example/".
+bool is_on_development_server(std::string_view url)
 {
-    if (!address.starts_with(DEVELOPMENT_SERVER))
+    if (!url.starts_with(DEVELOPMENT_SERVER))
         return false;
-    address.remove_prefix(DEVELOPMENT_SERVER.size());
-    return address.empty() || address.starts_with('/') || address.starts_with('?') || address.starts_with('#');
+    url.remove_prefix(DEVELOPMENT_SERVER.size());
+    return url.empty() || url.starts_with('/') || url.starts_with('?') || url.starts_with('#');
 }
 
-bool is_own_page(std::string_view address)
+bool is_own_page(std::string_view url)
 {
-    auto const scheme = address.substr(0, address.find(':'));
-    return scheme == APP_SCHEME || is_on_development_server(address);
+    auto const scheme = url.substr(0, url.find(':'));
+    return scheme == APP_SCHEME || is_on_development_server(url);
 }
 
 } // namespace
@@ -65,12 +65,12 @@ Result<> check_access(Caller const& caller, std::string_view command)
 {
     bool const own_window = caller.window == MAIN_WINDOW.label || caller.window == QUICK_CAPTURE_LABEL;
     bool const granted = !command.starts_with("plugin:") || std::ranges::binary_search(GRANTED_COMMANDS, command);
-    if (!own_window || !is_own_page(caller.address) || !granted)
+    if (!own_window || !is_own_page(caller.url) || !granted)
         return fail("Command {} not allowed by ACL", command);
     return {};
 }
 
-bool may_open_outside(std::string_view target)
+bool may_open_externally(std::string_view target)
 {
     static RE2 const pattern(R"(^((mailto:[\pL\pM\pN_]+)|(tel:[\pL\pM\pN_]+)|(https?://[\pL\pM\pN_]+)).+)");
     return RE2::PartialMatch(target, pattern);

@@ -1,4 +1,4 @@
-// Which page may call which command, and what a page may have opened outside.
+// Access control: which page may call which command, and which URLs a page may open externally.
 #pragma once
 
 #include "base/result.h"
@@ -8,16 +8,16 @@
 namespace zelvik {
 
 struct Caller {
-    std::string_view window;  // the label
-    std::string_view address; // of the page that stands in it now
+    std::string_view window; // the label
+    std::string_view url;    // of the window's current page
 };
 
-// Commands of the shell's windowing layer are named "plugin:{area}|{command}"; they must be on the list. All others are
-// the shell's own. Both kinds answer only to the shell's windows, while these show its own pages or those of the
-// development server. The failure is the text that the page gets.
+// Commands named "plugin:{area}|{command}" must be on the access list; all others are the shell's own. Both kinds are
+// allowed only in the shell's windows, and only for its own pages or those of the development server. The error text is
+// returned to the page.
 Result<> check_access(Caller const&, std::string_view command);
 
-// Web addresses, mail and telephone links. Anything else, files above all, is not opened for a page.
-bool may_open_outside(std::string_view target);
+// True for http(s), mailto and tel URLs. Pages may not open anything else, in particular no files.
+bool may_open_externally(std::string_view target);
 
 } // namespace zelvik

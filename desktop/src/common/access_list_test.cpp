@@ -5,7 +5,7 @@
 namespace zelvik {
 namespace {
 
-TEST(AccessList, AnswersOwnPagesInOwnWindows)
+TEST(AccessList, AllowsOnlyOwnPagesInOwnWindows)
 {
     struct Case {
         Caller caller;
@@ -27,11 +27,11 @@ TEST(AccessList, AnswersOwnPagesInOwnWindows)
     };
     for (auto const& [caller, allowed] : cases) {
         for (auto const command : { "bridge_get_port", "plugin:process|restart" })
-            EXPECT_EQ(check_access(caller, command).has_value(), allowed) << caller.window << " at " << caller.address;
+            EXPECT_EQ(check_access(caller, command).has_value(), allowed) << caller.window << " at " << caller.url;
     }
 }
 
-TEST(AccessList, RefusesWhatIsNotGranted)
+TEST(AccessList, RejectsPluginCommandsThatAreNotListed)
 {
     Caller const page { "main", "zelvik-app://localhost/" };
     for (auto const command : { "plugin:event|listen", "plugin:shell|open", "plugin:window|title" })
@@ -45,10 +45,10 @@ TEST(AccessList, OpensOnlyWebMailAndTelephoneLinks)
 {
     for (auto const target :
         { "https://zelvik.example", "http://ab", "mailto:me@zelvik.example", "tel:112", "https://äö" })
-        EXPECT_TRUE(may_open_outside(target)) << target;
+        EXPECT_TRUE(may_open_externally(target)) << target;
     for (auto const target : { "file:///etc/passwd", "https://", "https:///x", "HTTPS://zelvik.example", " https://a.b",
              "/usr/bin/id", "javascript:alert(1)", "mailto:", "x https://a.b", "" })
-        EXPECT_FALSE(may_open_outside(target)) << target;
+        EXPECT_FALSE(may_open_externally(target)) << target;
 }
 
 } // namespace

@@ -1,4 +1,4 @@
-// What the shell is: its identity, its first window, its addresses. Fixed when the program is built.
+// The shell's build-time configuration: identity, main window and URL schemes.
 #pragma once
 
 #include "platform/files.h"
@@ -11,11 +11,11 @@ inline constexpr std::string_view PRODUCT_NAME = "Zelvik";
 extern std::string_view const SHELL_VERSION; // "1.0.80"
 inline constexpr std::string_view APP_IDENTIFIER = "com.quorra.zelvik";
 
-inline constexpr std::string_view APP_SCHEME = "zelvik-app";   // the pages' own
-inline constexpr std::string_view DEEP_LINK_SCHEME = "zelvik"; // handed over by the system
+inline constexpr std::string_view APP_SCHEME = "zelvik-app";   // serves the pages
+inline constexpr std::string_view DEEP_LINK_SCHEME = "zelvik"; // registered with the system
 inline constexpr std::string_view DEVELOPMENT_SERVER = "http://localhost:3001";
 
-inline constexpr std::string_view BRIDGE_PROGRAM = "zelvik-bridge"; // stands beside the shell's executable
+inline constexpr std::string_view BRIDGE_PROGRAM = "zelvik-bridge"; // next to the shell's executable
 
 struct WindowSettings {
     std::string_view label;
@@ -23,7 +23,7 @@ struct WindowSettings {
     std::string_view title;
     int width, height;
     int minimum_width, minimum_height;
-    std::string_view background; // behind the page while it loads
+    std::string_view background; // shown while the page loads
     bool always_on_top = false;
 };
 
@@ -39,7 +39,7 @@ inline constexpr WindowSettings MAIN_WINDOW {
 };
 inline constexpr std::string_view QUICK_CAPTURE_LABEL = "quick-capture";
 
-// Where the shell keeps what it can do without: downloaded pages, web storage, coding tools.
+// The folder for data that can be recreated: downloaded pages, web storage, coding tools.
 Result<Path> app_local_data_dir();
 
 } // namespace zelvik

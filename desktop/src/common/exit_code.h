@@ -1,4 +1,4 @@
-// How the shell tells a program's end. One that was ended by a signal has no exit code.
+// Exit codes as the shell reports them. A process that was killed by a signal has none.
 #pragma once
 
 #include "platform/child_process.h"

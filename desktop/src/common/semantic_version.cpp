@@ -47,7 +47,7 @@ std::strong_ordering compare_identifier(std::string_view a, std::string_view b)
     if (!a_number)
         return a <=> b;
 
-    // Of any length, so they are compared as text. Build identifiers may have leading zeros, which count last.
+    // Numbers may have any length, so compare them as text. Leading zeros (build identifiers only) break ties.
     auto const value
         = [](std::string_view number) { return number.substr(std::min(number.find_first_not_of('0'), number.size())); };
     if (auto const length = value(a).size() <=> value(b).size(); length != 0)
@@ -69,7 +69,7 @@ std::strong_ordering compare_identifiers(std::string_view a, std::string_view b)
 
 Result<SemanticVersion> SemanticVersion::parse(std::string_view source)
 {
-    // A "+" ends the pre-release identifiers, which may hold hyphens of their own; so may those of the build.
+    // "+" ends the pre-release part. Pre-release and build identifiers may both contain hyphens.
     auto const plus = std::min(source.find('+'), source.size());
     auto const hyphen = std::min(source.find('-'), plus);
 
@@ -77,8 +77,8 @@ Result<SemanticVersion> SemanticVersion::parse(std::string_view source)
     if (numbers.size() != 3)
         return fail("{} is not three numbers with dots between them", text::quote(source.substr(0, hyphen)));
     SemanticVersion version;
-    for (std::size_t which = 0; which < numbers.size(); ++which)
-        version.numbers[which] = TRY(parse_number(numbers[which]));
+    for (std::size_t index = 0; index < numbers.size(); ++index)
+        version.numbers[index] = TRY(parse_number(numbers[index]));
 
     if (hyphen < plus) {
         version.pre_release = source.substr(hyphen + 1, plus - hyphen - 1);

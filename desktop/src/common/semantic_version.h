@@ -1,4 +1,4 @@
-// Versions as Semantic Versioning 2.0.0 writes and orders them.
+// Parses and orders Semantic Versioning 2.0.0 versions.
 #pragma once
 
 #include "base/result.h"
@@ -19,7 +19,7 @@ struct SemanticVersion {
     // Strict: no leading "v", no leading zeros, no white space.
     static Result<SemanticVersion> parse(std::string_view);
 
-    // Build metadata decides last: "1.0.80+build.7" is newer than "1.0.80".
+    // Build metadata is compared last: "1.0.80+build.7" is newer than "1.0.80".
     std::strong_ordering operator<=>(SemanticVersion const&) const;
     bool operator==(SemanticVersion const& other) const { return (*this <=> other) == 0; }
 };

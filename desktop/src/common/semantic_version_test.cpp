@@ -39,7 +39,7 @@ TEST(SemanticVersion, OrdersVersions)
     }
 }
 
-TEST(SemanticVersion, RefusesWhatIsNotStrict)
+TEST(SemanticVersion, RejectsInvalidVersions)
 {
     for (auto const text : { "", "1", "1.0", "1.0.0.0", "v1.0.80", " 1.0.80", "1.0.80 ", "01.0.0", "1.-1.0", "1..0",
              "1.0.0-", "1.0.0-01", "1.0.0-a..b", "1.0.0-ä", "1.0.0+", "1.0.0+a+b", "18446744073709551616.0.0" })

@@ -1,5 +1,5 @@
-// Where this build finds the service. Each is a setting of the build, named in this folder's CMakeLists.txt; the
-// defaults lie under a domain that nobody can own, so a build that doesn't set them asks nobody.
+// The service's URLs, set at build time in this folder's CMakeLists.txt. The defaults are under the reserved .example
+// domain, so an unconfigured build reaches no server.
 #pragma once
 
 #include <string_view>

@@ -1,4 +1,4 @@
-// What the rules of the shell ask of its windows. The Qt layer implements it; tests stand in for it.
+// The interface through which the shell's logic controls its windows. Implemented by the Qt layer and by a test fake.
 #pragma once
 
 #include "base/json.h"
@@ -11,39 +11,39 @@
 
 namespace zelvik {
 
-// Windows are named by their label. What a window that doesn't exist is asked to do is ignored.
+// Windows are identified by label. Requests for a window that doesn't exist are ignored.
 class ShellWindow {
 public:
     virtual ~ShellWindow() = default;
 
-    // Safe from every thread; each returns at once and happens on the window's thread, in order.
+    // Thread-safe and asynchronous: each call is queued and runs on the UI thread, in order.
     virtual void emit(std::string event, json::Value payload) = 0; // to all pages
-    virtual void bring_forward(std::string label) = 0;             // show, unminimise, focus
+    virtual void bring_to_front(std::string label) = 0;            // show, unminimise, focus
     virtual void reload(std::string label) = 0;
-    virtual void forget_loaded_files() = 0; // pages that load from now on ask for their scripts and styles anew
+    virtual void clear_http_cache() = 0; // later page loads request their scripts and styles again
     virtual void run_script(std::string label, std::string script) = 0;
-    virtual void notify(std::string title, std::string text) = 0; // by the system's notifications
+    virtual void notify(std::string title, std::string text) = 0; // a system notification
     virtual void exit(int status) = 0;
     virtual void restart() = 0;
 
-    // All that follow wait, most of them for the person: not to be called on the window's thread. A dialog that the
-    // program's end has closed counts as answered with no.
+    // The rest block, mostly on the user: don't call them on the UI thread. A dialog that is closed by shutdown counts
+    // as declined.
 
-    // Hands an address, a file or a folder to the program that the person has for it.
-    virtual Result<> open_outside(std::string address_or_path) = 0;
+    // Opens a URL, file or folder in the system's default application.
+    virtual Result<> open_external(std::string url_or_path) = 0;
 
-    virtual bool ask(std::string title, std::string text, std::string yes, std::string no) = 0;
-    virtual void tell(std::string title, std::string text) = 0;
-    virtual void warn(std::string title, std::string text) = 0; // the same, of something that has failed
+    virtual bool confirm(std::string title, std::string text, std::string yes, std::string no) = 0;
+    virtual void show_info(std::string title, std::string text) = 0;
+    virtual void show_error(std::string title, std::string text) = 0;
 
     struct FileFilter {
         std::string name;
         std::vector<std::string> extensions; // without the dot
     };
-    // The chosen paths in the dialog's order; none when the person cancelled. Fails with Cause::Closed when the dialog
-    // will never be answered.
+    // The chosen paths in the dialog's order; empty if the user cancelled. Fails with Cause::Closed if the dialog was
+    // destroyed without a result.
     virtual Result<std::vector<Path>> pick_paths(
-        std::string title, bool folder, bool several, std::optional<FileFilter>)
+        std::string title, bool folder, bool multiple, std::optional<FileFilter>)
         = 0;
     virtual Result<std::optional<Path>> pick_save_path(
         std::string title, std::string suggested_name, std::optional<FileFilter>)

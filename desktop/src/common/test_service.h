@@ -1,4 +1,4 @@
-// An HTTP service on a port of its own, which answers as the test says.
+// A scriptable HTTP server on a free loopback port that records its requests.
 #pragma once
 
 #include "base/log.h"
@@ -20,20 +20,20 @@ public:
     }
 
     int port() const { return server_->port(); }
-    // Closes the port, and gives the request under way its time.
+    // Closes the port and lets running requests finish. May be called from a handler.
     void stop_soon()
     {
         stopper_ = std::jthread([this] { server_->shutdown(std::chrono::seconds(1)); });
     }
 
-    void answer(std::string const& path, http::Handler handler)
+    void on_request(std::string const& path, http::Handler handler)
     {
         std::lock_guard const lock(mutex_);
         handlers_[path] = std::move(handler);
     }
-    void answer(std::string const& path, int status, std::string const& body)
+    void on_request(std::string const& path, int status, std::string const& body)
     {
-        answer(path, [=](http::Request&, http::Reply& reply) { reply.send(status, body); });
+        on_request(path, [=](http::Request&, http::Reply& reply) { reply.send(status, body); });
     }
 
     RecordedLog requests; // "POST /sync {} Bearer token"

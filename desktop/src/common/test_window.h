@@ -1,4 +1,4 @@
-// A window that notes what it is asked for, and answers for the person.
+// A fake ShellWindow that records calls and returns preset dialog results.
 #pragma once
 
 #include "common/shell_window.h"
@@ -13,79 +13,79 @@ namespace zelvik::testing {
 
 class TestWindow final : public ShellWindow {
 public:
-    // "bridge-log "ready"" for an event, "exit 0", "ask Title: text [yes|no]".
+    // Returns and clears the recorded calls: `bridge-log "ready"` for an event, `exit 0`, `ask Title: text [yes|no]`.
     std::vector<std::string> take()
     {
         std::lock_guard const lock(mutex_);
-        return std::exchange(notes_, {});
+        return std::exchange(calls_, {});
     }
-    // False when nothing of the kind was noted within 10 s.
-    bool wait_for(std::string const& note)
+    // Returns false if the call isn't recorded within 10 s.
+    bool wait_for(std::string const& call)
     {
         std::unique_lock lock(mutex_);
-        return noted_.wait_for(
-            lock, std::chrono::seconds(10), [&] { return std::ranges::find(notes_, note) != notes_.end(); });
+        return recorded_.wait_for(
+            lock, std::chrono::seconds(10), [&] { return std::ranges::find(calls_, call) != calls_.end(); });
     }
 
-    void emit(std::string event, json::Value payload) override { note(event + " " + json::encode(payload)); }
-    void bring_forward(std::string label) override { note("bring forward " + label); }
-    void reload(std::string label) override { note("reload " + label); }
-    void forget_loaded_files() override { note("forget loaded files"); }
-    void run_script(std::string label, std::string script) override { note("run in " + label + ": " + script); }
-    void notify(std::string title, std::string text) override { note("notify " + title + ": " + text); }
-    Result<> open_outside(std::string address) override
+    void emit(std::string event, json::Value payload) override { record(event + " " + json::encode(payload)); }
+    void bring_to_front(std::string label) override { record("bring to front " + label); }
+    void reload(std::string label) override { record("reload " + label); }
+    void clear_http_cache() override { record("clear HTTP cache"); }
+    void run_script(std::string label, std::string script) override { record("run in " + label + ": " + script); }
+    void notify(std::string title, std::string text) override { record("notify " + title + ": " + text); }
+    Result<> open_external(std::string url) override
     {
-        note("open " + address);
-        if (breaks_off)
+        record("open " + url);
+        if (throws_on_open)
             throw std::runtime_error("out of threads");
-        return opening;
+        return open_result;
     }
-    Result<> opening;
-    bool breaks_off = false;
-    void exit(int status) override { note("exit " + std::to_string(status)); }
-    void restart() override { note("restart"); }
+    Result<> open_result;
+    bool throws_on_open = false;
+    void exit(int status) override { record("exit " + std::to_string(status)); }
+    void restart() override { record("restart"); }
 
-    bool says_yes = true;
-    bool ask(std::string title, std::string text, std::string yes, std::string no) override
+    bool confirms = true;
+    bool confirm(std::string title, std::string text, std::string yes, std::string no) override
     {
-        note("ask " + title + ": " + text + " [" + yes + "|" + no + "]");
-        return says_yes;
+        record("ask " + title + ": " + text + " [" + yes + "|" + no + "]");
+        return confirms;
     }
-    void tell(std::string title, std::string text) override { note("tell " + title + ": " + text); }
-    void warn(std::string title, std::string text) override { note("warn " + title + ": " + text); }
+    void show_info(std::string title, std::string text) override { record("tell " + title + ": " + text); }
+    void show_error(std::string title, std::string text) override { record("warn " + title + ": " + text); }
 
     // "pick files Select media (*.gguf)", "save Save PDF: notes.pdf (*.pdf)"
-    Result<std::vector<Path>> picks;
+    Result<std::vector<Path>> picked_paths;
     Result<std::vector<Path>> pick_paths(
-        std::string title, bool folder, bool several, std::optional<FileFilter> filter) override
+        std::string title, bool folder, bool multiple, std::optional<FileFilter> filter) override
     {
-        note(fmt::format("pick {} {}{}", folder ? "folder" : several ? "files" : "file", title, described(filter)));
-        return picks;
+        record(fmt::format("pick {} {}{}", folder ? "folder" : multiple ? "files" : "file", title, describe(filter)));
+        return picked_paths;
     }
     Result<std::optional<Path>> pick_save_path(
         std::string title, std::string name, std::optional<FileFilter> filter) override
     {
-        note("save " + title + ": " + name + described(filter));
-        auto const paths = TRY(picks);
+        record("save " + title + ": " + name + describe(filter));
+        auto const paths = TRY(picked_paths);
         return paths.empty() ? std::nullopt : std::optional(paths.front());
     }
 
 private:
-    static std::string described(std::optional<FileFilter> const& filter)
+    static std::string describe(std::optional<FileFilter> const& filter)
     {
         return filter ? fmt::format(" ({}: {})", filter->name, fmt::join(filter->extensions, " ")) : "";
     }
 
-    void note(std::string text)
+    void record(std::string text)
     {
         std::lock_guard const lock(mutex_);
-        notes_.push_back(std::move(text));
-        noted_.notify_all();
+        calls_.push_back(std::move(text));
+        recorded_.notify_all();
     }
 
-    std::mutex mutex_; // guards notes_
-    std::condition_variable noted_;
-    std::vector<std::string> notes_;
+    std::mutex mutex_; // guards calls_
+    std::condition_variable recorded_;
+    std::vector<std::string> calls_;
 };
 
 } // namespace zelvik::testing

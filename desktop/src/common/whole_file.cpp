@@ -9,7 +9,7 @@ Result<std::string> read_whole_file(Path const& path)
     auto content = readFile(path);
     if (content)
         return content;
-    auto const& error = content.error(); // names the path too, and once is enough
+    auto const& error = content.error(); // its text already contains the path
     auto const reason = error.code() == 0 ? error.text() : std::generic_category().message(error.code());
     return fail("read {}: {}", path.native(), reason);
 }

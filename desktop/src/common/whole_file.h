@@ -1,4 +1,4 @@
-// Reads files so that a failure can be shown to people: "read /path/file: No such file or directory".
+// File reading with error messages for the user: "read /path/file: No such file or directory".
 #pragma once
 
 #include "platform/files.h"

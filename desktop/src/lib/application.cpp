@@ -13,27 +13,27 @@ namespace zelvik {
 
 using namespace std::chrono_literals;
 
-// A second shell on the same data would fight with the first for the bridge and for the pages' storage.
-static Result<std::unique_ptr<SingleInstance>> claim_data(std::vector<std::string> const& arguments)
+// Only one instance may use a data folder, because of the bridge and the web storage.
+static Result<std::unique_ptr<SingleInstance>> claim_single_instance(std::vector<std::string> const& arguments)
 {
     Path const data = TRY(app_local_data_dir());
     TRY(makeFolder(data, Access::Private));
-    // After a change of user the variable may still name somebody else's folder.
+    // After su or sudo, the variable may still point to another user's folder.
     Path const runtime = environment("XDG_RUNTIME_DIR");
     Path const own = runtime / ("zelvik-" + crypto::sha256Hex(data.native()).substr(0, 16));
     std::error_code missing;
     bool const usable = std::filesystem::is_directory(runtime, missing) && makeFolder(own, Access::Private);
-    // The first may be on its way out, and wait for a bridge that hangs.
+    // The timeout is long because the other instance may be exiting and waiting for a hung bridge.
     return SingleInstance::claim(
         Context::background().withTimeout(90s), usable ? own : data, "shell", json::encode(arguments));
 }
 
 int run_app(ShellWindow& window, Desktop& desktop, std::vector<std::string> const& arguments)
 {
-    // These are never taken down: a task that is late still needs them.
+    // Static, because a task that outlives this function still uses them.
     static ConsoleLog output(1), errors(2);
 
-    auto instance = claim_data(arguments);
+    auto instance = claim_single_instance(arguments);
     if (!instance) {
         errors("Zelvik can't start: {}", instance.error().text());
         return 1;
@@ -44,18 +44,18 @@ int run_app(ShellWindow& window, Desktop& desktop, std::vector<std::string> cons
     auto& application = *new Application(window, desktop, output, errors);
     std::optional<int> status;
     {
-        // From here on a signal takes the way out that also ends the bridge.
+        // From here on, a termination signal causes an orderly exit that also stops the bridge.
         TerminationWatch const termination([&] { window.exit(0); });
         (*instance)->listen([&](std::string const& message) {
-            if (auto const later_arguments = json::decode<std::vector<std::string>>(message))
-                application.on_second_instance(*later_arguments);
+            if (auto const forwarded = json::decode<std::vector<std::string>>(message))
+                application.on_second_instance(*forwarded);
         });
         status = desktop.run(application, arguments);
         (*instance)->stopListening();
     }
     application.handle_run_event();
     desktop.close();
-    application.finish(2s);
+    application.join_tasks(2s);
 
     if (!status) {
         instance->reset();
@@ -66,21 +66,21 @@ int run_app(ShellWindow& window, Desktop& desktop, std::vector<std::string> cons
 }
 
 Application::Application(
-    ShellWindow& window, Desktop& desktop, Log& output, Log& errors, BridgePlaces places, WebBundles::Fetch fetch)
+    ShellWindow& window, Desktop& desktop, Log& output, Log& errors, BridgePaths paths, WebBundles::Fetch fetch)
     : window_(window)
     , desktop_(desktop)
     , errors_(errors)
-    , places_(std::move(places))
+    , paths_(std::move(paths))
     , tasks_(running_.context(), errors)
-    , bridge_(places_, window, tasks_, errors)
+    , bridge_(paths_, window, tasks_, errors)
     , deep_link_(window, errors)
     , capture_(window)
-    , web_bundles_(places_.local_data_folder, window, tasks_, errors, fetch)
+    , web_bundles_(paths_.local_data_folder, window, tasks_, errors, fetch)
     , protocol_(web_bundles_, built_in_assets(), errors)
     , updates_(window, bridge_, tasks_, output, systemClock(), Updater(fetch))
-    , bridge_commands_(places_)
+    , bridge_commands_(paths_)
     , commands_({ window, desktop, bridge_commands_, coding_tools_, updates_, capture_, web_bundles_, deep_link_,
-                    places_.config },
+                    paths_.config },
           tasks_)
 {
 }
@@ -88,10 +88,10 @@ Application::Application(
 Application::~Application()
 {
     handle_run_event();
-    finish(1h);
+    join_tasks(1h);
 }
 
-// ---- Start
+// ---- Start-up
 
 void Application::setup_app(std::vector<std::string> const& arguments)
 {
@@ -108,7 +108,7 @@ void Application::setup_app(std::vector<std::string> const& arguments)
     if (auto const registered = desktop_.register_shortcut(QUICK_CAPTURE_SHORTCUT); !registered)
         errors_("[quick-capture] global shortcut registration failed: {}", registered.error().text());
 
-    if (arguments.size() > 1) // perhaps a link has started us
+    if (arguments.size() > 1) // possibly started by a deep link
         on_second_instance(arguments);
     web_bundles_.web_bundle_check_now();
 }
@@ -123,8 +123,8 @@ Result<> Application::build_chrome(bool is_msix)
 
 void Application::handle_menu_event(std::string_view id)
 {
-    using Act = void (*)(Application&);
-    static constexpr std::pair<std::string_view, Act> actions[] = {
+    using Action = void (*)(Application&);
+    static constexpr std::pair<std::string_view, Action> actions[] = {
         { "file_new_doc", [](Application& shell) { shell.window_.emit("menu-action", "new-document"); } },
         { "history_back", [](Application& shell) { shell.run_in_main("window.history.back()"); } },
         { "history_forward", [](Application& shell) { shell.run_in_main("window.history.forward()"); } },
@@ -136,7 +136,7 @@ void Application::handle_menu_event(std::string_view id)
         { "tray_sync", [](Application& shell) { shell.window_.emit("menu-action", "sync-now"); } },
         { "tray_check_updates", [](Application& shell) { shell.check_for_updates(); } },
     };
-    auto const action = std::ranges::find(actions, id, &std::pair<std::string_view, Act>::first);
+    auto const action = std::ranges::find(actions, id, &std::pair<std::string_view, Action>::first);
     if (action != std::end(actions))
         action->second(*this);
 }
@@ -159,18 +159,18 @@ void Application::check_for_updates()
 void Application::open_diagnostics_folder()
 {
     tasks_.start("diagnostics folder", [this](Context const&) {
-        auto const opened = open_bridge_resource(window_, "diagnostics", places_.config);
+        auto const opened = open_bridge_resource(window_, "diagnostics", paths_.config);
         if (opened)
             return;
         errors_("[diagnostics] {}", opened.error().text());
-        window_.warn("Diagnostics unavailable",
+        window_.show_error("Diagnostics unavailable",
             "Zelvik could not open the diagnostics folder. Please try again or contact support.");
     });
 }
 
 void Application::handle_tray_icon_event()
 {
-    window_.bring_forward(std::string(MAIN_WINDOW.label));
+    window_.bring_to_front(std::string(MAIN_WINDOW.label));
 }
 
 void Application::on_quick_capture_shortcut()
@@ -184,9 +184,9 @@ void Application::on_second_instance(std::vector<std::string> const& arguments)
 }
 
 void Application::dispatch_command(
-    Caller const& caller, std::string_view name, std::string arguments, Commands::Answer answer)
+    Caller const& caller, std::string_view name, std::string arguments, Commands::ResultCallback on_result)
 {
-    commands_.dispatch_command(caller, name, std::move(arguments), std::move(answer));
+    commands_.dispatch_command(caller, name, std::move(arguments), std::move(on_result));
 }
 
 AppResponse Application::handle_app_protocol(std::string_view request_path)
@@ -194,17 +194,17 @@ AppResponse Application::handle_app_protocol(std::string_view request_path)
     return protocol_.handle_app_protocol(request_path);
 }
 
-// ---- End
+// ---- Shutdown
 
 void Application::handle_run_event()
 {
     bridge_.shut_down();
 }
 
-void Application::finish(Duration limit)
+void Application::join_tasks(Duration timeout)
 {
     running_.cancel();
-    tasks_.join(limit);
+    tasks_.join(timeout);
 }
 
 } // namespace zelvik

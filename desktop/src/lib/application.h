@@ -1,4 +1,4 @@
-// The shell as a whole: what it is made of, how it starts, how it ends. It knows its windows by their interface only.
+// Assembles the shell and implements its start-up and shutdown. Uses the windows only through their interfaces.
 #pragma once
 
 #include "capture/capture_supervisor.h"
@@ -13,32 +13,31 @@
 
 namespace zelvik {
 
-// Runs the shell from its start to its end, and gives the exit status. When another shell runs for the same user, that
-// one is told instead. Something in the background may be late: the process is then to leave without running
-// destructors.
+// Runs the shell and returns the exit status. If an instance is already running for this user, forwards the arguments
+// to it instead. Background tasks may still be running on return, so the caller must exit without running destructors.
 int run_app(ShellWindow&, Desktop&, std::vector<std::string> const& arguments);
 
 class Application {
 public:
-    Application(ShellWindow&, Desktop&, Log& output, Log& errors, BridgePlaces = BridgePlaces::of_this_program(),
+    Application(ShellWindow&, Desktop&, Log& output, Log& errors, BridgePaths = BridgePaths::for_current_process(),
         WebBundles::Fetch = http::send);
-    ~Application(); // waits for all that runs in the background
+    ~Application(); // joins all background tasks
 
-    // The window layer calls these, on its thread.
-    void setup_app(std::vector<std::string> const& arguments); // once, when the main window stands
-    void handle_menu_event(std::string_view id);               // of the menu bar or the tray
-    void handle_tray_icon_event();                             // a click of the left button
+    // Called by the window layer on the UI thread.
+    void setup_app(std::vector<std::string> const& arguments); // once, after the main window opens
+    void handle_menu_event(std::string_view id);               // menu bar or tray menu
+    void handle_tray_icon_event();                             // left click
     void on_quick_capture_shortcut();
-    void dispatch_command(Caller const&, std::string_view name, std::string arguments, Commands::Answer);
-    // The program is to end. Waits until the bridge has left, and sees to it that no other is started.
+    void dispatch_command(Caller const&, std::string_view name, std::string arguments, Commands::ResultCallback);
+    // Called on exit. Stops the bridge, waits for it to exit, and prevents restarts.
     void handle_run_event();
 
-    // These are safe from every thread.
+    // Thread-safe.
     void on_second_instance(std::vector<std::string> const& arguments);
     AppResponse handle_app_protocol(std::string_view request_path);
 
-    // Ends what runs in the background, and waits for it, up to the limit.
-    void finish(Duration limit);
+    // Cancels the background tasks and waits for them until the timeout.
+    void join_tasks(Duration timeout);
 
 private:
     Result<> build_chrome(bool is_msix);
@@ -49,7 +48,7 @@ private:
     ShellWindow& window_;
     Desktop& desktop_;
     Log& errors_;
-    BridgePlaces const places_;
+    BridgePaths const paths_;
     Cancellation running_ { Context::background() };
     Tasks tasks_;
 

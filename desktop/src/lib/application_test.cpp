@@ -14,44 +14,45 @@ using ::testing::IsSupersetOf;
 using ::testing::Not;
 using testing::TestShell;
 
-TEST(ApplicationTest, SetsUpEverythingAlsoWhenAStepFails)
+TEST(ApplicationTest, SetupContinuesAfterAStepFails)
 {
     TestShell shell;
     shell.desktop.tray_icon = fail("default window icon missing");
     shell.desktop.shortcut = fail("another program has Ctrl+Shift+N");
     shell.application.setup_app({ "Zelvik", "zelvik://magic-login?a=1" });
 
-    EXPECT_THAT(shell.desktop.notes,
+    EXPECT_THAT(shell.desktop.calls,
         ElementsAre("menu File: New document, -, Quit Zelvik", "menu Edit: Undo, Redo, -, Cut, Copy, Paste, Select All",
             "menu View: Toggle Full Screen, -, Minimize, Close", "menu History: Back, Forward, -, Reload",
             "menu Help: Check for updates..., -, Open diagnostics folder, -, About Zelvik",
             "tray: Show Zelvik, Quick capture, Sync now, Check for updates..., -, Quit Zelvik",
             "shortcut Ctrl+Shift+N"));
-    EXPECT_EQ(shell.call("take_pending_deep_link"), R"("zelvik://magic-login?a=1")") << "a link may have started us";
+    EXPECT_EQ(shell.call("take_pending_deep_link"), R"("zelvik://magic-login?a=1")")
+        << "the link from the command line";
     EXPECT_TRUE(shell.window.wait_for(R"(web-bundle://unavailable {"reason":"fetch manifest: no network"})"));
 
     shell.application.handle_run_event();
-    shell.application.finish(std::chrono::seconds(10));
+    shell.application.join_tasks(std::chrono::seconds(10));
     EXPECT_THAT(shell.errors.take(),
         IsSupersetOf({ "[chrome] menu/tray setup failed: default window icon missing",
             "[quick-capture] global shortcut registration failed: another program has Ctrl+Shift+N" }));
     EXPECT_THAT(shell.output.take(), Contains("[updater] check failed: ask for updates: no network"));
 }
 
-TEST(ApplicationTest, AnInstallationThatTheSystemUpdatesLooksForNewPagesOnly)
+TEST(ApplicationTest, AnMsixInstallOnlyChecksForWebBundles)
 {
     setenv("APPX_PACKAGE_FULL_NAME", "Zelvik", true);
     TestShell shell;
     shell.application.setup_app({ "Zelvik" });
-    EXPECT_THAT(shell.desktop.notes,
+    EXPECT_THAT(shell.desktop.calls,
         IsSupersetOf({ "menu Help: Open diagnostics folder, -, About Zelvik",
             "tray: Show Zelvik, Quick capture, Sync now, -, Quit Zelvik" }));
     shell.application.handle_menu_event("help_check_updates");
     EXPECT_EQ(shell.call("check_for_updates_now"), "null");
     EXPECT_TRUE(shell.window.wait_for(R"(web-bundle://unavailable {"reason":"fetch manifest: no network"})"));
 
-    shell.application.finish(std::chrono::seconds(10));
-    EXPECT_THAT(shell.asked.take(), Each(BUNDLE_MANIFEST_URL));
+    shell.application.join_tasks(std::chrono::seconds(10));
+    EXPECT_THAT(shell.requested_urls.take(), Each(BUNDLE_MANIFEST_URL));
     EXPECT_THAT(shell.errors.take(),
         IsSupersetOf({ "[updater] skipping launch update check (running as MSIX/Microsoft Store install)",
             "[updater] native manual check ignored (MSIX install)" }));
@@ -59,20 +60,20 @@ TEST(ApplicationTest, AnInstallationThatTheSystemUpdatesLooksForNewPagesOnly)
     unsetenv("APPX_PACKAGE_FULL_NAME"); // an empty one would still count
 }
 
-TEST(ApplicationTest, MenuItemsAct)
+TEST(ApplicationTest, MenuItemsTriggerTheirActions)
 {
     TestShell shell;
     std::pair<std::string_view, std::string> const cases[] = {
         { "file_new_doc", R"(menu-action "new-document")" },
         { "tray_sync", R"(menu-action "sync-now")" },
-        { "tray_show", "bring forward main" },
+        { "tray_show", "bring to front main" },
         { "history_back", "run in main: window.history.back()" },
         { "history_forward", "run in main: window.history.forward()" },
         { "history_reload", "run in main: window.location.reload()" },
     };
-    for (auto const& [id, note] : cases) {
+    for (auto const& [id, expected] : cases) {
         shell.application.handle_menu_event(id);
-        EXPECT_THAT(shell.window.take(), ElementsAre(note)) << id;
+        EXPECT_THAT(shell.window.take(), ElementsAre(expected)) << id;
     }
 
     shell.application.handle_menu_event("tray_check_updates");
@@ -83,7 +84,7 @@ TEST(ApplicationTest, MenuItemsAct)
                                       "Please try again or contact support."));
 }
 
-TEST(ApplicationTest, QuickCaptureOpensOnTheSiteOfTheMainWindow)
+TEST(ApplicationTest, QuickCaptureUsesTheOriginOfTheMainWindow)
 {
     TestShell shell;
     std::pair<std::string, std::string> const cases[] = {
@@ -92,25 +93,25 @@ TEST(ApplicationTest, QuickCaptureOpensOnTheSiteOfTheMainWindow)
         { "https://www.zelvik.example/login", "zelvik-app://localhost/capture" },
         { "", "zelvik-app://localhost/capture" },
     };
-    for (auto const& [main_page, address] : cases) {
+    for (auto const& [main_page, url] : cases) {
         shell.desktop.main_page = main_page;
         shell.application.on_quick_capture_shortcut();
-        EXPECT_EQ(shell.desktop.notes.back(), "open quick-capture " + address);
+        EXPECT_EQ(shell.desktop.calls.back(), "open quick-capture " + url);
     }
 }
 
-TEST(ApplicationTest, NoBridgeIsStartedOnceTheEndHasBegun)
+TEST(ApplicationTest, NoBridgeStartsAfterShutdownHasBegun)
 {
     TestShell shell;
-    Path const program = shell.places.bridge_program().value();
+    Path const program = shell.paths.bridge_program().value();
     ASSERT_TRUE(makeFolder(program.parent_path(), Access::Private));
     ASSERT_TRUE(replaceFile(program, "#!/bin/sh\necho started\nsleep 60\n", Access::Private));
     std::filesystem::permissions(program, std::filesystem::perms::owner_all);
 
     shell.application.handle_run_event();
     shell.application.setup_app({ "Zelvik" });
-    std::this_thread::sleep_for(std::chrono::milliseconds(200)); // the end of the tasks would call off a start too
-    shell.application.finish(std::chrono::seconds(10));
+    std::this_thread::sleep_for(std::chrono::milliseconds(200)); // finish() would also cancel a pending start
+    shell.application.join_tasks(std::chrono::seconds(10));
     EXPECT_THAT(shell.errors.take(), Not(Contains("[bridge] started")));
 }
 

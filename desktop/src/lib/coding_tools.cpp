@@ -9,10 +9,10 @@
 namespace zelvik {
 
 struct CodingTool {
-    std::string name;  // its command
-    std::string title; // as people call it
-    std::string missing;
-    std::optional<std::string> (*find)(Context const&); // what to start; nothing when it isn't here
+    std::string name;  // the command name
+    std::string title; // the display name
+    std::string not_found_message;
+    std::optional<std::string> (*find)(Context const&); // the executable, if it is installed
     std::vector<std::string> scope_arguments;           // for "mcp add" and "mcp remove"
 };
 
@@ -29,7 +29,7 @@ Result<Output> run_cli_hidden(Context const& context, std::string const& program
     auto const extension = text::toLower(Path(program).extension().native());
     if (extension != ".cmd" && extension != ".bat")
         return run(context, { .program = program, .arguments = std::move(arguments) });
-    // The command interpreter looks for its own signs also inside of quotes, and would run what stands behind them.
+    // cmd.exe interprets its metacharacters even inside quotes, which would allow command injection.
     for (auto const& argument : arguments) {
         if (argument.find_first_of("&|<>^%\"\r\n") != std::string::npos)
             return fail("cmd.exe can't be given {}", text::quote(argument));
@@ -71,7 +71,7 @@ std::optional<std::string> find_claude_cli(Context const& context)
     return first_that_runs(context, candidates);
 }
 
-// The standalone installer keeps each version in a folder of its own. The newest comes first.
+// The standalone installer keeps each version in its own folder. Sorted newest first.
 std::vector<Path> installed_codex_programs()
 {
     Path const local_data = environment("LOCALAPPDATA");
@@ -79,16 +79,14 @@ std::vector<Path> installed_codex_programs()
         return {};
     Path const folder = local_data / "Programs/OpenAI/Codex/bin";
     std::vector<Path> programs { folder / "codex.exe" };
-    std::error_code unreadable;
-    for (std::filesystem::directory_iterator entry(folder, unreadable), end; entry != end;
-         entry.increment(unreadable)) {
-        if (entry->is_directory(unreadable) && !entry->is_symlink(unreadable))
+    std::error_code ignored;
+    for (std::filesystem::directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored)) {
+        if (entry->is_directory(ignored) && !entry->is_symlink(ignored))
             programs.push_back(entry->path() / "codex.exe");
     }
-    std::erase_if(
-        programs, [&](Path const& program) { return !std::filesystem::is_regular_file(program, unreadable); });
+    std::erase_if(programs, [&](Path const& program) { return !std::filesystem::is_regular_file(program, ignored); });
     std::ranges::stable_sort(programs, std::greater(),
-        [&](Path const& program) { return std::filesystem::last_write_time(program, unreadable); });
+        [&](Path const& program) { return std::filesystem::last_write_time(program, ignored); });
     return programs;
 }
 
@@ -126,9 +124,9 @@ Result<std::string> cli_output_result(Output const& output, CodingTool const& to
     return fail("{} mcp add failed (exit code {})", tool.name, exit_code_text(exit_code(output.exit)));
 }
 
-// The command is what starts the tool, with what has to stand in front of the tool's own arguments.
+// `program` followed by `prefix` is the command line that starts the tool.
 Result<std::string> register_bridge(Context const& context, CodingTool const& tool, std::string const& program,
-    Arguments const& prefix, std::string const& bridge_path, std::string_view not_started)
+    Arguments const& prefix, std::string const& bridge_path, std::string_view spawn_error_prefix)
 {
     auto const mcp = [&](std::string const& subcommand, Arguments const& more) {
         Arguments arguments = prefix;
@@ -139,7 +137,7 @@ Result<std::string> register_bridge(Context const& context, CodingTool const& to
     };
     (void)mcp("remove", { "zelvik" });
     return cli_output_result(
-        TRY(within(not_started, mcp("add", { "zelvik", "--", bridge_path, "--mode", "stdio" }))), tool);
+        TRY(within(spawn_error_prefix, mcp("add", { "zelvik", "--", bridge_path, "--mode", "stdio" }))), tool);
 }
 
 Result<std::string> wire_up(
@@ -154,7 +152,7 @@ Result<std::string> wire_up(
         return fail("unknown target: {}", target);
     auto const program = tool.find(context);
     if (!program)
-        return fail("{}", tool.missing);
+        return fail("{}", tool.not_found_message);
     return register_bridge(context, tool, *program, {}, bridge_path, "Zelvik could not start " + tool.title);
 }
 
@@ -164,18 +162,18 @@ json::Value CodingTools::detect(Context const& context, CodingTool const& tool, 
 {
     if (!force_refresh) {
         std::lock_guard const lock(detections_lock_);
-        auto const known = detections_.find(&tool);
-        if (known != detections_.end() && clock_.steadyNow() - known->second.time < DETECTION_CACHE_LIFETIME)
-            return known->second.answer;
+        auto const cached = detections_.find(&tool);
+        if (cached != detections_.end() && clock_.steadyNow() - cached->second.time < DETECTION_CACHE_LIFETIME)
+            return cached->second.result;
     }
     bool const on_path = tool.find(context).has_value();
     bool const wsl_available = wsl_is_available(context);
     bool const on_path_in_wsl = wsl_available && succeeds(context, "wsl.exe", { "--", tool.name, "--version" });
-    json::Value const answer = json::Object { { tool.name + "_on_path", on_path }, { "wsl_available", wsl_available },
+    json::Value const result = json::Object { { tool.name + "_on_path", on_path }, { "wsl_available", wsl_available },
         { "wsl_" + tool.name + "_on_path", on_path_in_wsl } };
     std::lock_guard const lock(detections_lock_);
-    detections_[&tool] = { clock_.steadyNow(), answer };
-    return answer;
+    detections_[&tool] = { clock_.steadyNow(), result };
+    return result;
 }
 
 json::Value CodingTools::claude_detect(Context const& context, bool force_refresh)

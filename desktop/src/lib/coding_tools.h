@@ -1,5 +1,5 @@
-// Finds the coding tools Claude Code and Codex on this computer, and connects the bridge to them as their MCP server
-// "zelvik". Each call may start processes and wait for them as long as they take: not for the window's thread.
+// Detects Claude Code and Codex and registers the bridge with them as the MCP server "zelvik". Calls wait for child
+// processes without a timeout: don't make them on the UI thread.
 #pragma once
 
 #include "base/clock.h"
@@ -19,20 +19,20 @@ public:
     {
     }
 
-    // Where the tool was found: {"claude_on_path", "wsl_available", "wsl_claude_on_path"}, and likewise for Codex. An
-    // answer is given again for half a minute, unless it is to be refreshed.
+    // Returns {"claude_on_path", "wsl_available", "wsl_claude_on_path"}, and likewise for Codex. Results are cached for
+    // 30 s unless `force_refresh` is set.
     json::Value claude_detect(Context const&, bool force_refresh);
     json::Value codex_detect(Context const&, bool force_refresh);
 
-    // Registers the bridge's program with the tool, in place of an earlier registration. The target is "host" or "wsl".
-    // Answers what the tool printed; a failure's text is for the page as it stands.
+    // Registers the bridge with the tool, replacing an earlier registration. The target is "host" or "wsl". Returns the
+    // tool's output. Error texts are returned to the page unchanged.
     static Result<std::string> claude_wire_up(Context const&, std::string_view target, std::string const& bridge_path);
     static Result<std::string> codex_wire_up(Context const&, std::string_view target, std::string const& bridge_path);
 
 private:
     struct Detection {
         SteadyTime time;
-        json::Value answer;
+        json::Value result;
     };
     json::Value detect(Context const&, CodingTool const&, bool force_refresh);
 

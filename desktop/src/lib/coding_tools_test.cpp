@@ -15,10 +15,10 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using ::testing::StartsWith;
 
-// A computer with just the programs that a test installs. Each notes how it is called.
+// PATH holds only the fake programs that a test installs. Each records its arguments.
 class CodingToolsTest : public ::testing::Test {
 protected:
-    // The script is what the program does after that.
+    // `script` runs after the arguments have been recorded.
     void install(Path const& program, std::string const& script = "") const
     {
         ASSERT_TRUE(makeFolder((home_ / program).parent_path(), Access::Private));
@@ -30,9 +30,9 @@ protected:
 
     std::vector<std::string> calls() const
     {
-        auto const noted = readFile(home_ / "calls").value_or("");
+        auto const recorded = readFile(home_ / "calls").value_or("");
         EXPECT_TRUE(removeAll(home_ / "calls"));
-        auto lines = text::split(noted, '\n');
+        auto lines = text::split(recorded, '\n');
         lines.pop_back();
         return { lines.begin(), lines.end() };
     }
@@ -53,26 +53,26 @@ protected:
     CodingTools tools_ { clock_ };
 };
 
-constexpr auto nowhere = R"({"claude_on_path":false,"wsl_available":false,"wsl_claude_on_path":false})";
+constexpr auto not_found = R"({"claude_on_path":false,"wsl_available":false,"wsl_claude_on_path":false})";
 
-TEST_F(CodingToolsTest, KeepWhatTheyFoundForHalfAMinute)
+TEST_F(CodingToolsTest, CachesADetectionFor30Seconds)
 {
-    EXPECT_EQ(claude(), nowhere);
+    EXPECT_EQ(claude(), not_found);
     install("bin/claude");
     clock_.advance(29999ms);
-    EXPECT_EQ(claude(), nowhere);
+    EXPECT_EQ(claude(), not_found);
     EXPECT_THAT(calls(), IsEmpty());
     clock_.advance(1ms);
     EXPECT_EQ(claude(), R"({"claude_on_path":true,"wsl_available":false,"wsl_claude_on_path":false})");
     EXPECT_THAT(calls(), ElementsAre("claude [--version]"));
 
     ASSERT_TRUE(removeAll(home_ / "bin/claude"));
-    EXPECT_NE(claude(), nowhere);
-    EXPECT_EQ(claude(true), nowhere);
+    EXPECT_NE(claude(), not_found);
+    EXPECT_EQ(claude(true), not_found);
     EXPECT_EQ(codex(), R"({"codex_on_path":false,"wsl_available":false,"wsl_codex_on_path":false})");
 }
 
-TEST_F(CodingToolsTest, LookInsideOfWsl)
+TEST_F(CodingToolsTest, DetectsToolsInWsl)
 {
     install("bin/wsl.exe", "[ \"$1\" = --list ] || [ \"$2\" = codex ]");
     EXPECT_EQ(claude(), R"({"claude_on_path":false,"wsl_available":true,"wsl_claude_on_path":false})");
@@ -82,11 +82,11 @@ TEST_F(CodingToolsTest, LookInsideOfWsl)
             "wsl.exe [--] [codex] [--version]"));
 
     install("bin/wsl.exe", "exit 1");
-    EXPECT_EQ(claude(true), nowhere);
+    EXPECT_EQ(claude(true), not_found);
     EXPECT_THAT(calls(), ElementsAre("wsl.exe [--list] [--quiet]"));
 }
 
-TEST_F(CodingToolsTest, RunScriptsThroughTheCommandInterpreter)
+TEST_F(CodingToolsTest, RunsScriptsThroughCmdExe)
 {
     install("bin/claude", "exit 1"); // broken
     install("bin/cmd.exe", "[ \"$3\" = --version ] || echo added");
@@ -100,12 +100,12 @@ TEST_F(CodingToolsTest, RunScriptsThroughTheCommandInterpreter)
                 + "] [mcp] [add] [--scope] [user] [zelvik] [--] "
                   "[C:\\Program Files\\zelvik-bridge.exe] [--mode] [stdio]"));
 
-    // What stands in the path must not become a command of its own.
+    // The path must not be able to inject a command.
     EXPECT_THAT(tools_.claude_wire_up(context_, "host", "C:\\a&calc").error().text(),
         StartsWith("Zelvik could not start Claude: "));
 }
 
-TEST_F(CodingToolsTest, PreferTheNewestCodex)
+TEST_F(CodingToolsTest, PrefersTheNewestCodex)
 {
     Path const bin = "local/Programs/OpenAI/Codex/bin";
     auto const now = std::filesystem::file_time_type::clock::now();
@@ -118,7 +118,7 @@ TEST_F(CodingToolsTest, PreferTheNewestCodex)
     EXPECT_EQ(tools_.codex_wire_up(context_, "host", "/opt/zelvik-bridge"), home_ / bin / "1.1/codex.exe");
 }
 
-TEST_F(CodingToolsTest, RegisterTheBridge)
+TEST_F(CodingToolsTest, RegistersTheBridge)
 {
     install("bin/codex", "case $2 in remove) exit 1;; add) echo ' added'; echo ' to config ' >&2;; esac");
     EXPECT_EQ(tools_.codex_wire_up(context_, "host", "/opt/my zelvik/zelvik-bridge"), "added\n to config");
@@ -148,7 +148,7 @@ TEST_F(CodingToolsTest, RegistersWithClaudeInTheUserScope)
             "wsl.exe [--] [claude] [mcp] [add] [--scope] [user] [zelvik] [--] [/mnt/d/bridge.exe] [--mode] [stdio]"));
 }
 
-TEST_F(CodingToolsTest, SayWhyTheBridgeIsNotRegistered)
+TEST_F(CodingToolsTest, ReportsRegistrationErrors)
 {
     struct Case {
         std::string target;

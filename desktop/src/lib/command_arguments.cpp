@@ -13,11 +13,11 @@ CommandArguments::CommandArguments(std::string_view command, std::string_view te
         return;
     for (reader.enter('{'); reader.more('}');) {
         auto key = reader.readKey();
-        given_[std::move(key)] = reader.skipValue();
+        values_[std::move(key)] = reader.skipValue();
     }
 }
 
-std::unexpected<Error> CommandArguments::refuse(std::string_view key, std::string_view reason) const
+std::unexpected<Error> CommandArguments::invalid_argument(std::string_view key, std::string_view reason) const
 {
     return fail("invalid args `{}` for command `{}`: {}", key, command_, reason);
 }
@@ -25,30 +25,31 @@ std::unexpected<Error> CommandArguments::refuse(std::string_view key, std::strin
 Result<std::optional<std::string_view>> CommandArguments::find(std::string_view key) const
 {
     if (is_bytes_)
-        return refuse(key,
+        return invalid_argument(key,
             fmt::format("command {} expected a value for key {} but the IPC call used a bytes payload", command_, key));
-    auto const found = given_.find(key);
-    return found == given_.end() ? std::nullopt : std::optional(found->second);
+    auto const found = values_.find(key);
+    return found == values_.end() ? std::nullopt : std::optional(found->second);
 }
 
 Result<std::string_view> CommandArguments::find_required(std::string_view key) const
 {
-    auto const given = TRY(find(key));
-    if (!given)
-        return refuse(key, fmt::format("command {} missing required key {}", command_, key));
-    return *given;
+    auto const value_text = TRY(find(key));
+    if (!value_text)
+        return invalid_argument(key, fmt::format("command {} missing required key {}", command_, key));
+    return *value_text;
 }
 
 Result<std::string> CommandArguments::required_bytes(std::string_view key) const
 {
-    auto const given = TRY(find_required(key));
+    auto const value_text = TRY(find_required(key));
     constexpr std::string_view packed_begin = R"({"base64":")", packed_end = R"("})";
-    if (given.starts_with(packed_begin) && given.ends_with(packed_end)) {
-        auto const packed = given.substr(packed_begin.size(), given.size() - packed_begin.size() - packed_end.size());
+    if (value_text.starts_with(packed_begin) && value_text.ends_with(packed_end)) {
+        auto const packed
+            = value_text.substr(packed_begin.size(), value_text.size() - packed_begin.size() - packed_end.size());
         if (auto bytes = crypto::decodeBase64(packed))
             return bytes;
     }
-    json::Reader reader(given);
+    json::Reader reader(value_text);
     std::string bytes;
     for (reader.enter('['); reader.more(']');) {
         auto const byte = reader.readUnsignedInteger();
@@ -57,7 +58,7 @@ Result<std::string> CommandArguments::required_bytes(std::string_view key) const
         bytes += static_cast<char>(byte);
     }
     if (auto const read = reader.finish(); !read)
-        return refuse(key, read.error().text());
+        return invalid_argument(key, read.error().text());
     return bytes;
 }
 

@@ -1,4 +1,4 @@
-// The arguments of a page's call, read one by one. A failure's text is for the page as it stands.
+// Typed access to the arguments of a command. Error texts are returned to the page unchanged.
 #pragma once
 
 #include "base/json.h"
@@ -7,11 +7,11 @@ namespace zelvik {
 
 class CommandArguments {
 public:
-    // The text is a JSON object; an empty one stands for a call that brought bytes in its place. Both texts must
-    // outlive this object.
+    // `text` is a JSON object, or empty if the page sent a binary payload instead. Both strings must outlive this
+    // object.
     CommandArguments(std::string_view command, std::string_view text);
 
-    // A text, a boolean, a whole number that fits, or json::Raw for anything.
+    // T is a string, bool, an integer type (range-checked), or json::Raw for any value.
     template <class T>
     Result<T> required(std::string_view key) const
     {
@@ -21,15 +21,15 @@ public:
     template <class T>
     Result<std::optional<T>> optional(std::string_view key) const
     {
-        auto const given = TRY(find(key));
-        if (!given || *given == "null")
+        auto const value_text = TRY(find(key));
+        if (!value_text || *value_text == "null")
             return std::nullopt;
-        return TRY(read<T>(key, *given));
+        return TRY(read<T>(key, *value_text));
     }
-    // A list of numbers from 0 to 255, or {"base64":"…"}, which is what page_channel.js makes of one.
+    // Accepts an array of numbers from 0 to 255, or {"base64":"…"}, which page_channel.js converts such an array to.
     Result<std::string> required_bytes(std::string_view key) const;
 
-    std::unexpected<Error> refuse(std::string_view key, std::string_view reason) const;
+    std::unexpected<Error> invalid_argument(std::string_view key, std::string_view reason) const;
 
 private:
     Result<std::optional<std::string_view>> find(std::string_view key) const;
@@ -44,13 +44,13 @@ private:
             reader.fail("expected a value, found null");
         json::read(reader, value);
         if (auto const read = reader.finish(); !read)
-            return refuse(key, read.error().text());
+            return invalid_argument(key, read.error().text());
         return value;
     }
 
     std::string_view const command_;
     bool const is_bytes_;
-    std::map<std::string, std::string_view, std::less<>> given_;
+    std::map<std::string, std::string_view, std::less<>> values_;
 };
 
 } // namespace zelvik

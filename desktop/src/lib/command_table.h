@@ -17,16 +17,16 @@ struct PageCommand {
     using Reply = Result<json::Value>;
 
     std::string_view name;
-    enum class When {
-        AtOnce, // on the window's thread
-        AsTask, // because it may wait: for the bridge, a program, the disk or a person
-    } when;
+    enum class Mode {
+        Inline,     // on the UI thread
+        Background, // as a task, for commands that may block
+    } mode;
     Reply (*run)(Call const&);
-    std::string_view breakdown = "command failed"; // stands before the reason when `run` breaks off without a reply
+    std::string_view exception_prefix = "command failed"; // error prefix if `run` throws
 };
 
 std::span<PageCommand const> shell_commands();
-// Those of the windowing layer, "plugin:…". Which of them pages may call is the access list's business.
+// The "plugin:…" commands. The access list decides which of them pages may call.
 std::span<PageCommand const> plugin_commands();
 
 } // namespace zelvik

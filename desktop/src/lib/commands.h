@@ -1,4 +1,4 @@
-// The shell's native side as its pages see it: commands by name, with arguments and an answer in JSON.
+// Dispatches the commands that pages call. Arguments and results are JSON.
 #pragma once
 
 #include "base/tasks.h"
@@ -16,7 +16,7 @@ class ShellWindow;
 class UpdateFlow;
 class WebBundles;
 
-// What the commands work on.
+// The objects that commands operate on.
 struct CommandTargets {
     ShellWindow& window;
     Desktop& desktop;
@@ -31,19 +31,19 @@ struct CommandTargets {
 
 class Commands {
 public:
-    // The tasks must be joined before this object goes.
+    // Join the tasks before destroying this object.
     Commands(CommandTargets targets, Tasks& tasks)
         : targets_(std::move(targets))
         , tasks_(tasks)
     {
     }
 
-    // JSON, or the text of a failure. Given once, from any thread, perhaps before dispatch_command() has returned.
-    using Answer = std::function<void(Result<std::string>)>;
+    // Receives the JSON result or the error. Called once, on any thread, possibly before dispatch_command() returns.
+    using ResultCallback = std::function<void(Result<std::string>)>;
 
-    // On the window's thread, which it never holds up: what can take long runs as a task, beside others. The arguments
-    // are a JSON object; an empty text stands for a page that sent bytes in its place.
-    void dispatch_command(Caller const&, std::string_view name, std::string arguments, Answer);
+    // Call on the UI thread. Never blocks: slow commands run as concurrent tasks. `arguments` is a JSON object, or
+    // empty if the page sent a binary payload.
+    void dispatch_command(Caller const&, std::string_view name, std::string arguments, ResultCallback);
 
 private:
     CommandTargets const targets_;

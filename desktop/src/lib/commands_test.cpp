@@ -14,7 +14,7 @@ using ::testing::SizeIs;
 using ::testing::StartsWith;
 using testing::TestShell;
 
-TEST(CommandsTest, OnlyOurOwnPagesInOurOwnWindowsAreAnswered)
+TEST(CommandsTest, AllowsOnlyOwnPagesInOwnWindows)
 {
     TestShell shell;
     EXPECT_THAT(shell_commands(), SizeIs(31));
@@ -28,10 +28,10 @@ TEST(CommandsTest, OnlyOurOwnPagesInOurOwnWindowsAreAnswered)
     EXPECT_EQ(shell.call("Is_msix_install_cmd "), "Command Is_msix_install_cmd  not found");
 }
 
-TEST(CommandsTest, ACommandThatBreaksOffIsAnsweredAllTheSame)
+TEST(CommandsTest, AnExceptionBecomesAnErrorResponse)
 {
     TestShell shell;
-    shell.window.breaks_off = true;
+    shell.window.throws_on_open = true;
     EXPECT_EQ(shell.call("plugin:shell|open", R"({"path":"https://a.example/"})"), "command failed: out of threads");
 }
 
@@ -41,7 +41,7 @@ TEST(CommandsTest, ArgumentsAreReadStrictlyAndInOrder)
     struct {
         std::string_view command;
         std::string arguments;
-        std::string answer; // its beginning
+        std::string expected; // prefix
     } const cases[] = {
         { "claude_wire_up", R"({"target":"host"})",
             "invalid args `bridgePath` for command `claude_wire_up`: command claude_wire_up missing required key "
@@ -71,12 +71,12 @@ TEST(CommandsTest, ArgumentsAreReadStrictlyAndInOrder)
             "kind but the IPC call used a bytes payload" },
         { "desktop_shell_info", "", "{" },
     };
-    for (auto const& [command, arguments, answer] : cases)
-        EXPECT_THAT(shell.call(command, arguments), StartsWith(answer)) << command << arguments;
+    for (auto const& [command, arguments, expected] : cases)
+        EXPECT_THAT(shell.call(command, arguments), StartsWith(expected)) << command << arguments;
     EXPECT_THAT(shell.window.take(), ElementsAre()) << "none of these calls may do anything";
 }
 
-TEST(CommandsTest, PagesLearnWhatTheShellIs)
+TEST(CommandsTest, ReportsShellInformation)
 {
     TestShell shell;
     EXPECT_EQ(shell.call("desktop_shell_info"), R"({"version":"1.0.80","capabilities":["open_diagnostics_folder"]})");
@@ -92,10 +92,10 @@ TEST(CommandsTest, PagesLearnWhatTheShellIs)
 TEST(CommandsTest, PathsAreChosenInDialogs)
 {
     TestShell shell;
-    shell.window.picks = std::vector<Path> { "/a", "/b" };
+    shell.window.picked_paths = std::vector<Path> { "/a", "/b" };
     EXPECT_EQ(shell.call("desktop_pick_path", R"({"kind":"files","title":null})"), R"("/a")");
     EXPECT_EQ(shell.call("desktop_pick_paths", R"({"kind":"files"})"), R"(["/a","/b"])");
-    shell.window.picks = std::vector<Path>();
+    shell.window.picked_paths = std::vector<Path>();
     EXPECT_EQ(shell.call("pick_workspace_folder_cmd"), "null");
     EXPECT_EQ(shell.call("pick_gguf_file_cmd", R"({"title":""})"), "null");
     EXPECT_EQ(shell.call("desktop_pick_paths", R"({"kind":"folder"})"), "[]");
@@ -117,7 +117,7 @@ TEST(CommandsTest, PagesCannotStartPrograms)
     EXPECT_EQ(shell.call("plugin:shell|stdin_write", R"({"pid":4000000,"buffer":"x"})"), "null");
 }
 
-TEST(CommandsTest, PagesReachTheWindowingLayer)
+TEST(CommandsTest, PluginCommandsCallTheWindow)
 {
     TestShell shell;
     EXPECT_EQ(shell.call("plugin:shell|open", R"({"path":"https://zelvik.example/"})"), "null");

@@ -1,4 +1,4 @@
-// Lines for whoever started the program from a terminal.
+// A log that writes to standard output or standard error.
 #pragma once
 
 #include "base/log.h"

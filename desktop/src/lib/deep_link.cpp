@@ -10,17 +10,17 @@ namespace zelvik {
 
 constexpr std::string_view MAGIC_LOGIN = "zelvik://magic-login?";
 
-// The scheme in lower case, and nothing that an address can't hold. Nothing when the text is no absolute address.
+// Lower-cases the scheme and percent-encodes invalid characters. Returns nullopt unless the text is an absolute URL.
 static std::optional<std::string> normalized_url(std::string_view text)
 {
     text = text::trim(text);
     auto const colon = text.find(':');
     auto const scheme = text::toLower(text.substr(0, colon));
     auto const is_letter = [](char c) { return c >= 'a' && c <= 'z'; };
-    auto const may_follow
+    auto const is_scheme_char
         = [&](char c) { return is_letter(c) || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.'; };
     if (colon == std::string_view::npos || scheme.empty() || !is_letter(scheme.front())
-        || !std::ranges::all_of(scheme, may_follow))
+        || !std::ranges::all_of(scheme, is_scheme_char))
         return std::nullopt;
 
     std::string url = scheme;
@@ -41,9 +41,9 @@ static bool has_our_scheme(std::string_view url)
 // Scheme, host and path.
 static std::string loggable(std::string_view url)
 {
-    static RE2 const name_and_password("^([^/]+://)[^/]*@");
+    static RE2 const user_info("^([^/]+://)[^/]*@");
     std::string shown(url.substr(0, url.find_first_of("?#")));
-    RE2::Replace(&shown, name_and_password, R"(\1)");
+    RE2::Replace(&shown, user_info, R"(\1)");
     return shown;
 }
 
@@ -58,7 +58,7 @@ void PendingDeepLink::on_second_instance(std::vector<std::string> const& argumen
     if (sign_in != arguments.end())
         handle_deep_link(*sign_in);
     else
-        window_.bring_forward(std::string(MAIN_WINDOW.label));
+        window_.bring_to_front(std::string(MAIN_WINDOW.label));
 }
 
 void PendingDeepLink::on_deep_link_urls(std::vector<std::string> const& urls)
@@ -83,7 +83,7 @@ void PendingDeepLink::handle_deep_link(std::string const& url)
         pending_ = url;
     }
     window_.emit("deep-link", url);
-    window_.bring_forward(std::string(MAIN_WINDOW.label));
+    window_.bring_to_front(std::string(MAIN_WINDOW.label));
 }
 
 std::optional<std::string> PendingDeepLink::take_pending_deep_link()

@@ -1,5 +1,4 @@
-// Links of the scheme "zelvik", which the system hands to the shell. Most are sign-ins: whoever reads one can use it,
-// so no log gets more than its address.
+// Handles zelvik:// deep links. Most carry a sign-in token, so only their scheme, host and path are logged.
 #pragma once
 
 #include "base/log.h"
@@ -17,14 +16,14 @@ public:
     {
     }
 
-    // What the program was started with, its own name first: handed over by a second start, or our own.
+    // Takes a command line, including the program name: our own, or one forwarded by a second instance.
     void on_second_instance(std::vector<std::string> const& arguments);
-    // One that is no address drops them all.
+    // Ignores all URLs if one of them is invalid.
     void on_deep_link_urls(std::vector<std::string> const& urls);
-    // For the pages that listen now, and for the one that asks later. Brings the main window forward.
+    // Emits the link to the pages, stores it for take_pending_deep_link(), and raises the main window.
     void handle_deep_link(std::string const& url);
 
-    // The last link, once.
+    // Returns and clears the most recent link.
     std::optional<std::string> take_pending_deep_link();
 
 private:

@@ -17,14 +17,14 @@ protected:
     PendingDeepLink links_ { window_, log_ };
 };
 
-TEST_F(DeepLinkTest, ALinkReachesThePagesThatListenAndTheOneThatAsksLater)
+TEST_F(DeepLinkTest, ALinkIsEmittedAndKeptPending)
 {
     links_.on_deep_link_urls({ "ZELVIK://magic-login?access_token=one", "zelvik://kim:secret@open/a doc@home?q=two" });
     EXPECT_THAT(window_.take(),
-        ElementsAre(R"(deep-link "zelvik://magic-login?access_token=one")", "bring forward main",
-            R"(deep-link "zelvik://kim:secret@open/a%20doc@home?q=two")", "bring forward main"));
+        ElementsAre(R"(deep-link "zelvik://magic-login?access_token=one")", "bring to front main",
+            R"(deep-link "zelvik://kim:secret@open/a%20doc@home?q=two")", "bring to front main"));
     EXPECT_THAT(log_.take(), ElementsAre("[deep-link] zelvik://magic-login", "[deep-link] zelvik://open/a%20doc@home"))
-        << "whoever reads the log must not be able to sign in";
+        << "the log must not contain credentials";
 
     EXPECT_EQ(links_.take_pending_deep_link(), "zelvik://kim:secret@open/a%20doc@home?q=two");
     EXPECT_EQ(links_.take_pending_deep_link(), std::nullopt);
@@ -33,11 +33,11 @@ TEST_F(DeepLinkTest, ALinkReachesThePagesThatListenAndTheOneThatAsksLater)
     EXPECT_THAT(window_.take(), ElementsAre());
 }
 
-TEST_F(DeepLinkTest, ALaterStartHandsOverItsLinkOrBringsTheWindowForward)
+TEST_F(DeepLinkTest, ASecondInstanceForwardsItsLinkOrRaisesTheWindow)
 {
     struct {
         std::vector<std::string> arguments;
-        std::vector<std::string> links; // as the pages hear of them
+        std::vector<std::string> links; // as emitted to the pages
     } const cases[] = {
         { { "Zelvik" }, {} },
         { { "Zelvik", "zelvik://magic-login?a=1" }, { "zelvik://magic-login?a=1", "zelvik://magic-login?a=1" } },
@@ -49,15 +49,15 @@ TEST_F(DeepLinkTest, ALaterStartHandsOverItsLinkOrBringsTheWindowForward)
     };
     for (auto const& [arguments, links] : cases) {
         links_.on_second_instance(arguments);
-        std::vector<std::string> heard;
+        std::vector<std::string> emitted;
         bool forward = false;
-        for (auto const& note : window_.take())
-            note.starts_with("deep-link") ? heard.push_back(note) : void(forward = note == "bring forward main");
+        for (auto const& call : window_.take())
+            call.starts_with("deep-link") ? emitted.push_back(call) : void(forward = call == "bring to front main");
         EXPECT_TRUE(forward);
         std::vector<std::string> expected;
         for (auto const& link : links)
             expected.push_back("deep-link " + json::encode(link));
-        EXPECT_EQ(heard, expected) << arguments.back();
+        EXPECT_EQ(emitted, expected) << arguments.back();
     }
 }
 

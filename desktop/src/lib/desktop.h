@@ -1,4 +1,4 @@
-// What the application builds around its windows, and asks of them. Everything here belongs to the window's thread.
+// The interface to the desktop environment: event loop, windows, menus, tray and global shortcut. UI thread only.
 #pragma once
 
 #include "base/json.h"
@@ -17,22 +17,22 @@ class Desktop {
 public:
     virtual ~Desktop() = default;
 
-    // Opens the main window, calls the application's setup_app(), and hands it its events until the program is to end.
-    // No window can be seen when this returns. Gives the exit status; nothing when the program is to start anew.
+    // Opens the main window, calls setup_app() and runs the event loop. All windows are hidden when it returns. Returns
+    // the exit status, or nullopt if a restart was requested.
     virtual std::optional<int> run(Application&, std::vector<std::string> const& arguments) = 0;
-    // Lets go of the windows, after run(). The pages' storage is whole then.
+    // Destroys the windows and flushes the web storage. Call after run().
     virtual void close() = 0;
 
     virtual Result<> set_menu_bar(std::vector<Menu> const&) = 0;
     virtual Result<> set_tray_icon(std::vector<MenuItem> const& menu) = 0;
-    virtual Result<> register_shortcut(std::string_view keys) = 0; // works while other programs are in front
+    virtual Result<> register_shortcut(std::string_view keys) = 0; // system-wide
 
-    // Creates the window, or brings it forward when there is one of its label.
-    virtual void open_window(WindowSettings const&, std::string const& address) = 0;
-    // Of the page that the window shows; empty when there is no such window.
-    virtual std::string page_address(std::string_view label) const = 0;
-    // What a page may know of its window and the screens: "title", "inner_size", "theme" and so on.
-    virtual json::Value window_state(std::string_view label, std::string_view question) const = 0;
+    // Creates the window, or raises it if one with this label exists.
+    virtual void open_window(WindowSettings const&, std::string const& url) = 0;
+    // The URL of the window's page; empty if there is no such window.
+    virtual std::string page_url(std::string_view label) const = 0;
+    // A property of the window or the screens: "title", "inner_size", "theme" and so on.
+    virtual json::Value window_state(std::string_view label, std::string_view property) const = 0;
 };
 
 } // namespace zelvik

@@ -6,8 +6,8 @@
 
 namespace zelvik {
 
-constexpr std::size_t longest_pdf = 64 << 20;
-constexpr std::size_t longest_name = 120; // characters, without the extension
+constexpr std::size_t max_pdf_size = 64 << 20;
+constexpr std::size_t max_name_length = 120; // characters, without the extension
 
 Result<std::vector<std::string>> pick_path_dialog(
     ShellWindow& window, std::string_view kind, std::optional<std::string> const& title, bool only_gguf)
@@ -22,7 +22,7 @@ Result<std::vector<std::string>> pick_path_dialog(
 
     std::vector<std::string> paths;
     for (auto const& path : chosen) {
-        if (text::isValidUtf8(path.native())) // a page couldn't name it
+        if (text::isValidUtf8(path.native())) // others can't be sent as JSON
             paths.push_back(path);
     }
     return paths;
@@ -37,7 +37,7 @@ std::string sanitize_pdf_file_name(std::string_view suggested)
         suggested.remove_suffix(4);
 
     std::string kept;
-    for (std::size_t count = 0; !suggested.empty() && count < longest_name;) {
+    for (std::size_t count = 0; !suggested.empty() && count < max_name_length;) {
         char32_t const character = text::takeCharacter(suggested);
         bool const is_control = character < 0x20 || (character >= 0x7f && character < 0xa0);
         if (is_control || std::u32string_view(U"\"*:<>?|").contains(character))
@@ -54,7 +54,7 @@ std::string sanitize_pdf_file_name(std::string_view suggested)
 
 Result<bool> save_pdf_with_dialog(ShellWindow& window, std::string_view suggested_name, std::string_view content)
 {
-    if (content.size() > longest_pdf)
+    if (content.size() > max_pdf_size)
         return fail("PDF is too large to save");
     if (!content.starts_with("%PDF-"))
         return fail("PDF payload is invalid");
@@ -76,9 +76,9 @@ Result<bool> save_pdf_with_dialog(ShellWindow& window, std::string_view suggeste
 Result<> open_local_folder(ShellWindow& window, std::string_view path)
 {
     Path const folder = text::trim(path);
-    if (std::error_code unreadable; !folder.is_absolute() || !std::filesystem::is_directory(folder, unreadable))
+    if (std::error_code ignored; !folder.is_absolute() || !std::filesystem::is_directory(folder, ignored))
         return fail("choose an existing local folder");
-    return within("open local folder", window.open_outside(folder));
+    return within("open local folder", window.open_external(folder));
 }
 
 Result<std::string> open_bridge_resource(
@@ -93,7 +93,7 @@ Result<std::string> open_bridge_resource(
     Path const logs = data / "logs";
     auto const name = text::toValidUtf8(logs);
     TRY(within("create diagnostics folder " + name, makeFolder(logs, Access::Private)));
-    TRY(within("open diagnostics folder", window.open_outside(logs)));
+    TRY(within("open diagnostics folder", window.open_external(logs)));
     return name;
 }
 

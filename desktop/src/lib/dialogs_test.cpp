@@ -25,19 +25,19 @@ std::string failure(Result<T> const& result)
     return result ? "no failure" : result.error().text();
 }
 
-TEST_F(DialogsTest, PathsThatAPageCouldNotNameAreLeftOut)
+TEST_F(DialogsTest, PathsWithInvalidUtf8AreDropped)
 {
-    window_.picks = std::vector<Path> { "/b", "/\xff", "/a" };
+    window_.picked_paths = std::vector<Path> { "/b", "/\xff", "/a" };
     EXPECT_THAT(pick_path_dialog(window_, "files", {}, true).value(), ElementsAre("/b", "/a"));
     EXPECT_THAT(window_.take(), ElementsAre("pick files Select a path (GGUF model: gguf)"));
 
     EXPECT_EQ(failure(pick_path_dialog(window_, "Folder", "Choose", false)), "path kind must be file, files or folder");
-    window_.picks = fail("receiving on a closed channel");
+    window_.picked_paths = fail("receiving on a closed channel");
     EXPECT_EQ(failure(pick_path_dialog(window_, "file", "", false)), "pick_paths: receiving on a closed channel");
     EXPECT_THAT(window_.take(), ElementsAre("pick file "));
 }
 
-TEST(PdfNameTest, IsOneThatEverySystemTakes)
+TEST(PdfNameTest, IsValidOnEverySystem)
 {
     std::string const letters(119, 'a');
     std::pair<std::string, std::string> const cases[] = {
@@ -55,33 +55,33 @@ TEST(PdfNameTest, IsOneThatEverySystemTakes)
         EXPECT_EQ(sanitize_pdf_file_name(suggested), name);
 }
 
-TEST_F(DialogsTest, APdfIsSavedWholeOrNotAtAll)
+TEST_F(DialogsTest, APdfIsValidatedAndSavedAtomically)
 {
     Path const file = home_ / "report.PDF";
-    std::ofstream(file) << "what stood there";
+    std::ofstream(file) << "old content";
     std::filesystem::create_hard_link(file, home_ / "old");
-    window_.picks = std::vector { file };
+    window_.picked_paths = std::vector { file };
     EXPECT_TRUE(save_pdf_with_dialog(window_, "a/report", "%PDF-").value());
     EXPECT_EQ(readFile(file).value(), "%PDF-");
-    EXPECT_EQ(readFile(home_ / "old").value(), "what stood there") << "the old file is replaced, never written into";
+    EXPECT_EQ(readFile(home_ / "old").value(), "old content") << "the old file is replaced, never written into";
     EXPECT_THAT(window_.take(), ElementsAre("save Save PDF: report.pdf (PDF document: pdf)"));
 
     EXPECT_EQ(failure(save_pdf_with_dialog(window_, "", "%pdf-1.7")), "PDF payload is invalid");
     std::string content = "%PDF-";
     content.resize((64 << 20) + 1);
     EXPECT_EQ(failure(save_pdf_with_dialog(window_, "", content)), "PDF is too large to save");
-    EXPECT_THAT(window_.take(), ElementsAre()) << "nobody is asked for the place of what can't be saved";
+    EXPECT_THAT(window_.take(), ElementsAre()) << "no dialog is shown for an invalid PDF";
 
     for (auto const* const name : { "report", ".pdf", "report.", "report.txt" }) {
-        window_.picks = std::vector { home_ / name };
+        window_.picked_paths = std::vector { home_ / name };
         EXPECT_EQ(failure(save_pdf_with_dialog(window_, "", "%PDF-")), "The selected file must use the .pdf extension");
         EXPECT_FALSE(std::filesystem::exists(home_ / name));
     }
-    window_.picks = std::vector { home_ / "gone" / "report.pdf" };
+    window_.picked_paths = std::vector { home_ / "gone" / "report.pdf" };
     EXPECT_EQ(failure(save_pdf_with_dialog(window_, "", "%PDF-")), "Could not save the PDF");
-    window_.picks = std::vector<Path>();
+    window_.picked_paths = std::vector<Path>();
     EXPECT_FALSE(save_pdf_with_dialog(window_, "", "%PDF-").value());
-    window_.picks = fail("closed");
+    window_.picked_paths = fail("closed");
     EXPECT_EQ(failure(save_pdf_with_dialog(window_, "", "%PDF-")), "The PDF save dialog did not complete");
 }
 
@@ -92,7 +92,7 @@ TEST_F(DialogsTest, OnlyFoldersThatExistAreOpened)
     EXPECT_THAT(window_.take(), ElementsAre("open " + home_.path().native()));
     for (auto const& path : { Path(" "), Path("."), home_ / "file", home_ / "missing" })
         EXPECT_EQ(failure(open_local_folder(window_, path.native())), "choose an existing local folder") << path;
-    window_.opening = fail("no program");
+    window_.open_result = fail("no program");
     EXPECT_EQ(failure(open_local_folder(window_, "/")), "open local folder: no program");
 }
 

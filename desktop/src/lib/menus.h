@@ -1,4 +1,4 @@
-// What stands in the menus. The window layer draws them; Application::handle_menu_event() acts.
+// The menu definitions. The window layer builds the menus; Application::handle_menu_event() handles their events.
 #pragma once
 
 #include <string_view>
@@ -7,7 +7,7 @@
 namespace zelvik {
 
 struct MenuItem {
-    // What the window layer does by itself, without telling anybody.
+    // Standard items, which the window layer handles itself.
     enum class Standard {
         None,
         Separator,
@@ -24,7 +24,7 @@ struct MenuItem {
         About,
     };
 
-    std::string_view id; // told when the item is chosen; empty for a standard one
+    std::string_view id; // passed to handle_menu_event(); empty for standard items
     std::string_view label;
     std::string_view shortcut; // "Ctrl+N"
     Standard standard = Standard::None;
@@ -35,10 +35,10 @@ struct Menu {
     std::vector<MenuItem> items;
 };
 
-// An installation that the system updates is offered no updates.
+// An MSIX install gets no "Check for updates" item.
 std::vector<Menu> menu_bar(bool is_msix);
 std::vector<MenuItem> tray_menu(bool is_msix);
 
-inline constexpr std::string_view QUICK_CAPTURE_SHORTCUT = "Ctrl+Shift+N"; // also while other programs are in front
+inline constexpr std::string_view QUICK_CAPTURE_SHORTCUT = "Ctrl+Shift+N"; // system-wide
 
 } // namespace zelvik

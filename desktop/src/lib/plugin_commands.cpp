@@ -7,7 +7,7 @@ namespace {
 
 using Call = PageCommand::Call;
 using Reply = PageCommand::Reply;
-using enum PageCommand::When;
+using enum PageCommand::Mode;
 
 // The shell scope lists no programs, so pages can't start any.
 Reply reject_program(Call const& call)
@@ -17,46 +17,46 @@ Reply reject_program(Call const& call)
 }
 
 constexpr PageCommand COMMANDS[] = {
-    { "plugin:app|name", AtOnce, [](Call const&) -> Reply { return PRODUCT_NAME; } },
-    { "plugin:app|version", AtOnce, [](Call const&) -> Reply { return SHELL_VERSION; } },
-    { "plugin:app|identifier", AtOnce, [](Call const&) -> Reply { return APP_IDENTIFIER; } },
-    { "plugin:event|emit", AtOnce,
+    { "plugin:app|name", Inline, [](Call const&) -> Reply { return PRODUCT_NAME; } },
+    { "plugin:app|version", Inline, [](Call const&) -> Reply { return SHELL_VERSION; } },
+    { "plugin:app|identifier", Inline, [](Call const&) -> Reply { return APP_IDENTIFIER; } },
+    { "plugin:event|emit", Inline,
         [](Call const& call) -> Reply {
             auto const event = TRY(call.arguments.required<std::string>("event"));
             auto const payload = TRY(call.arguments.optional<json::Value>("payload"));
             call.shell.window.emit(event, payload.value_or(nullptr));
             return nullptr;
         } },
-    { "plugin:notification|is_permission_granted", AtOnce, [](Call const&) -> Reply { return true; } },
-    { "plugin:notification|request_permission", AtOnce, [](Call const&) -> Reply { return "granted"; } },
-    { "plugin:notification|notify", AtOnce,
+    { "plugin:notification|is_permission_granted", Inline, [](Call const&) -> Reply { return true; } },
+    { "plugin:notification|request_permission", Inline, [](Call const&) -> Reply { return "granted"; } },
+    { "plugin:notification|notify", Inline,
         [](Call const& call) -> Reply {
             auto const title = TRY(call.arguments.required<std::string>("title"));
             auto const body = TRY(call.arguments.optional<std::string>("body"));
             call.shell.window.notify(title, body.value_or(""));
             return nullptr;
         } },
-    { "plugin:process|exit", AtOnce,
+    { "plugin:process|exit", Inline,
         [](Call const& call) -> Reply {
             call.shell.window.exit(TRY(call.arguments.optional<int>("code")).value_or(0));
             return nullptr;
         } },
-    { "plugin:process|restart", AtOnce,
+    { "plugin:process|restart", Inline,
         [](Call const& call) -> Reply {
             call.shell.window.restart();
             return nullptr;
         } },
-    { "plugin:shell|execute", AtOnce, reject_program },
-    { "plugin:shell|spawn", AtOnce, reject_program },
+    { "plugin:shell|execute", Inline, reject_program },
+    { "plugin:shell|spawn", Inline, reject_program },
     // No-ops: there is never a spawned process to act on.
-    { "plugin:shell|kill", AtOnce, [](Call const&) -> Reply { return nullptr; } },
-    { "plugin:shell|stdin_write", AtOnce, [](Call const&) -> Reply { return nullptr; } },
-    { "plugin:shell|open", AsTask,
+    { "plugin:shell|kill", Inline, [](Call const&) -> Reply { return nullptr; } },
+    { "plugin:shell|stdin_write", Inline, [](Call const&) -> Reply { return nullptr; } },
+    { "plugin:shell|open", Background,
         [](Call const& call) -> Reply {
-            auto const address = TRY(call.arguments.required<std::string>("path"));
-            if (!may_open_outside(address))
+            auto const url = TRY(call.arguments.required<std::string>("path"));
+            if (!may_open_externally(url))
                 return fail("only web, mail and telephone addresses can be opened");
-            TRY(call.shell.window.open_outside(address));
+            TRY(call.shell.window.open_external(url));
             return nullptr;
         } },
 };

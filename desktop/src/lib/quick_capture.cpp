@@ -4,9 +4,9 @@
 
 namespace zelvik {
 
-// The capture page of the site that the main window shows, which may be the development server's. A page of somebody
-// else's has no capture page.
-static std::string capture_address(std::string const& main_page)
+// The capture page on the main window's origin, which may be the development server. Falls back to the app's own if the
+// main window shows a foreign page.
+static std::string capture_url(std::string const& main_page)
 {
     if (!check_access({ MAIN_WINDOW.label, main_page }, "plugin:window|title"))
         return std::string(QUICK_CAPTURE_WINDOW.url);
@@ -16,7 +16,7 @@ static std::string capture_address(std::string const& main_page)
 
 void open_quick_capture_window(Desktop& desktop)
 {
-    desktop.open_window(QUICK_CAPTURE_WINDOW, capture_address(desktop.page_address(MAIN_WINDOW.label)));
+    desktop.open_window(QUICK_CAPTURE_WINDOW, capture_url(desktop.page_url(MAIN_WINDOW.label)));
 }
 
 } // namespace zelvik

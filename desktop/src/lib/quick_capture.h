@@ -1,4 +1,4 @@
-// The small window for a thought in the middle of something else.
+// The quick-capture window: a small always-on-top window for writing a note.
 #pragma once
 
 #include "lib/desktop.h"

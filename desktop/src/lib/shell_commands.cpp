@@ -15,10 +15,10 @@ namespace {
 
 using Call = PageCommand::Call;
 using Reply = PageCommand::Reply;
-using enum PageCommand::When;
+using enum PageCommand::Mode;
 
 template <class Record>
-json::Value record(Record const& value)
+json::Value to_json(Record const& value)
 {
     return json::Raw { json::encode(value) };
 }
@@ -49,7 +49,7 @@ struct DesktopRuntimeInfo {
         json::field("msixInstall", &DesktopRuntimeInfo::msixInstall));
 };
 
-// What pages of older bundles ask for.
+// The legacy form that older bundles request.
 struct ShellInfo {
     std::string version { SHELL_VERSION };
     std::vector<std::string> capabilities;
@@ -73,12 +73,12 @@ Reply wire_up(Call const& call)
     return TRY(wire_up_tool(call.context, target, bridge_path));
 }
 
-// Arguments are read in this order, and the first that is wrong ends the call.
+// Each command reads its arguments in the order written and fails at the first invalid one.
 constexpr PageCommand COMMANDS[] = {
-    { "bridge_get_port", AsTask,
+    { "bridge_get_port", Background,
         [](Call const& call) -> Reply { return TRY(call.shell.bridge.bridge_get_port(call.context)); } },
-    { "bridge_sync_now", AsTask, [](Call const& call) { return call.shell.bridge.bridge_sync_now(call.context); } },
-    { "bridge_push_auth", AsTask,
+    { "bridge_sync_now", Background, [](Call const& call) { return call.shell.bridge.bridge_sync_now(call.context); } },
+    { "bridge_push_auth", Background,
         [](Call const& call) -> Reply {
             auto const access_token = TRY(call.arguments.required<std::string>("accessToken"));
             auto const tenant_id = TRY(call.arguments.required<std::uint32_t>("tenantId"));
@@ -86,54 +86,55 @@ constexpr PageCommand COMMANDS[] = {
             auto const api_base = TRY(call.arguments.optional<std::string>("apiBase"));
             return call.shell.bridge.bridge_push_auth(call.context, access_token, tenant_id, user_id, api_base);
         } },
-    { "bridge_set_remote_access", AsTask,
+    { "bridge_set_remote_access", Background,
         [](Call const& call) -> Reply {
             return call.shell.bridge.bridge_set_remote_access(
                 call.context, TRY(call.arguments.required<bool>("enabled")));
         } },
-    { "bridge_approve_remote_host", AsTask,
+    { "bridge_approve_remote_host", Background,
         [](Call const& call) -> Reply {
             return call.shell.bridge.bridge_approve_remote_host(
                 call.context, TRY(call.arguments.required<std::uint32_t>("hostId")));
         } },
-    { "bridge_remote_access_enabled", AsTask,
+    { "bridge_remote_access_enabled", Background,
         [](Call const& call) -> Reply { return TRY(call.shell.bridge.bridge_remote_access_enabled()); } },
-    { "bridge_binary_path", AsTask,
+    { "bridge_binary_path", Background,
         [](Call const& call) -> Reply { return TRY(call.shell.bridge.bridge_binary_path()); } },
 
-    { "claude_detect", AsTask, detect<&CodingTools::claude_detect> },
-    { "codex_detect", AsTask, detect<&CodingTools::codex_detect> },
-    { "claude_wire_up", AsTask, wire_up<CodingTools::claude_wire_up> },
-    { "codex_wire_up", AsTask, wire_up<CodingTools::codex_wire_up> },
+    { "claude_detect", Background, detect<&CodingTools::claude_detect> },
+    { "codex_detect", Background, detect<&CodingTools::codex_detect> },
+    { "claude_wire_up", Background, wire_up<CodingTools::claude_wire_up> },
+    { "codex_wire_up", Background, wire_up<CodingTools::codex_wire_up> },
 
-    { "check_for_updates_now", AsTask,
+    { "check_for_updates_now", Background,
         [](Call const& call) -> Reply {
             TRY(call.shell.updates.check_for_updates_now(call.context));
             return nullptr;
         } },
 
-    { "capture_list_devices", AsTask,
-        [](Call const& call) -> Reply { return record(call.shell.capture.list_capture_devices()); },
+    { "capture_list_devices", Background,
+        [](Call const& call) -> Reply { return to_json(call.shell.capture.list_capture_devices()); },
         "device listing failed" },
-    { "capture_start", AsTask,
+    { "capture_start", Background,
         [](Call const& call) -> Reply {
-            auto const given = TRY(call.arguments.required<json::Raw>("args"));
-            auto const args = read_capture_start_args(given.text);
+            auto const value_text = TRY(call.arguments.required<json::Raw>("args"));
+            auto const args = read_capture_start_args(value_text.text);
             if (!args)
-                return call.arguments.refuse("args", args.error().text());
+                return call.arguments.invalid_argument("args", args.error().text());
             TRY(call.shell.capture.start_capture_session(call.context, *args));
             return nullptr;
         },
         "capture start failed" },
-    { "capture_stop", AsTask,
+    { "capture_stop", Background,
         [](Call const& call) -> Reply {
             call.shell.capture.stop_capture_session();
             return nullptr;
         },
         "capture stop failed" },
-    { "capture_status", AtOnce, [](Call const& call) -> Reply { return record(call.shell.capture.capture_status()); } },
+    { "capture_status", Inline,
+        [](Call const& call) -> Reply { return to_json(call.shell.capture.capture_status()); } },
 
-    { "desktop_pick_path", AsTask,
+    { "desktop_pick_path", Background,
         [](Call const& call) -> Reply {
             auto const kind = TRY(call.arguments.required<std::string>("kind"));
             auto const title = TRY(call.arguments.optional<std::string>("title"));
@@ -142,72 +143,72 @@ constexpr PageCommand COMMANDS[] = {
                 return fail("unknown path filter");
             return first_path(pick_path_dialog(call.shell.window, kind, title, filter.has_value()));
         } },
-    { "desktop_pick_paths", AsTask,
+    { "desktop_pick_paths", Background,
         [](Call const& call) -> Reply {
             auto const kind = TRY(call.arguments.required<std::string>("kind"));
             auto const title = TRY(call.arguments.optional<std::string>("title"));
             auto const paths = TRY(pick_path_dialog(call.shell.window, kind, title.value_or("Select media"), false));
             return json::Array(paths.begin(), paths.end());
         } },
-    { "pick_workspace_folder_cmd", AsTask,
+    { "pick_workspace_folder_cmd", Background,
         [](Call const& call) -> Reply {
             auto const title = TRY(call.arguments.optional<std::string>("title"));
             return first_path(
                 pick_path_dialog(call.shell.window, "folder", title.value_or("Select a project folder"), false));
         } },
-    { "pick_gguf_file_cmd", AsTask,
+    { "pick_gguf_file_cmd", Background,
         [](Call const& call) -> Reply {
             auto const title = TRY(call.arguments.optional<std::string>("title"));
             return first_path(
                 pick_path_dialog(call.shell.window, "file", title.value_or("Select a GGUF model file"), true));
         } },
-    { "save_document_pdf_cmd", AsTask,
+    { "save_document_pdf_cmd", Background,
         [](Call const& call) -> Reply {
             auto const suggested_name = TRY(call.arguments.required<std::string>("suggestedName"));
             auto const content = TRY(call.arguments.required_bytes("bytes"));
             return TRY(save_pdf_with_dialog(call.shell.window, suggested_name, content));
         } },
-    { "open_local_folder_cmd", AsTask,
+    { "open_local_folder_cmd", Background,
         [](Call const& call) -> Reply {
             auto const path = TRY(call.arguments.required<std::string>("path"));
             TRY(open_local_folder(call.shell.window, path));
             return nullptr;
         } },
-    { "open_bridge_resource", AsTask,
+    { "open_bridge_resource", Background,
         [](Call const& call) -> Reply {
             auto const resource_id = TRY(call.arguments.required<std::string>("resourceId"));
             return TRY(open_bridge_resource(call.shell.window, resource_id, call.shell.bridge_config));
         } },
-    { "open_diagnostics_folder", AsTask,
+    { "open_diagnostics_folder", Background,
         [](Call const& call) -> Reply {
             return TRY(open_bridge_resource(call.shell.window, "diagnostics", call.shell.bridge_config));
         } },
 
-    { "web_bundle_status", AtOnce,
-        [](Call const& call) -> Reply { return record(call.shell.web_bundles.web_bundle_status()); } },
-    { "web_bundle_check_now", AtOnce,
+    { "web_bundle_status", Inline,
+        [](Call const& call) -> Reply { return to_json(call.shell.web_bundles.web_bundle_status()); } },
+    { "web_bundle_check_now", Inline,
         [](Call const& call) -> Reply {
             call.shell.web_bundles.web_bundle_check_now();
             return nullptr;
         } },
-    { "web_bundle_apply_update", AsTask,
+    { "web_bundle_apply_update", Background,
         [](Call const& call) -> Reply {
             TRY(call.shell.web_bundles.web_bundle_apply_update());
             return nullptr;
         } },
 
-    { "desktop_shell_info", AtOnce,
+    { "desktop_shell_info", Inline,
         [](Call const&) -> Reply {
             ShellInfo info;
             if (std::ranges::find(NATIVE_CAPABILITIES, "desktop.open-diagnostics-folder.v1")
                 != std::end(NATIVE_CAPABILITIES))
                 info.capabilities = { "open_diagnostics_folder" };
-            return record(info);
+            return to_json(info);
         } },
-    { "desktop_runtime_info", AtOnce, [](Call const&) -> Reply { return record(DesktopRuntimeInfo()); } },
-    { "take_pending_deep_link", AtOnce,
+    { "desktop_runtime_info", Inline, [](Call const&) -> Reply { return to_json(DesktopRuntimeInfo()); } },
+    { "take_pending_deep_link", Inline,
         [](Call const& call) -> Reply { return text_or_null(call.shell.deep_link.take_pending_deep_link()); } },
-    { "is_msix_install_cmd", AtOnce, [](Call const&) -> Reply { return is_msix_install(); } },
+    { "is_msix_install_cmd", Inline, [](Call const&) -> Reply { return is_msix_install(); } },
 };
 
 } // namespace

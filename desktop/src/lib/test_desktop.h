@@ -1,4 +1,4 @@
-// A desktop that notes what is built on it.
+// A fake Desktop that records its calls.
 #pragma once
 
 #include "lib/desktop.h"
@@ -9,7 +9,7 @@ namespace zelvik::testing {
 
 class TestDesktop final : public Desktop {
 public:
-    std::vector<std::string> notes; // "menu bar File Edit", "tray Show Zelvik|…", "open quick-capture zelvik-app://…"
+    std::vector<std::string> calls; // "menu bar File Edit", "tray Show Zelvik|…", "open quick-capture zelvik-app://…"
     std::string main_page = "zelvik-app://localhost/";
     Result<> tray_icon;
     Result<> shortcut;
@@ -19,31 +19,31 @@ public:
     Result<> set_menu_bar(std::vector<Menu> const& menus) override
     {
         for (auto const& menu : menus)
-            notes.push_back(fmt::format("menu {}: {}", menu.label, described(menu.items)));
+            calls.push_back(fmt::format("menu {}: {}", menu.label, describe(menu.items)));
         return {};
     }
     Result<> set_tray_icon(std::vector<MenuItem> const& items) override
     {
-        notes.push_back("tray: " + described(items));
+        calls.push_back("tray: " + describe(items));
         return tray_icon;
     }
     Result<> register_shortcut(std::string_view keys) override
     {
-        notes.push_back(fmt::format("shortcut {}", keys));
+        calls.push_back(fmt::format("shortcut {}", keys));
         return shortcut;
     }
-    void open_window(WindowSettings const& settings, std::string const& address) override
+    void open_window(WindowSettings const& settings, std::string const& url) override
     {
-        notes.push_back(fmt::format("open {} {}", settings.label, address));
+        calls.push_back(fmt::format("open {} {}", settings.label, url));
     }
-    std::string page_address(std::string_view label) const override { return label == "main" ? main_page : ""; }
-    json::Value window_state(std::string_view label, std::string_view question) const override
+    std::string page_url(std::string_view label) const override { return label == "main" ? main_page : ""; }
+    json::Value window_state(std::string_view label, std::string_view property) const override
     {
-        return fmt::format("{} of {}", question, label);
+        return fmt::format("{} of {}", property, label);
     }
 
 private:
-    static std::string described(std::vector<MenuItem> const& items)
+    static std::string describe(std::vector<MenuItem> const& items)
     {
         std::vector<std::string_view> labels;
         for (auto const& item : items)

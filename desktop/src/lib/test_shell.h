@@ -1,4 +1,4 @@
-// The whole application in a home of its own: without windows, without a network, with a script as its bridge.
+// The whole application in a temporary home, with fake windows and no network.
 #pragma once
 
 #include "common/test_window.h"
@@ -18,22 +18,22 @@ public:
     TestDesktop desktop;
     RecordedLog output;
     RecordedLog errors;
-    RecordedLog asked; // addresses that were asked for
-    BridgePlaces const places { home / "program", home / "data", home / "config.json" };
-    Application application { window, desktop, output, errors, places,
+    RecordedLog requested_urls;
+    BridgePaths const paths { home / "program", home / "data", home / "config.json" };
+    Application application { window, desktop, output, errors, paths,
         [this](Context const&, http::ClientRequest const& request) -> Result<http::ClientResponse> {
-            asked.write(request.url);
+            requested_urls.write(request.url);
             return fail("no network");
         } };
 
-    // What the page gets: JSON, or the failure's text.
+    // Runs a command and returns its JSON result or its error text.
     std::string call(
         std::string_view command, std::string arguments = "{}", Caller caller = { "main", "zelvik-app://localhost/" })
     {
-        std::promise<std::string> answered;
+        std::promise<std::string> response;
         application.dispatch_command(caller, command, std::move(arguments),
-            [&](Result<std::string> const& answer) { answered.set_value(answer ? *answer : answer.error().text()); });
-        return answered.get_future().get();
+            [&](Result<std::string> const& result) { response.set_value(result ? *result : result.error().text()); });
+        return response.get_future().get();
     }
 };
 

@@ -9,18 +9,18 @@
 namespace zelvik {
 namespace {
 
-// Older pages left a service worker behind that answers from its own caches.
+// Older versions of the pages installed a service worker that serves from its own caches.
 constexpr std::string_view SERVICE_WORKER_SCRIPT
-    = R"js(// Takes the place of an older worker, empties the caches it left, reloads its pages, and retires.
+    = R"js(// Replaces an older worker: clears its caches, unregisters itself and reloads its pages.
 self.addEventListener('install', () => {
   self.skipWaiting()
 })
 
 self.addEventListener('activate', (event) => {
-  event.waitUntil(retire())
+  event.waitUntil(uninstall())
 })
 
-async function retire() {
+async function uninstall() {
   let hadCaches = false
   try {
     const names = await caches.keys()
@@ -61,7 +61,7 @@ std::string_view AppResponse::header(std::string_view name) const
 
 std::vector<std::string> asset_path_candidates(std::string_view relative_path)
 {
-    auto const name = plain_name(relative_path);
+    auto const name = normalize_name(relative_path);
     if (!name)
         return {};
     if (name->empty())

@@ -1,4 +1,4 @@
-// Answers the requests of the scheme zelvik-app: every page, script and image that the shell's windows load.
+// Serves the zelvik-app scheme: every page, script and image that the shell's windows load.
 #pragma once
 
 #include "platform/files.h"
@@ -18,18 +18,18 @@ struct AppResponse {
     std::vector<std::pair<std::string_view, std::string_view>> headers;
     std::string body;
 
-    std::string_view header(std::string_view name) const; // exactly so written; empty when there is none
+    std::string_view header(std::string_view name) const; // case-sensitive; empty if missing
 };
 
-// The paths to try for a request, best first: a path without an extension is a route of the pages, answered by its own
-// index.html or by the nearest one above it. None for a path that could leave its folder.
+// The paths to try for a request, in order. A path without an extension is a page route and is served by the nearest
+// index.html at or above it. Empty for a path that could escape the folder.
 std::vector<std::string> asset_path_candidates(std::string_view relative_path);
 
 class AppProtocol {
 public:
     AppProtocol(WebBundles&, AssetTable const& built_in, Log&);
 
-    // Takes the path of the request's address, with its percent-escapes as they came. Safe from every thread.
+    // Takes the URL's path, still percent-encoded. Thread-safe.
     AppResponse handle_app_protocol(std::string_view request_path);
 
 private:

@@ -17,7 +17,7 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
-// Built-in assets made for one test.
+// An asset table for tests.
 class Assets {
 public:
     explicit Assets(std::map<std::string, std::string> files)
@@ -39,7 +39,7 @@ private:
 
 class AppProtocolTest : public ::testing::Test {
 protected:
-    std::string answer(std::string_view path)
+    std::string get(std::string_view path)
     {
         auto const response = protocol_.handle_app_protocol(path);
         return fmt::format("{} {} {}", response.status, response.header("Content-Type"), response.body);
@@ -65,7 +65,7 @@ protected:
     AppProtocol protocol_ { bundles_, table_, log_ };
 };
 
-TEST(AssetPathCandidates, LeadFromTheRouteOutwards)
+TEST(AssetPathCandidates, GoFromTheRouteUpToTheRoot)
 {
     EXPECT_THAT(asset_path_candidates("docs/guide/intro"),
         ElementsAre("docs/guide/intro", "docs/guide/intro/index.html", "docs/guide/index.html", "docs/index.html",
@@ -77,12 +77,12 @@ TEST(AssetPathCandidates, LeadFromTheRouteOutwards)
         EXPECT_THAT(asset_path_candidates(path), IsEmpty()) << path;
 }
 
-TEST_F(AppProtocolTest, AnswersFromTheBuiltInAssets)
+TEST_F(AppProtocolTest, ServesBuiltInAssets)
 {
     std::string const index = "200 text/html <!DOCTYPE html>built in";
     struct Case {
         std::string_view path;
-        std::string answer;
+        std::string expected;
     };
     Case const cases[] = {
         { "", index },
@@ -102,18 +102,18 @@ TEST_F(AppProtocolTest, AnswersFromTheBuiltInAssets)
         { "/C:/Windows/win.ini", "404 text/plain not found: embedded asset /C:/Windows/win.ini not found" },
     };
     for (auto const& [path, expected] : cases)
-        EXPECT_EQ(answer(path), expected) << path;
+        EXPECT_EQ(get(path), expected) << path;
     EXPECT_EQ(protocol_.handle_app_protocol("/").header("Cache-Control"), "no-cache");
     EXPECT_THAT(log_.take(), ::testing::Contains("[web-bundle] 404: embedded asset /../secret.txt not found"));
 }
 
-TEST_F(AppProtocolTest, AnswersFromTheServedBundle)
+TEST_F(AppProtocolTest, ServesTheCachedBundle)
 {
     serve_bundle({ { "docs/index.html", "docs" }, { "docs/guide/index.html", "guide" }, { "a%20b.js", "literal" },
         { "font.WOFF2", "font" }, { "noise", "?" } });
     struct Case {
         std::string_view path;
-        std::string answer;
+        std::string expected;
     };
     Case const cases[] = {
         { "/docs/guide", "200 text/html guide" }, { "/docs/other", "200 text/html docs" },
@@ -125,15 +125,15 @@ TEST_F(AppProtocolTest, AnswersFromTheServedBundle)
         { "/splash.html", "200 text/html <html>splash" }, // always the built-in one
     };
     for (auto const& [path, expected] : cases)
-        EXPECT_EQ(answer(path), expected) << path;
-    EXPECT_THAT(answer("/some/route"), HasSubstr("hello")); // the bundle's own index page
+        EXPECT_EQ(get(path), expected) << path;
+    EXPECT_THAT(get("/some/route"), HasSubstr("hello")); // the bundle's own index page
 
     std::filesystem::remove_all(cache_ / "1");
-    EXPECT_EQ(answer("/docs/guide"), "200 text/html <!DOCTYPE html>built in");
+    EXPECT_EQ(get("/docs/guide"), "200 text/html <!DOCTYPE html>built in");
     EXPECT_EQ(bundles_.served_bundle(), std::nullopt);
 }
 
-TEST_F(AppProtocolTest, TheServiceWorkerIsAlwaysTheOneThatRetires)
+TEST_F(AppProtocolTest, AlwaysServesTheSelfUninstallingServiceWorker)
 {
     serve_bundle({ { "sw.js", "other" }, { "assets/sw.js", "asset" } });
     for (auto const path : { "/sw.js", "//sw.js" }) {
@@ -144,10 +144,10 @@ TEST_F(AppProtocolTest, TheServiceWorkerIsAlwaysTheOneThatRetires)
         EXPECT_EQ(response.header("Service-Worker-Allowed"), "/");
         EXPECT_THAT(response.body, HasSubstr("unregister()"));
     }
-    EXPECT_EQ(answer("/assets/sw.js"), "200 text/javascript asset");
+    EXPECT_EQ(get("/assets/sw.js"), "200 text/javascript asset");
 }
 
-TEST_F(AppProtocolTest, ADamagedAssetIsAnEmptyAnswer)
+TEST_F(AppProtocolTest, ACorruptAssetGivesAnEmpty500)
 {
     PackedAsset const damaged[] = { { "/index.html", 0, 4, 100 } };
     AssetTable const table(damaged, "what");
@@ -157,7 +157,7 @@ TEST_F(AppProtocolTest, ADamagedAssetIsAnEmptyAnswer)
     EXPECT_TRUE(response.body.empty() && response.headers.empty());
 }
 
-TEST_F(AppProtocolTest, TheProgramsOwnPagesAreWhole)
+TEST_F(AppProtocolTest, AllBuiltInAssetsDecompress)
 {
     AppProtocol protocol(bundles_, built_in_assets(), log_);
     for (auto const page : { "/", "/splash.html" })

@@ -1,9 +1,9 @@
-// Packs folders of web pages for the program: packed_assets.bin holds the compressed files, packed_assets.inc lists
-// them, and packed_assets.d tells the build what was read.
+// Packs folders of web pages at build time: packed_assets.bin holds the compressed files, packed_assets.inc is their
+// table, and packed_assets.d is the depfile.
 //
 //     pack_assets <output folder> <folder of pages>...
 //
-// A file of a later folder takes the place of an earlier one's. A folder that doesn't exist holds no files.
+// Files in later folders override those in earlier ones. Missing folders are skipped.
 #include "base/text.h"
 #include "platform/files.h"
 #include "web_bundle/brotli_text.h"
@@ -17,17 +17,17 @@ namespace zelvik {
 namespace {
 
 struct Pages {
-    std::map<std::string, Path> files; // by the path that a page asks for
-    std::set<Path> read;               // files and folders: when one changes, so does what is packed
+    std::map<std::string, Path> files; // by request path
+    std::set<Path> read;               // the files and folders for the depfile
 };
 
 void collect(Path const& folder, Pages& pages)
 {
-    Path there = folder;
-    while (!std::filesystem::exists(there))
-        there = there.parent_path(); // it changes when the missing folder is made
-    pages.read.insert(there);
-    if (there != folder)
+    Path existing = folder;
+    while (!std::filesystem::exists(existing))
+        existing = existing.parent_path(); // its mtime changes when the missing folder is created
+    pages.read.insert(existing);
+    if (existing != folder)
         return;
     for (auto const& entry : std::filesystem::recursive_directory_iterator(folder)) {
         pages.read.insert(entry.path());
@@ -45,8 +45,8 @@ std::string dependencies(Path const& output, std::set<Path> const& read)
     return rule + "\n";
 }
 
-// What didn't change keeps its time, and nothing is built from it again.
-Result<> update(Path const& path, std::string const& content)
+// Leaves an unchanged file alone, so that it doesn't trigger a rebuild.
+Result<> write_if_changed(Path const& path, std::string const& content)
 {
     if (auto const old = readFile(path); old && *old == content)
         return {};
@@ -68,9 +68,9 @@ Result<> pack(Path const& output, std::span<char*> folders)
             "{{ {}, {}, {}, {} }},\n", text::quote(name), packed.size(), compressed.size(), content.size());
         packed += compressed;
     }
-    TRY(update(output / "packed_assets.bin", packed));
-    TRY(update(output / "packed_assets.inc", list));
-    return update(output / "packed_assets.d", dependencies(output / "packed_assets.inc", pages.read));
+    TRY(write_if_changed(output / "packed_assets.bin", packed));
+    TRY(write_if_changed(output / "packed_assets.inc", list));
+    return write_if_changed(output / "packed_assets.d", dependencies(output / "packed_assets.inc", pages.read));
 }
 
 } // namespace

@@ -23,15 +23,15 @@ struct Asset {
 
 class AssetTable {
 public:
-    // The assets are in the order of their paths. Both must outlive the table.
+    // `assets` must be sorted by path. Both arguments must outlive the table.
     constexpr AssetTable(std::span<PackedAsset const> assets, char const* packed)
         : assets_(assets)
         , packed_(packed)
     {
     }
 
-    // As the pages ask: percent-escapes are decoded, "/docs" also finds "/docs.html" and "/docs/index.html", and what
-    // isn't there at all is answered with the index page. Cause::NotFound when that is missing too.
+    // Decodes percent-escapes. "/docs" also finds "/docs.html" and "/docs/index.html", and an unknown path falls back
+    // to the index page. Fails with Cause::NotFound if that is missing too.
     Result<Asset> resolve(std::string_view key) const;
 
     std::span<PackedAsset const> assets() const { return assets_; }
@@ -43,7 +43,7 @@ private:
     char const* packed_;
 };
 
-// The pages of ui/zelvik as they were when the program was built, over the few fixed ones in the folder pages/.
+// The build output of ui/zelvik, plus the fallback files in pages/ that it doesn't replace.
 AssetTable const& built_in_assets();
 
 } // namespace zelvik

@@ -6,7 +6,7 @@
 namespace zelvik {
 namespace {
 
-// The best two levels take many times as long, for a few hundredths less.
+// Levels 10 and 11 are many times slower and save only a few percent.
 constexpr int quality = 9;
 
 template <class Char>

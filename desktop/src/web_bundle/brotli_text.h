@@ -1,4 +1,4 @@
-// How the built-in pages are stored: compressed once, when the program is built.
+// Brotli compression for the built-in pages, which are compressed at build time.
 #pragma once
 
 #include "base/result.h"
@@ -10,7 +10,7 @@ namespace zelvik {
 
 Result<std::string> compress(std::string_view content);
 
-// The size is that of the content, which whoever compressed it has kept.
+// `size` is the uncompressed size.
 Result<std::string> decompress(std::string_view compressed, std::size_t size);
 
 } // namespace zelvik

@@ -1,6 +1,6 @@
 #include "web_bundle/asset_table.h"
 
-// The assembler takes the bytes in as they are, so megabytes of pages cost the build nothing.
+// .incbin embeds megabytes without slowing down the compiler.
 asm(".pushsection .rodata\n"
     ".global zelvik_packed_assets\n"
     ".hidden zelvik_packed_assets\n"

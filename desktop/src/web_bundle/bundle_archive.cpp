@@ -50,7 +50,7 @@ public:
         if (!stored_name)
             return fail("zip entry {}: {}", index, zip_strerror(archive_));
         std::string_view const name = stored_name;
-        auto const inside = enclosed_name(name);
+        auto const inside = resolve_name_within(name);
         if (!inside)
             return {};
 
@@ -71,14 +71,14 @@ private:
         if (!file)
             return fail("create: {}", last_system_error());
 
-        char piece[64 << 10];
-        while (auto const length = zip_fread(entry.get(), piece, sizeof piece)) {
+        char buffer[64 << 10];
+        while (auto const length = zip_fread(entry.get(), buffer, sizeof buffer)) {
             if (length < 0)
                 return fail("read entry: {}", zip_error_strerror(zip_file_get_error(entry.get())));
             size_ += std::uint64_t(length);
             if (size_ > size_limit_)
                 return fail("read entry: the archive unpacks to more than {} bytes", size_limit_);
-            if (!file.write(piece, length))
+            if (!file.write(buffer, length))
                 return fail("write: {}", last_system_error());
         }
         file.close();
@@ -90,7 +90,7 @@ private:
     zip_t* const archive_;
     Path const& destination_;
     std::uint64_t const size_limit_;
-    std::uint64_t size_ = 0; // of all that was unpacked
+    std::uint64_t size_ = 0; // total bytes extracted
 };
 
 } // namespace

@@ -1,4 +1,4 @@
-// Unpacking the zip archive of a web-UI bundle.
+// Extracts the zip archive of a web-UI bundle.
 #pragma once
 
 #include "platform/files.h"
@@ -7,9 +7,8 @@
 
 namespace zelvik {
 
-// Unpacks into the folder, which exists. Entries whose names lead outside it are passed over; links are unpacked as
-// ordinary files. After a failure what was written so far stays. No web site comes near the size limit; an archive that
-// was made to fill the disk does.
+// Extracts into an existing folder. Entries that would escape it are skipped; symbolic links become regular files. A
+// failure leaves partial output behind. The size limit guards against zip bombs.
 Result<> extract_bundle_zip(std::string_view archive, Path const& destination, std::uint64_t size_limit = 2u << 30);
 
 } // namespace zelvik

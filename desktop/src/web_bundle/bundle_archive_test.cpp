@@ -11,7 +11,7 @@ namespace {
 
 class BundleArchive : public ::testing::Test {
 protected:
-    // What lies in the folder that was unpacked into, and beside it.
+    // The files in the destination folder and next to it.
     std::vector<std::string> unpacked() const
     {
         std::vector<std::string> files;
@@ -35,7 +35,7 @@ protected:
     testing::TemporaryHome home_;
 };
 
-TEST_F(BundleArchive, KeepsEveryEntryInsideTheFolder)
+TEST_F(BundleArchive, SkipsEntriesThatEscapeTheFolder)
 {
     auto const archive = testing::zip({
         { "index.html", "page" },
@@ -56,7 +56,7 @@ TEST_F(BundleArchive, KeepsEveryEntryInsideTheFolder)
     EXPECT_TRUE(std::filesystem::is_directory(home_ / "bundle/empty"));
 }
 
-TEST_F(BundleArchive, UnpacksLinksAsFilesAndTheLastOfTwoNames)
+TEST_F(BundleArchive, ExtractsLinksAsFilesAndKeepsTheLastDuplicate)
 {
     auto archive = testing::zip(
         { { "link", "../outside" }, { "link/evil.js", "1" }, { "two0.js", "first" }, { "two1.js", "second" } }, "link");
@@ -68,7 +68,7 @@ TEST_F(BundleArchive, UnpacksLinksAsFilesAndTheLastOfTwoNames)
     EXPECT_THAT(unpacked(), ::testing::ElementsAre("link=../outside", "two0.js=second"));
 }
 
-TEST_F(BundleArchive, RefusesWhatIsDamaged)
+TEST_F(BundleArchive, RejectsCorruptArchives)
 {
     EXPECT_THAT(extract("no archive").error().text(), ::testing::StartsWith("open zip: "));
     auto archive = testing::zip({ { "a.js", std::string(100, 'a') + "stored as it is: 0123456789" } });
@@ -80,7 +80,7 @@ TEST_F(BundleArchive, RefusesWhatIsDamaged)
         extract(testing::zip({ { "b/", "" }, { "b", "1" } })).error().text(), ::testing::StartsWith("create: "));
 }
 
-TEST_F(BundleArchive, StopsBeforeItFillsTheDisk)
+TEST_F(BundleArchive, EnforcesTheSizeLimit)
 {
     std::string const zeros(60'000, '\0');
     auto const archive = testing::zip({ { "one", zeros }, { "two", zeros } });

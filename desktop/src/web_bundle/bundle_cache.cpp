@@ -11,7 +11,7 @@
 namespace zelvik {
 namespace {
 
-// What the page loads from "_nuxt/", as its src and href attributes say. The order decides which one a failure names.
+// The "_nuxt/" paths in the page's src and href attributes. The order determines which one an error names.
 std::vector<std::string> asset_references(std::string_view page)
 {
     std::vector<std::string> references;
@@ -51,23 +51,23 @@ std::optional<std::string> read_bundle_marker(Path const& cache, std::string_vie
 Result<> write_bundle_marker(Path const& cache, std::string_view marker, std::string_view version)
 {
     Path const target = cache / marker;
-    Path const draft = cache / fmt::format("{}.tmp", marker);
-    TRY(within(fmt::format("write {}.tmp", marker), replaceFile(draft, version, Access::Ordinary)));
+    Path const temporary = cache / fmt::format("{}.tmp", marker);
+    TRY(within(fmt::format("write {}.tmp", marker), replaceFile(temporary, version, Access::Ordinary)));
 
     std::error_code failure;
-    std::filesystem::rename(draft, target, failure);
+    std::filesystem::rename(temporary, target, failure);
     if (!failure)
         return {};
 
     std::error_code ignored;
     if (!std::filesystem::exists(std::filesystem::symlink_status(target, ignored)))
         return fail("rename {}: {}", marker, failure.message());
-    // Something stands there that a file can't replace.
-    std::error_code stuck;
-    std::filesystem::remove(target, stuck);
-    if (stuck)
-        return fail("remove stale {} after {}: {}", marker, failure.message(), stuck.message());
-    std::filesystem::rename(draft, target, failure);
+    // The target exists and can't be replaced by a rename, for example because it is a folder.
+    std::error_code remove_error;
+    std::filesystem::remove(target, remove_error);
+    if (remove_error)
+        return fail("remove stale {} after {}: {}", marker, failure.message(), remove_error.message());
+    std::filesystem::rename(temporary, target, failure);
     if (failure)
         return fail("rename {}: {}", marker, failure.message());
     return {};
@@ -80,7 +80,7 @@ Result<> validate_extracted_bundle(Path const& folder)
     if (references.empty())
         return fail("root index.html has no _nuxt asset references");
     for (auto const& reference : references) {
-        auto const name = plain_name(reference);
+        auto const name = normalize_name(reference);
         if (!name)
             return fail("invalid asset path in root index.html: {}", reference);
         std::error_code ignored;
@@ -129,14 +129,14 @@ std::optional<std::string> resolve_cached_bundle(Path const& cache, std::string_
     return previous;
 }
 
-void remove_old_bundles(Path const& cache, std::vector<std::string> const& spared, Log& log)
+void remove_old_bundles(Path const& cache, std::vector<std::string> const& keep, Log& log)
 {
     std::error_code failure;
     std::filesystem::directory_iterator entries(cache, failure);
     for (; !failure && entries != std::filesystem::directory_iterator(); entries.increment(failure)) {
         auto const name = entries->path().filename().native();
         std::error_code ignored;
-        if (name.starts_with('.') || std::ranges::find(spared, name) != spared.end() || !entries->is_directory(ignored))
+        if (name.starts_with('.') || std::ranges::find(keep, name) != keep.end() || !entries->is_directory(ignored))
             continue;
         log("[web-bundle] gc removing old version: {}", text::toValidUtf8(name));
         (void)removeAll(entries->path());

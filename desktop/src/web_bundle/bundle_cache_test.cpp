@@ -27,7 +27,7 @@ protected:
     testing::RecordedLog log_;
 };
 
-TEST_F(BundleCache, MarkersHoldTheVersionAlone)
+TEST_F(BundleCache, ReadsAndWritesMarkers)
 {
     EXPECT_EQ(read_bundle_marker(home_.path(), "active"), std::nullopt);
     mark("active", "1.4.0");
@@ -45,7 +45,7 @@ TEST_F(BundleCache, MarkersHoldTheVersionAlone)
         EXPECT_EQ(read_bundle_marker(home_.path(), "active"), version) << content;
     }
 
-    // An empty folder in a marker's place is cleared away; a full one is reported.
+    // An empty folder at a marker's path is removed; a non-empty one is an error.
     std::filesystem::create_directory(home_ / "previous");
     mark("previous", "1.4.0");
     EXPECT_EQ(read_bundle_marker(home_.path(), "previous"), "1.4.0");
@@ -55,7 +55,7 @@ TEST_F(BundleCache, MarkersHoldTheVersionAlone)
         write_bundle_marker(home_.path(), "active", "1").error().text(), StartsWith("remove stale active after "));
 }
 
-TEST_F(BundleCache, ASiteIsWholeWhenItsPageFindsItsAssets)
+TEST_F(BundleCache, ABundleIsValidIfAllReferencedAssetsExist)
 {
     testing::write_files(home_.path(), { { "_nuxt/a.js", "" }, { "_nuxt/b.css", "" }, { "secret.js", "" } });
     std::string const none = "root index.html has no _nuxt asset references";
@@ -90,14 +90,14 @@ TEST_F(BundleCache, ASiteIsWholeWhenItsPageFindsItsAssets)
     EXPECT_THAT(validate_extracted_bundle(home_.path()).error().text(), StartsWith("read " + home_.path().native()));
 }
 
-TEST_F(BundleCache, ACachedVersionMustStillSuitThisShell)
+TEST_F(BundleCache, ACachedVersionMustBeCompatibleWithThisShell)
 {
     add("1");
     auto const problem = [&] {
         auto const valid = validate_cached_bundle(home_.path(), "1", "1.0.80");
         return valid ? "" : valid.error().text();
     };
-    EXPECT_EQ(problem(), ""); // without a manifest the site alone decides
+    EXPECT_EQ(problem(), ""); // without a manifest, only the files are checked
 
     auto manifest = testing::manifest_of("1", "archive");
     testing::write_files(home_ / "1", { { std::string(BUNDLE_METADATA_FILE), write_bundle_manifest(manifest) } });
@@ -134,7 +134,7 @@ TEST_F(BundleCache, FallsBackToThePreviousVersionAndRepairsTheMarkers)
     EXPECT_FALSE(std::filesystem::exists(home_ / "active") || std::filesystem::exists(home_ / "previous"));
 }
 
-TEST_F(BundleCache, OldVersionsGoAndAllElseStays)
+TEST_F(BundleCache, RemovesOnlyOldVersions)
 {
     for (auto const version : { "1", "2", "3", ".staging-4" })
         add(version);

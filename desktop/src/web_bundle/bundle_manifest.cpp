@@ -84,22 +84,22 @@ private:
     }
 
     json::Reader reader_;
-    std::string_view missing_; // the first required key that wasn't there
+    std::string_view missing_; // the first missing required key
 };
 
-// Becomes a folder beside the cache's markers, so it must not take the place of one.
+// The version is used as a folder name next to the marker files, so it must not collide with them.
 bool is_safe_cache_identifier(std::string_view version)
 {
-    constexpr std::string_view taken[] = { "", ".", "..", "active", "active.tmp", "previous", "previous.tmp" };
+    constexpr std::string_view reserved[] = { "", ".", "..", "active", "active.tmp", "previous", "previous.tmp" };
     constexpr std::string_view characters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789._-";
     return version.find_first_not_of(characters) == std::string_view::npos
-        && std::ranges::find(taken, text::toLower(version)) == std::end(taken);
+        && std::ranges::find(reserved, text::toLower(version)) == std::end(reserved);
 }
 
-Result<> check_bundle_address(std::string const& url)
+Result<> check_bundle_url(std::string const& url)
 {
     http::CurlAddress address(*TRY(http::loadCurl()));
-    auto const read = address.resolve(url); // also fails for a well-formed address that isn't the web's
+    auto const read = address.resolve(url); // also fails for schemes other than http(s)
     if (!read && read.error().is(Cause::Syntax))
         return within("bundle URL", read);
 
@@ -110,9 +110,9 @@ Result<> check_bundle_address(std::string const& url)
     path.erase(0, path.find('/', std::string_view("https://").size()));
     if (!path.starts_with(TRUSTED_BUNDLE_PATH))
         return outside;
-    // Plain ".." segments are resolved by now. A server may resolve one that is written in another way.
+    // Literal ".." segments are already resolved, but a server might also resolve encoded ones.
     auto const below = path.substr(TRUSTED_BUNDLE_PATH.size(), path.find('?') - TRUSTED_BUNDLE_PATH.size());
-    if (!plain_name("./" + http::percentDecode(below)))
+    if (!normalize_name("./" + http::percentDecode(below)))
         return outside;
     return {};
 }
@@ -126,19 +126,19 @@ Result<> check_shell_version(std::string const& minimum, std::string_view shell_
     return {};
 }
 
-Result<> check_requirements(BundleRequirements const& needs, std::string_view shell_version)
+Result<> check_requirements(BundleRequirements const& requirements, std::string_view shell_version)
 {
-    TRY(check_shell_version(needs.minimumShellVersion, shell_version));
+    TRY(check_shell_version(requirements.minimumShellVersion, shell_version));
 
-    auto const lowest = needs.minimumShellProtocol;
-    auto const highest = needs.maximumShellProtocol;
+    auto const lowest = requirements.minimumShellProtocol;
+    auto const highest = requirements.maximumShellProtocol;
     if (lowest < 1 || lowest > highest)
         return fail("bundle shell protocol range is invalid");
     if (lowest > SHELL_PROTOCOL_MAXIMUM || highest < SHELL_PROTOCOL_MINIMUM)
         return fail("desktop shell protocol {}-{} does not overlap required {}-{}", SHELL_PROTOCOL_MINIMUM,
             SHELL_PROTOCOL_MAXIMUM, lowest, highest);
 
-    for (auto const& capability : needs.requiredNativeCapabilities) {
+    for (auto const& capability : requirements.requiredNativeCapabilities) {
         if (std::ranges::find(NATIVE_CAPABILITIES, capability) == std::end(NATIVE_CAPABILITIES))
             return fail("desktop capability is unavailable: {}", capability);
     }
@@ -172,7 +172,7 @@ Result<> validate_bundle_manifest(BundleManifest const& manifest, std::string_vi
         return fail("bundle size must be positive");
     if (manifest.sha256.size() != 64 || manifest.sha256.find_first_not_of("0123456789abcdef") != std::string::npos)
         return fail("bundle SHA-256 must be 64 lower-case hexadecimal characters");
-    return check_bundle_address(manifest.url);
+    return check_bundle_url(manifest.url);
 }
 
 } // namespace zelvik

@@ -1,5 +1,4 @@
-// The manifest of a web-UI bundle: which version it is, where its archive lies, how that is verified, and what the
-// bundle needs of the shell.
+// The manifest of a web-UI bundle: its version, the URL and digest of its archive, and its requirements on the shell.
 #pragma once
 
 #include "base/json.h"
@@ -15,7 +14,7 @@ inline constexpr std::uint32_t SHELL_PROTOCOL_MINIMUM = 2;
 inline constexpr std::uint32_t SHELL_PROTOCOL_MAXIMUM = 2;
 inline constexpr std::uint32_t BUNDLE_MANIFEST_SCHEMA = 2;
 
-// What this shell offers its pages. A bundle names those that it can't do without.
+// The capabilities of this shell. A bundle lists those that it requires.
 inline constexpr std::string_view NATIVE_CAPABILITIES[] = {
     "desktop.auth-handoff.v1",
     "desktop.bridge-bootstrap.v1",
@@ -62,14 +61,13 @@ struct BundleManifest {
         json::field("requirements", &BundleManifest::requirements));
 };
 
-// Stricter than the program's other records: keys match exactly, none may occur twice, and only the list of
-// capabilities may be missing.
+// Stricter than json::decode: keys are case-sensitive and unique, and only the capability list is optional.
 Result<BundleManifest> parse_bundle_manifest(std::string_view json);
 
-// As it is kept beside a cached bundle.
+// The form that is stored with a cached bundle.
 std::string write_bundle_manifest(BundleManifest const&);
 
-// Whether this shell can take the bundle. The failure is the first of its reasons.
+// Checks that the manifest is valid and compatible with this shell. Reports the first problem.
 Result<> validate_bundle_manifest(BundleManifest const&, std::string_view shell_version);
 
 } // namespace zelvik

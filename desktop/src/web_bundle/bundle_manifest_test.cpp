@@ -14,7 +14,7 @@ std::string const stored = R"({"schemaVersion":2,"version":"1.4.0","url":"https:
                            R"(18446744073709551615,"requirements":{"minimumShellVersion":"1.0.80",)"
                            R"("minimumShellProtocol":1,"maximumShellProtocol":9,"requiredNativeCapabilities":[]}})";
 
-TEST(BundleManifest, IsReadAndWrittenInOneForm)
+TEST(BundleManifest, RoundTrips)
 {
     auto manifest = parse_bundle_manifest(stored);
     ASSERT_TRUE(manifest) << manifest.error().text();
@@ -29,7 +29,7 @@ TEST(BundleManifest, IsReadAndWrittenInOneForm)
     EXPECT_EQ(write_bundle_manifest(*manifest), stored);
 }
 
-TEST(BundleManifest, ReaderRefusesWhatIsNotExactlyAManifest)
+TEST(BundleManifest, ParsingIsStrict)
 {
     struct Case {
         std::string_view what;
@@ -63,7 +63,7 @@ TEST(BundleManifest, ReaderRefusesWhatIsNotExactlyAManifest)
     EXPECT_THAT(parse_bundle_manifest("[]").error().text(), ::testing::HasSubstr("struct BundleManifest"));
 }
 
-TEST(BundleManifest, ValidationNamesTheFirstReason)
+TEST(BundleManifest, ValidationReportsTheFirstProblem)
 {
     auto const address = [](std::string_view host, std::string_view path) { return fmt::format("{}{}", host, path); };
     std::string const host = "https://" + std::string(TRUSTED_BUNDLE_HOST);
@@ -74,7 +74,7 @@ TEST(BundleManifest, ValidationNamesTheFirstReason)
 
     struct Case {
         std::function<void(BundleManifest&)> change;
-        std::string message; // a beginning is enough; empty for an accepted manifest
+        std::string message; // a prefix; empty if the manifest is valid
     };
     auto const version = [](std::string text) { return [=](BundleManifest& m) { m.version = text; }; };
     auto const minimum
@@ -100,7 +100,7 @@ TEST(BundleManifest, ValidationNamesTheFirstReason)
         { version("v1/2"), unsafe },
         { version("1.0 "), unsafe },
         { version("1,0"), unsafe },
-        { version("active"), unsafe }, // the markers' names, and the files that they are written to
+        { version("active"), unsafe }, // the marker files and their temporary files
         { version("active.tmp"), unsafe },
         { version("previous"), unsafe },
         { version("Previous.TMP"), unsafe },
@@ -143,9 +143,9 @@ TEST(BundleManifest, ValidationNamesTheFirstReason)
         auto manifest = testing::manifest_of("1.4.0", "archive");
         change(manifest);
         auto const valid = validate_bundle_manifest(manifest, "1.0.80");
-        auto const said = valid ? "" : valid.error().text();
-        EXPECT_TRUE(message.empty() ? said.empty() : said.starts_with(message))
-            << "expected: " << message << "\nsaid: " << said << "\nfor: " << write_bundle_manifest(manifest);
+        auto const actual = valid ? "" : valid.error().text();
+        EXPECT_TRUE(message.empty() ? actual.empty() : actual.starts_with(message))
+            << "expected: " << message << "\nactual: " << actual << "\nfor: " << write_bundle_manifest(manifest);
     }
     EXPECT_THAT(validate_bundle_manifest(testing::manifest_of("1", "a"), "1.0").error().text(),
         ::testing::StartsWith("invalid desktop shell version 1.0: "));

@@ -18,7 +18,7 @@ struct Extension {
 };
 
 constexpr Extension file_types[] = {
-    // in the order of the extensions
+    // sorted by extension
     { "aac", "audio/aac" },
     { "apng", "image/apng" },
     { "avi", "video/x-msvideo" },
@@ -102,10 +102,10 @@ constexpr Extension asset_types[] = {
 static_assert(std::ranges::is_sorted(asset_types, {}, &Extension::extension));
 
 template <std::size_t Count>
-std::string_view look_up(Extension const (&table)[Count], std::string_view extension, std::string_view otherwise)
+std::string_view look_up(Extension const (&table)[Count], std::string_view extension, std::string_view fallback)
 {
     auto const found = std::ranges::lower_bound(table, extension, {}, &Extension::extension);
-    return found != std::end(table) && found->extension == extension ? found->type : otherwise;
+    return found != std::end(table) && found->extension == extension ? found->type : fallback;
 }
 
 struct Signature {
@@ -114,7 +114,7 @@ struct Signature {
     std::string_view type;
 };
 
-// Only what no script or style sheet can begin with. The first match decides.
+// Only signatures that no script or style sheet can start with. The first match wins.
 constexpr Signature signatures[] = {
     { 0, "\x89PNG\r\n\x1a\n"sv, "image/png" },
     { 0, "\xff\xd8\xff"sv, "image/jpeg" },
@@ -149,7 +149,7 @@ constexpr Signature signatures[] = {
     { 0, "#!"sv, "text/x-shellscript" },
 };
 
-// What a page can begin with, after white space and without regard to case.
+// Prefixes of markup, matched case-insensitively after leading white space.
 constexpr Signature markup[] = {
     { 0, "<!doctype html", "text/html" },
     { 0, "<html", "text/html" },
@@ -170,9 +170,9 @@ std::string_view type_of_content(std::string_view content)
             return type;
     }
     content.remove_prefix(std::min(content.find_first_not_of(" \t\r\n\f"), content.size()));
-    auto const beginning = text::toLower(content.substr(0, 16));
+    auto const prefix = text::toLower(content.substr(0, 16));
     for (auto const& [offset, tag, type] : markup) {
-        if (beginning.starts_with(tag))
+        if (prefix.starts_with(tag))
             return type;
     }
     return {};
@@ -186,16 +186,16 @@ std::string_view media_type_of_file(std::string_view name)
     return extension ? look_up(file_types, text::toLower(*extension), unknown_type) : unknown_type;
 }
 
-std::string_view media_type_of_asset(std::string_view asked_name, std::string_view content)
+std::string_view media_type_of_asset(std::string_view requested_name, std::string_view content)
 {
-    if (asked_name.ends_with(".svg"))
+    if (requested_name.ends_with(".svg"))
         return "image/svg+xml";
     if (auto const type = type_of_content(content); !type.empty())
         return type;
-    auto const dot = asked_name.rfind('.');
+    auto const dot = requested_name.rfind('.');
     if (dot == std::string_view::npos)
         return unknown_type;
-    return look_up(asset_types, asked_name.substr(dot + 1), "text/html");
+    return look_up(asset_types, requested_name.substr(dot + 1), "text/html");
 }
 
 } // namespace zelvik

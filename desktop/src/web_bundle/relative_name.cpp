@@ -9,16 +9,16 @@ namespace {
 
 constexpr std::string_view separators = "/\\";
 
-// A root, a drive or a share: joined to a folder, such a name would leave it.
-bool is_anchored(std::string_view name)
+// Whether the name starts with a root, a drive or a share.
+bool is_absolute(std::string_view name)
 {
     bool const letter = !name.empty() && ((name[0] | 0x20) >= 'a' && (name[0] | 0x20) <= 'z');
     return name.find_first_of(separators) == 0 || (letter && name.substr(1, 1) == ":");
 }
 
-std::optional<std::string> resolve(std::string_view name, bool may_go_up)
+std::optional<std::string> resolve(std::string_view name, bool allow_parent)
 {
-    if (is_anchored(name))
+    if (is_absolute(name))
         return std::nullopt;
 
     std::vector<std::string> parts;
@@ -26,7 +26,7 @@ std::optional<std::string> resolve(std::string_view name, bool may_go_up)
         auto const part = name.substr(0, name.find_first_of(separators));
         name.remove_prefix(std::min(part.size() + 1, name.size()));
         if (part == "..") {
-            if (!may_go_up || parts.empty())
+            if (!allow_parent || parts.empty())
                 return std::nullopt;
             parts.pop_back();
         } else if (!part.empty() && part != ".") {
@@ -38,12 +38,12 @@ std::optional<std::string> resolve(std::string_view name, bool may_go_up)
 
 } // namespace
 
-std::optional<std::string> plain_name(std::string_view name)
+std::optional<std::string> normalize_name(std::string_view name)
 {
     return resolve(name, false);
 }
 
-std::optional<std::string> enclosed_name(std::string_view name)
+std::optional<std::string> resolve_name_within(std::string_view name)
 {
     return resolve(name, true);
 }

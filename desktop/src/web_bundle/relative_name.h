@@ -1,6 +1,6 @@
-// Names that come from outside and are about to become paths below a folder: entries of archives, paths of requests,
-// references in pages. They are read as Windows reads them on every system, so that a bundle means the same everywhere:
-// "/" and "\" both separate, and "C:" at the front is a drive.
+// Validates untrusted relative paths: archive entries, request paths and references in pages. Windows rules apply on
+// every system, so that a bundle behaves the same everywhere: "/" and "\" are both separators, and a leading "C:" is a
+// drive.
 #pragma once
 
 #include <optional>
@@ -9,14 +9,14 @@
 
 namespace zelvik {
 
-// The name with "/" between its parts, without "." and doubled separators. Nothing when it begins with a root, a drive
-// or a share, or holds a "..".
-std::optional<std::string> plain_name(std::string_view);
+// Normalises to "/" separators, without "." or empty segments. Returns nullopt if the name starts with a root, a drive
+// or a share, or contains "..".
+std::optional<std::string> normalize_name(std::string_view);
 
-// The same, but a ".." takes the part before it away. Nothing when one has no part to take.
-std::optional<std::string> enclosed_name(std::string_view);
+// Like normalize_name(), but resolves "..". Returns nullopt if that would leave the folder.
+std::optional<std::string> resolve_name_within(std::string_view);
 
-// Behind the last dot of the name's last part; a dot at its front begins no extension.
+// The extension of the last segment, without the dot. A leading dot doesn't start an extension.
 std::optional<std::string_view> extension_of(std::string_view name);
 
 } // namespace zelvik

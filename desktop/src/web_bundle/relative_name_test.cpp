@@ -31,8 +31,8 @@ TEST(RelativeName, FollowsTheRulesOfWindowsOnEverySystem)
         { "7:b.js", "7:b.js", "7:b.js" },
     };
     for (auto const& [name, plain, enclosed] : cases) {
-        EXPECT_EQ(plain_name(name), plain) << name;
-        EXPECT_EQ(enclosed_name(name), enclosed) << name;
+        EXPECT_EQ(normalize_name(name), plain) << name;
+        EXPECT_EQ(resolve_name_within(name), enclosed) << name;
     }
 }
 

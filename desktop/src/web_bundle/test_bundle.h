@@ -1,4 +1,4 @@
-// What the tests of this folder share: bundles made on the spot.
+// Test helpers that build bundles and manifests.
 #pragma once
 
 #include "base/crypto.h"
@@ -12,20 +12,20 @@
 
 namespace zelvik::testing {
 
-using Files = std::vector<std::pair<std::string, std::string>>; // names as an archive has them, and contents
+using Files = std::vector<std::pair<std::string, std::string>>; // entry names and contents
 
-// The smallest site that counts as whole.
+// The smallest valid bundle.
 inline Files site(std::string const& text = "hello")
 {
     return { { "index.html", "<!doctype html><script src=\"/_nuxt/entry.js?v=3\"></script>" + text },
         { "_nuxt/entry.js", "run()" } };
 }
 
-// The entry named as the link is marked as a symbolic link, whose content is its target.
+// The entry named `link` becomes a symbolic link; its content is the target.
 inline std::string zip(Files const& files, std::string_view link = {})
 {
     zip_source_t* const bytes = zip_source_buffer_create(nullptr, 0, 0, nullptr);
-    zip_source_keep(bytes); // closing the archive lets it go
+    zip_source_keep(bytes); // zip_close() would free it
     zip_t* const archive = zip_open_from_source(bytes, ZIP_TRUNCATE, nullptr);
     for (auto const& [name, content] : files) {
         auto const index = zip_file_add(

@@ -15,26 +15,26 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto wait_limit = 20s; // for an answer to begin, and once more for its body
+constexpr auto phase_timeout = 20s; // for the response headers, and again for the body
 
-http::ClientRequest request_to(std::string_view address)
+http::ClientRequest request_to(std::string_view url)
 {
-    http::ClientRequest request { .url = std::string(address) };
+    http::ClientRequest request { .url = std::string(url) };
     request.headers.set("User-Agent", PRODUCT_NAME.data());
-    // The manifest carries the only digest there is: whoever could change it on its way could put any page in.
+    // The manifest holds the only digest, so anyone who could tamper with it in transit could inject pages.
     request.allowUrl = http::httpsOnly;
     return request;
 }
 
-Result<> check_status(std::string_view what, http::ClientResponse const& answer)
+Result<> check_status(std::string_view what, http::ClientResponse const& response)
 {
-    if (answer.status >= 400)
-        return fail(Error(fmt::format("{} status: HTTP {} for {}", what, answer.status, answer.url), Cause::HttpStatus,
-            answer.status));
+    if (response.status >= 400)
+        return fail(Error(fmt::format("{} status: HTTP {} for {}", what, response.status, response.url),
+            Cause::HttpStatus, response.status));
     return {};
 }
 
-// Unpacks and examines an archive in a folder of its own, which is gone again when that fails.
+// Extracts and validates an archive in a staging folder, which is removed on failure.
 Result<> stage_bundle(std::string_view archive, Path const& staging)
 {
     (void)removeAll(staging);
@@ -90,7 +90,7 @@ void WebBundles::report_unavailable(std::string_view check, Error const& error)
 
 Result<> WebBundles::check_web_bundle_update(Context const& context)
 {
-    std::lock_guard const one_at_a_time(check_lock_);
+    std::lock_guard const check_guard(check_lock_);
     set_web_bundle_status("checking");
     window_.emit("web-bundle://checking", nullptr);
 
@@ -129,52 +129,53 @@ Result<> WebBundles::check_web_bundle_update(Context const& context)
     return {};
 }
 
-// The client's own limit is one for the whole exchange.
-Result<http::ClientResponse> WebBundles::fetch_in_time(Context const& context, http::ClientRequest request) const
+// Applies separate timeouts to headers and body; the HTTP client only has one for the whole request.
+Result<http::ClientResponse> WebBundles::fetch_with_timeouts(Context const& context, http::ClientRequest request) const
 {
     Cancellation exchange(context);
-    Cancellation until_head(exchange.context());
-    request.onHeaders = [&until_head, tell = std::move(request.onHeaders)](http::ClientResponse const& head) {
-        until_head.cancel();
-        if (tell)
-            tell(head);
+    Cancellation until_headers(exchange.context());
+    request.onHeaders = [&until_headers, on_headers = std::move(request.onHeaders)](http::ClientResponse const& head) {
+        until_headers.cancel();
+        if (on_headers)
+            on_headers(head);
     };
-    std::atomic<bool> late = false;
-    std::jthread const watch([&] {
-        late = clock_.sleep(until_head.context(), wait_limit) || clock_.sleep(exchange.context(), wait_limit);
+    std::atomic<bool> timed_out = false;
+    std::jthread const watchdog([&] {
+        timed_out
+            = clock_.sleep(until_headers.context(), phase_timeout) || clock_.sleep(exchange.context(), phase_timeout);
         exchange.cancel();
     });
-    auto answer = fetch_(exchange.context(), request);
+    auto response = fetch_(exchange.context(), request);
     exchange.cancel();
-    if (!answer && late)
-        return fail(Error(fmt::format("timed out after {} s", wait_limit.count()), Cause::DeadlineExceeded));
-    return answer;
+    if (!response && timed_out)
+        return fail(Error(fmt::format("timed out after {} s", phase_timeout.count()), Cause::DeadlineExceeded));
+    return response;
 }
 
 Result<BundleManifest> WebBundles::fetch_manifest(Context const& context) const
 {
-    auto const answer = TRY(within("fetch manifest", fetch_in_time(context, request_to(BUNDLE_MANIFEST_URL))));
-    TRY(check_status("manifest", answer));
-    return within("parse manifest", parse_bundle_manifest(answer.body));
+    auto const response = TRY(within("fetch manifest", fetch_with_timeouts(context, request_to(BUNDLE_MANIFEST_URL))));
+    TRY(check_status("manifest", response));
+    return within("parse manifest", parse_bundle_manifest(response.body));
 }
 
 Result<std::string> WebBundles::download_bundle_archive(Context const& context, BundleManifest const& manifest) const
 {
     std::string archive;
     std::uint64_t received = 0;
-    bool answered = false;
+    bool got_headers = false;
     auto request = request_to(manifest.url);
-    request.onHeaders = [&](http::ClientResponse const&) { answered = true; };
-    request.onBody = [&](std::string_view piece) -> Result<> {
-        received += piece.size();
-        if (received <= manifest.sizeBytes) // what is too long is counted, not kept
-            archive += piece;
+    request.onHeaders = [&](http::ClientResponse const&) { got_headers = true; };
+    request.onBody = [&](std::string_view chunk) -> Result<> {
+        received += chunk.size();
+        if (received <= manifest.sizeBytes) // excess bytes are counted but not stored
+            archive += chunk;
         return {};
     };
-    auto const answer = fetch_in_time(context, request);
-    if (!answer)
-        return fail(answer.error().within(answered ? "read bundle bytes" : "fetch bundle"));
-    TRY(check_status("bundle", *answer));
+    auto const response = fetch_with_timeouts(context, request);
+    if (!response)
+        return fail(response.error().within(got_headers ? "read bundle bytes" : "fetch bundle"));
+    TRY(check_status("bundle", *response));
     if (received != manifest.sizeBytes)
         return fail("bundle size mismatch: expected {}, received {}", manifest.sizeBytes, received);
     if (crypto::sha256Hex(archive) != manifest.sha256)
@@ -205,15 +206,15 @@ Result<> WebBundles::install_bundle(Path const& cache, std::string_view archive,
 void WebBundles::collect_garbage(
     Path const& cache, std::string const& version, std::optional<std::string> const& active)
 {
-    std::vector<std::string> spared { version };
+    std::vector<std::string> keep { version };
     for (auto const& other : { active, served_bundle_version(), read_bundle_marker(cache, "previous") }) {
         if (other)
-            spared.push_back(*other);
+            keep.push_back(*other);
     }
-    remove_old_bundles(cache, spared, log_);
+    remove_old_bundles(cache, keep, log_);
 }
 
-// ---- What is served
+// ---- Selecting the served bundle
 
 Result<> WebBundles::apply_pending_web_bundle()
 {
@@ -223,14 +224,14 @@ Result<> WebBundles::apply_pending_web_bundle()
     if (!pending || served == pending)
         return fail("no pending update");
     switch_served_bundle();
-    window_.forget_loaded_files();
+    window_.clear_http_cache();
     set_web_bundle_status("up_to_date", pending);
     return {};
 }
 
 std::optional<Path> WebBundles::served_bundle()
 {
-    std::call_once(first_choice_, [this] {
+    std::call_once(first_selection_, [this] {
         auto choice = select_asset_source();
         std::lock_guard const lock(served_lock_);
         served_ = std::move(choice);

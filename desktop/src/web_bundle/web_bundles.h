@@ -1,6 +1,5 @@
-// Keeps the shell's pages current: asks the service for a newer web-UI bundle, caches and verifies it, and decides
-// which one is served. A check only ever changes the cache; what people see changes when a pending version is applied,
-// or at the next start.
+// Updates the shell's pages: checks for a newer web-UI bundle, verifies and caches it, and selects the one to serve. A
+// check only changes the cache; the served version changes when a pending one is applied, or at the next start.
 #pragma once
 
 #include "base/clock.h"
@@ -14,7 +13,7 @@
 
 namespace zelvik {
 
-// The last state as the pages see it. `state` is one of "idle", "checking", "up_to_date", "updated", "incompatible" and
+// The status reported to the pages. `state` is "idle", "checking", "up_to_date", "updated", "incompatible" or
 // "unavailable".
 struct WebBundleStatus {
     std::string state = "idle";
@@ -31,30 +30,30 @@ class WebBundles {
 public:
     using Fetch = std::function<Result<http::ClientResponse>(Context const&, http::ClientRequest const&)>;
 
-    // The cache is the folder "web-cache" in the given one. The tasks must be joined before this object goes.
+    // The cache is "web-cache" in the given folder. Join the tasks before destroying this object.
     WebBundles(
         Result<Path> app_local_data_dir, ShellWindow&, Tasks&, Log&, Fetch fetch = http::send, Clock& = systemClock());
 
-    // The commands of the pages.
+    // Commands for the pages.
     WebBundleStatus web_bundle_status() const;
     void web_bundle_check_now(); // in the background
     Result<> web_bundle_apply_update() { return apply_pending_web_bundle(); }
 
-    // Whole checks with all they report. They take as long as the network does.
+    // Run a check and emit its events. Both block on the network.
     void run_background_web_bundle_check(Context const&);
-    void run_manual_web_bundle_check(Context const&); // applies what is pending, and reloads the main window
+    void run_manual_web_bundle_check(Context const&); // also applies the update and reloads the main window
 
-    // Serves the version that the cache holds ready. Fails with "no pending update" when that is served already.
+    // Switches to the cache's active version. Fails with "no pending update" if that is already served.
     Result<> apply_pending_web_bundle();
 
-    // The folder that pages are served from; nothing for the pages built into the program. The first call chooses.
+    // The folder being served, or nullopt for the built-in pages. Selected on the first call.
     std::optional<Path> served_bundle();
-    // Chooses again, after the served folder has gone bad.
+    // Selects the served folder again, for example after it has become invalid.
     void switch_served_bundle();
 
 private:
     Result<> check_web_bundle_update(Context const&);
-    Result<http::ClientResponse> fetch_in_time(Context const&, http::ClientRequest) const;
+    Result<http::ClientResponse> fetch_with_timeouts(Context const&, http::ClientRequest) const;
     Result<BundleManifest> fetch_manifest(Context const&) const;
     Result<std::string> download_bundle_archive(Context const&, BundleManifest const&) const;
     Result<> install_bundle(
@@ -75,14 +74,14 @@ private:
     Fetch const fetch_;
     Clock& clock_;
 
-    std::mutex check_lock_; // held for a whole check, so that checks follow each other
+    std::mutex check_lock_; // serialises checks
 
-    std::mutex markers_lock_; // held while the cache's markers are read and repaired, or written
+    std::mutex markers_lock_; // guards the marker files
 
     mutable std::mutex status_lock_; // guards status_
     WebBundleStatus status_;
 
-    std::once_flag first_choice_;
+    std::once_flag first_selection_;
     std::shared_mutex served_lock_; // guards served_
     std::optional<Path> served_;
 };

@@ -22,7 +22,7 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::StartsWith;
 
-// The service's bundle channel. A server on this computer answers what is fetched over https from the channel's host.
+// A fake bundle channel: https requests for the channel's host are redirected to a loopback server.
 class Channel {
 public:
     Channel()
@@ -38,23 +38,23 @@ public:
         thread_.join();
     }
 
-    using Answer = std::function<void(http::Reply&)>;
-    static Answer text(int status, std::string body)
+    using Responder = std::function<void(http::Reply&)>;
+    static Responder text(int status, std::string body)
     {
         return [=](http::Reply& reply) { reply.send(status, body); };
     }
-    static Answer redirect(std::string address)
+    static Responder redirect(std::string url)
     {
         return [=](http::Reply& reply) {
-            reply.headers.set("Location", address);
+            reply.headers.set("Location", url);
             reply.send(302, "");
         };
     }
 
-    void set(std::string const& path, Answer answer)
+    void set(std::string const& path, Responder response)
     {
         std::lock_guard const lock(mutex_);
-        answers_[path] = std::move(answer);
+        responders_[path] = std::move(response);
     }
     void publish(BundleManifest const& manifest, std::string const& archive)
     {
@@ -67,12 +67,12 @@ public:
         publish(testing::manifest_of(version, archive), archive);
     }
 
-    Result<http::ClientResponse> fetch(Context const& context, http::ClientRequest outgoing) const
+    Result<http::ClientResponse> fetch(Context const& context, http::ClientRequest request) const
     {
-        outgoing.url = text::replaceAll(outgoing.url, secure_, local());
-        outgoing.allowUrl = [this, allow = outgoing.allowUrl](
-                                std::string const& url) { return allow(text::replaceAll(url, local(), secure_)); };
-        return http::send(context, outgoing);
+        request.url = text::replaceAll(request.url, secure_, local());
+        request.allowUrl = [this, allow = request.allowUrl](
+                               std::string const& url) { return allow(text::replaceAll(url, local(), secure_)); };
+        return http::send(context, request);
     }
 
     int port() const { return server_->port(); }
@@ -84,17 +84,17 @@ private:
     void serve(http::Request& request, http::Reply& reply)
     {
         requests.write(fmt::format("{} {}", request.path, request.headers.get("User-Agent")));
-        Answer answer = text(404, "");
+        Responder response = text(404, "");
         {
             std::lock_guard const lock(mutex_);
-            if (auto const found = answers_.find(request.path); found != answers_.end())
-                answer = found->second;
+            if (auto const found = responders_.find(request.path); found != responders_.end())
+                response = found->second;
         }
-        answer(reply);
+        response(reply);
     }
 
-    std::mutex mutex_; // guards answers_
-    std::map<std::string, Answer> answers_;
+    std::mutex mutex_; // guards responders_
+    std::map<std::string, Responder> responders_;
     std::string const secure_ = "https://" + std::string(TRUSTED_BUNDLE_HOST);
     std::unique_ptr<http::Server> server_;
     std::thread thread_;
@@ -104,7 +104,7 @@ class WebBundlesTest : public ::testing::Test {
 protected:
     WebBundlesTest()
     {
-        EXPECT_EQ(bundles_.served_bundle(), std::nullopt); // as the first page asks, before any check is through
+        EXPECT_EQ(bundles_.served_bundle(), std::nullopt); // as on the first page load, before any check
         log_.take();
     }
 
@@ -119,9 +119,8 @@ protected:
     testing::RecordedLog log_;
     Tasks tasks_ { Context::background(), log_ };
     WebBundles bundles_ { home_.path(), window_, tasks_, log_,
-        [this](Context const& context, http::ClientRequest const& outgoing) {
-            return channel_.fetch(context, outgoing);
-        } };
+        [this](
+            Context const& context, http::ClientRequest const& request) { return channel_.fetch(context, request); } };
 };
 
 TEST_F(WebBundlesTest, CachesANewVersionAndServesItOnceApplied)
@@ -148,14 +147,14 @@ TEST_F(WebBundlesTest, CachesANewVersionAndServesItOnceApplied)
     EXPECT_EQ(bundles_.served_bundle(), cache_ / "1.4.0");
     EXPECT_EQ(status(), R"({"state":"up_to_date","version":"1.4.0","reason":null,"minimumShellVersion":null})");
     EXPECT_EQ(bundles_.apply_pending_web_bundle().error().text(), "no pending update");
-    EXPECT_THAT(window_.take(), ElementsAre("forget loaded files")) << "and nothing is reloaded";
+    EXPECT_THAT(window_.take(), ElementsAre("clear HTTP cache")) << "and nothing is reloaded";
 
     check();
     EXPECT_THAT(window_.take(), ElementsAre("web-bundle://checking null", "web-bundle://up-to-date null"));
     EXPECT_THAT(channel_.requests.take(), ElementsAre(StartsWith("/desktop-bundle/v2/manifest.json")));
 }
 
-TEST_F(WebBundlesTest, SparesTheServedVersionUntilAnotherIsServed)
+TEST_F(WebBundlesTest, GarbageCollectionKeepsTheServedVersion)
 {
     auto const versions = [&] {
         std::set<std::string> names;
@@ -175,12 +174,12 @@ TEST_F(WebBundlesTest, SparesTheServedVersionUntilAnotherIsServed)
     EXPECT_THAT(versions(), ElementsAre("1", "3", "4"));
     EXPECT_EQ(marker("previous"), "3");
 
-    // Another start of the shell goes on with the newest.
+    // After a restart, the newest version is served.
     WebBundles next(home_.path(), window_, tasks_, log_);
     EXPECT_EQ(next.served_bundle(), cache_ / "4");
 }
 
-TEST_F(WebBundlesTest, LeavesABundleAloneThatNeedsANewerShell)
+TEST_F(WebBundlesTest, SkipsABundleThatNeedsANewerShell)
 {
     auto manifest = testing::manifest_of("2", "archive");
     manifest.requirements.minimumShellVersion = "9.0.0";
@@ -205,7 +204,7 @@ TEST_F(WebBundlesTest, ReportsEveryFailureAndKeepsWhatIsServed)
     auto const archive_path = "/desktop-bundle/v2/2.zip";
     auto const archive = testing::zip(testing::site());
     auto const elsewhere = fmt::format("http://localhost:{}/plain", channel_.port()); // not the channel: stays http
-    auto const broken_off = [](http::Reply& reply) {
+    auto const truncated = [](http::Reply& reply) {
         auto const connection = reply.takeOver().value();
         (void)connection->write("HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\nPK");
         connection->close();
@@ -219,7 +218,7 @@ TEST_F(WebBundlesTest, ReportsEveryFailureAndKeepsWhatIsServed)
 
     struct Case {
         std::function<void()> change;
-        std::string reason; // its beginning
+        std::string reason; // prefix
     };
     Case const cases[] = {
         { [&] { channel_.set(manifest_path, Channel::text(404, "")); }, "manifest status: HTTP 404 for " },
@@ -227,7 +226,7 @@ TEST_F(WebBundlesTest, ReportsEveryFailureAndKeepsWhatIsServed)
         { [&] { channel_.set(manifest_path, Channel::redirect(elsewhere)); }, "fetch manifest: refusing " },
         { [&] { channel_.set(archive_path, Channel::redirect(elsewhere)); }, "fetch bundle: refusing " },
         { [&] { channel_.set(archive_path, Channel::text(500, "sorry")); }, "bundle status: HTTP 500 for " },
-        { [&] { channel_.set(archive_path, broken_off); }, "read bundle bytes: " },
+        { [&] { channel_.set(archive_path, truncated); }, "read bundle bytes: " },
         { [&] { channel_.set(archive_path, Channel::text(200, archive.substr(1))); },
             fmt::format("bundle size mismatch: expected {}, received {}", archive.size(), archive.size() - 1) },
         { [&] { channel_.set(archive_path, Channel::text(200, archive + archive)); },
@@ -262,19 +261,19 @@ TEST_F(WebBundlesTest, ReportsEveryFailureAndKeepsWhatIsServed)
     EXPECT_EQ(marker("active"), "2");
 }
 
-TEST_F(WebBundlesTest, WaitsTwentySecondsForAnAnswerAndAsLongAgainForItsBody)
+TEST_F(WebBundlesTest, TimesOutSeparatelyForHeadersAndBody)
 {
     channel_.publish("1");
     testing::TestClock clock;
-    bool begins = false; // the archive's answer, just in time
+    bool sends_headers = false; // whether the headers arrive just before the timeout
     auto const stalling
-        = [&](Context const& context, http::ClientRequest const& outgoing) -> Result<http::ClientResponse> {
-        if (!outgoing.url.ends_with(".zip"))
-            return channel_.fetch(context, outgoing);
+        = [&](Context const& context, http::ClientRequest const& request) -> Result<http::ClientResponse> {
+        if (!request.url.ends_with(".zip"))
+            return channel_.fetch(context, request);
         EXPECT_EQ(clock.waitForSleeper(), 20s);
-        if (begins) {
+        if (sends_headers) {
             clock.advance(19s);
-            outgoing.onHeaders({ .status = 200 });
+            request.onHeaders({ .status = 200 });
             for (auto const limit = context.withTimeout(10s); clock.waitForSleeper() == 1s && limit.sleep(1ms);) { }
             EXPECT_EQ(clock.waitForSleeper(), 20s);
         }
@@ -286,7 +285,7 @@ TEST_F(WebBundlesTest, WaitsTwentySecondsForAnAnswerAndAsLongAgainForItsBody)
 
     bundles.run_background_web_bundle_check(Context::background());
     EXPECT_THAT(window_.take(), Contains(HasSubstr("fetch bundle: timed out after 20 s")));
-    begins = true;
+    sends_headers = true;
     bundles.run_background_web_bundle_check(Context::background());
     EXPECT_THAT(window_.take(), Contains(HasSubstr("read bundle bytes: timed out after 20 s")));
 }
@@ -296,7 +295,7 @@ TEST_F(WebBundlesTest, AManualCheckReloadsTheMainWindowWhenItAppliesSomething)
     channel_.publish("1");
     bundles_.run_manual_web_bundle_check(Context::background());
     EXPECT_THAT(window_.take(),
-        ElementsAre("web-bundle://checking null", HasSubstr("updated"), "forget loaded files", "reload main"));
+        ElementsAre("web-bundle://checking null", HasSubstr("updated"), "clear HTTP cache", "reload main"));
     EXPECT_EQ(bundles_.served_bundle(), cache_ / "1");
 
     channel_.set("/desktop-bundle/v2/manifest.json", Channel::text(404, ""));
@@ -305,7 +304,7 @@ TEST_F(WebBundlesTest, AManualCheckReloadsTheMainWindowWhenItAppliesSomething)
     EXPECT_THAT(log_.take(), Contains(HasSubstr("manual update check failed: manifest status: HTTP 404")));
 }
 
-TEST_F(WebBundlesTest, ChecksFollowEachOther)
+TEST_F(WebBundlesTest, ChecksAreSerialised)
 {
     channel_.publish("1");
     bundles_.web_bundle_check_now();
@@ -316,12 +315,12 @@ TEST_F(WebBundlesTest, ChecksFollowEachOther)
             "web-bundle://up-to-date null"));
 }
 
-TEST_F(WebBundlesTest, DoesWithoutACache)
+TEST_F(WebBundlesTest, WorksWithoutACacheFolder)
 {
-    WebBundles homeless(fail("no home"), window_, tasks_, log_);
-    EXPECT_EQ(homeless.served_bundle(), std::nullopt);
+    WebBundles no_cache(fail("no home"), window_, tasks_, log_);
+    EXPECT_EQ(no_cache.served_bundle(), std::nullopt);
     EXPECT_THAT(log_.take(), ElementsAre("[web-bundle] using embedded asset resolver (app_local_data_dir: no home)"));
-    homeless.run_background_web_bundle_check(Context::background());
+    no_cache.run_background_web_bundle_check(Context::background());
     EXPECT_THAT(window_.take(), Contains(HasSubstr("app_local_data_dir: no home")));
 }
 

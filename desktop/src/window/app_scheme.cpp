@@ -1,7 +1,7 @@
 #include "window/app_scheme.h"
 
 #include "lib/application.h"
-#include "window/window_thread.h"
+#include "window/ui_thread.h"
 
 #include <QBuffer>
 #include <QPointer>
@@ -20,7 +20,7 @@ void register_app_scheme()
     QWebEngineUrlScheme::registerScheme(scheme);
 }
 
-// The engine can neither be sent a status nor headers, but for the media type. What failed must not look like content.
+// The engine accepts no status and no header except the media type, so errors are reported by failing the job.
 static void reply(QWebEngineUrlRequestJob& job, AppResponse const& response)
 {
     if (response.status != 200)
@@ -37,7 +37,7 @@ static void reply(QWebEngineUrlRequestJob& job, AppResponse const& response)
 void AppSchemeHandler::requestStarted(QWebEngineUrlRequestJob* job)
 {
     auto const path = job->requestUrl().path(QUrl::FullyEncoded).toStdString();
-    // At the program's end this handler goes with its profile, while a request may still be under way.
+    // Don't capture `this`: on exit the handler is destroyed with its profile while requests may still be running.
     QThreadPool::globalInstance()->start([&application = application_, &thread = thread_, job = QPointer(job), path] {
         auto response = std::make_shared<AppResponse>(application.handle_app_protocol(path));
         thread.post([job, response] {

@@ -1,4 +1,4 @@
-// Lets the web engine load the shell's own pages, by their scheme "zelvik-app".
+// Connects the web engine to the handler of the "zelvik-app" scheme.
 #pragma once
 
 #include <QWebEngineUrlSchemeHandler>
@@ -6,13 +6,13 @@
 namespace zelvik {
 
 class Application;
-class WindowThread;
+class UiThread;
 
 void register_app_scheme(); // before the first QApplication
 
 class AppSchemeHandler final : public QWebEngineUrlSchemeHandler {
 public:
-    AppSchemeHandler(Application& application, WindowThread& thread, QObject* parent)
+    AppSchemeHandler(Application& application, UiThread& thread, QObject* parent)
         : QWebEngineUrlSchemeHandler(parent)
         , application_(application)
         , thread_(thread)
@@ -23,7 +23,7 @@ public:
 
 private:
     Application& application_;
-    WindowThread& thread_;
+    UiThread& thread_;
 };
 
 } // namespace zelvik

@@ -10,21 +10,21 @@
 
 namespace zelvik {
 
-// Desktops whose widgets aren't Qt's tell it here.
+// Queries the desktop portal, for desktops that don't set Qt's palette.
 static bool desktop_prefers_dark()
 {
-    // Without an address, asking would start a message bus that nobody ends.
+    // Without an address, the call would autolaunch a session bus that is never stopped.
     if (!qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS"))
         return false;
-    auto question = QDBusMessage::createMethodCall(
+    auto request = QDBusMessage::createMethodCall(
         "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", "org.freedesktop.portal.Settings", "Read");
-    question << "org.freedesktop.appearance"
-             << "color-scheme";
-    constexpr int patience = 200; // milliseconds
-    auto const answer = QDBusConnection::sessionBus().call(question, QDBus::Block, patience);
-    if (answer.type() != QDBusMessage::ReplyMessage || answer.arguments().isEmpty())
+    request << "org.freedesktop.appearance"
+            << "color-scheme";
+    constexpr int timeout_ms = 200; // milliseconds
+    auto const reply = QDBusConnection::sessionBus().call(request, QDBus::Block, timeout_ms);
+    if (reply.type() != QDBusMessage::ReplyMessage || reply.arguments().isEmpty())
         return false;
-    auto value = answer.arguments().constFirst();
+    auto value = reply.arguments().constFirst();
     while (value.canConvert<QDBusVariant>())
         value = value.value<QDBusVariant>().variant();
     return value.toUInt() == 1;
@@ -36,7 +36,7 @@ bool follow_color_scheme()
         return true;
     if (!desktop_prefers_dark())
         return false;
-    QPalette dark(QColor("#2a3753"), QColor(MAIN_WINDOW.background.data())); // as the pages have it
+    QPalette dark(QColor("#2a3753"), QColor(MAIN_WINDOW.background.data())); // matches the pages
     dark.setColor(QPalette::Base, QColor("#18223a"));
     dark.setColor(QPalette::Highlight, QColor("#0f6e68"));
     QApplication::setPalette(dark);

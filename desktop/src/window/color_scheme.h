@@ -1,9 +1,9 @@
-// Light or dark, as the person has told the system.
+// Follows the system's light or dark preference.
 #pragma once
 
 namespace zelvik {
 
-// Colours the menus and dialogs, and tells whether it is dark. After the QApplication is made.
+// Sets the palette for menus and dialogs and returns true if it is dark. Requires a QApplication.
 bool follow_color_scheme();
 
 } // namespace zelvik

@@ -41,7 +41,7 @@ Result<std::unique_ptr<GlobalShortcut>> GlobalShortcut::grab(std::string_view ke
             modifiers |= mask;
     }
 
-    // From here on the destructor gives back what was grabbed.
+    // From here on, the destructor releases the grabs.
     std::unique_ptr<GlobalShortcut> shortcut(new GlobalShortcut({ code, modifiers }, std::move(on_press)));
     for (auto const locks : lock_keys) {
         auto const request = xcb_grab_key_checked(connection(), true, root_window(), std::uint16_t(modifiers | locks),
@@ -73,7 +73,7 @@ bool GlobalShortcut::nativeEventFilter(QByteArray const&, void* message, qintptr
     auto const* const event = static_cast<xcb_generic_event_t const*>(message);
     if ((event->response_type & 0x7f) != XCB_KEY_PRESS)
         return false;
-    // What was grabbed comes to the root window; our own windows get the same keys with other modifiers.
+    // Grabbed keys arrive at the root window; the same key with other modifiers arrives at our own windows.
     auto const* const press = reinterpret_cast<xcb_key_press_event_t const*>(event);
     if (press->event != root_window() || press->detail != keys_.code)
         return false;

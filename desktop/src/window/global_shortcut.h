@@ -1,4 +1,4 @@
-// A key combination that works while other programs are in front.
+// A system-wide keyboard shortcut (X11 only).
 #pragma once
 
 #include "base/result.h"
@@ -11,8 +11,8 @@ namespace zelvik {
 
 class GlobalShortcut final : public QAbstractNativeEventFilter {
 public:
-    // The keys are a letter with Ctrl, Shift or Alt, such as "Ctrl+Shift+N". Fails when another program has them, and
-    // where the display offers nothing of the kind.
+    // `keys` is a letter with Ctrl, Shift or Alt, such as "Ctrl+Shift+N". Fails if another program has grabbed it or
+    // the display doesn't support global shortcuts.
     static Result<std::unique_ptr<GlobalShortcut>> grab(std::string_view keys, std::function<void()> on_press);
     ~GlobalShortcut() override;
 

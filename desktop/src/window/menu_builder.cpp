@@ -20,7 +20,7 @@ static void show_about(PageWindow* window)
     box->open();
 }
 
-static std::function<void()> standard_act(Standard item, PageWindow* window)
+static std::function<void()> standard_handler(Standard item, PageWindow* window)
 {
     auto const edit = [window](QWebEnginePage::WebAction action) {
         return [window, action] { window->page().triggerAction(action); };
@@ -62,10 +62,10 @@ void fill_menu(QMenu& menu, std::vector<MenuItem> const& items, PageWindow* wind
             menu.addSeparator();
             continue;
         }
-        auto act = standard_act(item.standard, window);
-        if (!act)
-            act = [&application, id = item.id] { application.handle_menu_event(id); };
-        auto* const action = menu.addAction(item.label.data(), std::move(act));
+        auto handler = standard_handler(item.standard, window);
+        if (!handler)
+            handler = [&application, id = item.id] { application.handle_menu_event(id); };
+        auto* const action = menu.addAction(item.label.data(), std::move(handler));
         action->setShortcut(QKeySequence(item.shortcut.data()));
     }
 }

@@ -1,4 +1,4 @@
-// Draws the menus that lib/menus.h describes.
+// Builds Qt menus from the definitions in lib/menus.h.
 #pragma once
 
 #include "lib/menus.h"
@@ -10,7 +10,7 @@ namespace zelvik {
 class Application;
 class PageWindow;
 
-// Standard items act on the given window; the tray's, which has none, holds only those that need none.
+// Standard items act on the given window. It is null for the tray menu, whose items need no window.
 void fill_menu(QMenu&, std::vector<MenuItem> const&, PageWindow*, Application&);
 
 } // namespace zelvik

@@ -1,7 +1,7 @@
 #include "window/page_channel.h"
 
 #include "lib/application.h"
-#include "window/window_thread.h"
+#include "window/ui_thread.h"
 
 #include <QFile>
 #include <QPointer>
@@ -28,7 +28,7 @@ static QWebEngineScript page_script()
     return script;
 }
 
-PageChannel::PageChannel(std::string_view window, QWebEnginePage& page, Application& application, WindowThread& thread)
+PageChannel::PageChannel(std::string_view window, QWebEnginePage& page, Application& application, UiThread& thread)
     : QObject(&page)
     , window_(window)
     , page_(page)
@@ -37,46 +37,47 @@ PageChannel::PageChannel(std::string_view window, QWebEnginePage& page, Applicat
 {
     channel_.registerObject("shell", this);
     page.setWebChannel(&channel_);
-    page.scripts().insert(page_script()); // those of a profile are lost when a page crashes and is loaded again
+    page.scripts().insert(page_script()); // profile scripts are lost when a crashed page reloads
 }
 
-std::string PageChannel::page_address() const
+std::string PageChannel::page_url() const
 {
     return page_.url().toString(QUrl::FullyEncoded).toStdString();
 }
 
 bool PageChannel::shows_own_page() const
 {
-    return check_access({ window_, page_address() }, "plugin:event|listen").has_value();
+    return check_access({ window_, page_url() }, "plugin:event|listen").has_value();
 }
 
 void PageChannel::emit_event(QString const& event, QString const& payload)
 {
-    if (shows_own_page()) // a sign-in link is an event too
-        Q_EMIT happened(event, payload);
+    if (shows_own_page()) // events can carry sign-in links
+        Q_EMIT event_emitted(event, payload);
 }
 
-void PageChannel::call(QString const& id, QString const& command, QString const& piece, bool last)
+void PageChannel::call(QString const& id, QString const& command, QString const& chunk, bool last)
 {
-    if (id != begun_call_) {
-        begun_call_ = id;
-        begun_arguments_.clear();
+    if (id != partial_call_id_) {
+        partial_call_id_ = id;
+        partial_arguments_.clear();
     }
-    begun_arguments_ += piece.toStdString();
+    partial_arguments_ += chunk.toStdString();
     if (!last)
         return;
 
-    // What one of our pages has asked is not for a stranger that has taken its place since.
+    // Don't deliver the result of our own page's call to a foreign page that has replaced it since.
     bool const confidential = shows_own_page();
-    auto answer = [&thread = thread_, channel = QPointer(this), id, confidential](Result<std::string> const& result) {
-        auto const text = QString::fromStdString(result ? *result : result.error().text());
-        thread.post([channel, id, confidential, good = result.has_value(), text] {
-            if (channel && (!confidential || channel->shows_own_page()))
-                Q_EMIT channel->answered(id, good, text);
-        });
-    };
+    auto on_result
+        = [&thread = thread_, channel = QPointer(this), id, confidential](Result<std::string> const& result) {
+              auto const text = QString::fromStdString(result ? *result : result.error().text());
+              thread.post([channel, id, confidential, ok = result.has_value(), text] {
+                  if (channel && (!confidential || channel->shows_own_page()))
+                      Q_EMIT channel->call_finished(id, ok, text);
+              });
+          };
     application_.dispatch_command(
-        { window_, page_address() }, command.toStdString(), std::exchange(begun_arguments_, {}), std::move(answer));
+        { window_, page_url() }, command.toStdString(), std::exchange(partial_arguments_, {}), std::move(on_result));
 }
 
 } // namespace zelvik

@@ -1,4 +1,4 @@
-// A page's way to the shell: carries its calls to the commands, and events to it.
+// The channel between a page and the shell: carries commands one way and events the other.
 #pragma once
 
 #include "common/access_list.h"
@@ -11,25 +11,24 @@ class QWebEnginePage;
 namespace zelvik {
 
 class Application;
-class WindowThread;
+class UiThread;
 
-// One for each window, as a child of its page. Only the page's main frame has it, as `window.zelvik`; page_channel.js
-// is its other end.
+// One per window, owned by its page. page_channel.js exposes it to the main frame only, as `window.zelvik`.
 class PageChannel final : public QObject {
     Q_OBJECT
 
 public:
-    PageChannel(std::string_view window, QWebEnginePage&, Application&, WindowThread&);
+    PageChannel(std::string_view window, QWebEnginePage&, Application&, UiThread&);
 
-    std::string page_address() const; // of the page that stands in the window now
+    std::string page_url() const; // of the window's current page
     void emit_event(QString const& event, QString const& payload);
 
-    // Long arguments come in several pieces, which follow each other.
-    Q_INVOKABLE void call(QString const& id, QString const& command, QString const& piece, bool last);
+    // Long arguments arrive in consecutive chunks.
+    Q_INVOKABLE void call(QString const& id, QString const& command, QString const& chunk, bool last);
 
 Q_SIGNALS:
-    void answered(QString const& id, bool good, QString const& text);
-    void happened(QString const& event, QString const& payload);
+    void call_finished(QString const& id, bool ok, QString const& text);
+    void event_emitted(QString const& event, QString const& payload);
 
 private:
     bool shows_own_page() const;
@@ -37,11 +36,11 @@ private:
     std::string const window_;
     QWebEnginePage& page_;
     Application& application_;
-    WindowThread& thread_;
+    UiThread& thread_;
     QWebChannel channel_;
 
-    QString begun_call_;
-    std::string begun_arguments_;
+    QString partial_call_id_;
+    std::string partial_arguments_;
 };
 
 } // namespace zelvik

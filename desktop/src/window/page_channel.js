@@ -1,17 +1,17 @@
-// Gives the page `window.zelvik`: the shell's commands and events.
+// Defines `window.zelvik`: the shell's commands and events.
 {
-  const PIECE = 4 << 20
+  const CHUNK_SIZE = 4 << 20
 
   const calls = new Map()
   const listeners = new Map()
-  // Answers to the page that stood here before are not for this one.
+  // Part of every call ID, so that responses for the previous page in this window are ignored.
   const page = Math.random()
   let lastCall = 0
 
-  const settle = (id, good, text) => {
+  const settle = (id, ok, text) => {
     const call = calls.get(id)
     calls.delete(id)
-    if (good) call?.resolve(JSON.parse(text))
+    if (ok) call?.resolve(JSON.parse(text))
     else call?.reject(text)
   }
 
@@ -27,20 +27,20 @@
 
   const ready = new Promise((resolve) => {
     new QWebChannel(qt.webChannelTransport, ({ objects: { shell } }) => {
-      shell.answered.connect(settle)
-      shell.happened.connect(deliver)
+      shell.call_finished.connect(settle)
+      shell.event_emitted.connect(deliver)
       resolve(shell)
     })
   })
 
-  // A file as a list of numbers takes four times its size, and the way to the shell several times as long.
+  // As a JSON array, binary data would be four times as large and several times slower to transfer.
   function packBytes(list) {
     if (!Array.isArray(list) && !(list instanceof Uint8Array)) return list
     const bytes = Uint8Array.from(list)
     for (let i = 0; i < bytes.length; i++) {
-      if (bytes[i] !== list[i]) return list // for the shell to refuse
+      if (bytes[i] !== list[i]) return list // not a byte: let the shell reject it
     }
-    const step = 3 << 12 // whole groups of three bytes, and no more than a function takes as arguments
+    const step = 3 << 12 // a multiple of 3, and below the limit on function arguments
     let base64 = ''
     for (let begin = 0; begin < bytes.length; begin += step)
       base64 += btoa(String.fromCharCode.apply(null, bytes.subarray(begin, begin + step)))
@@ -52,19 +52,19 @@
     const text = isBytes ? '' : JSON.stringify(args?.bytes ? { ...args, bytes: packBytes(args.bytes) } : args)
     const shell = await ready
     const id = `${page}:${++lastCall}`
-    const answer = new Promise((resolve, reject) => calls.set(id, { resolve, reject }))
+    const result = new Promise((resolve, reject) => calls.set(id, { resolve, reject }))
     let begin = 0
     do {
-      let end = begin + PIECE
-      if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1))) end-- // both halves of a character travel together
+      let end = begin + CHUNK_SIZE
+      if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1))) end-- // don't split a surrogate pair
       shell.call(id, command, text.slice(begin, end), end >= text.length)
       begin = end
     } while (begin < text.length)
-    return answer
+    return result
   }
 
   function listen(event, handler) {
-    const listener = (happening) => handler(happening) // the same handler may listen twice
+    const listener = (received) => handler(received) // the same handler may listen twice
     if (!listeners.has(event)) listeners.set(event, new Set())
     listeners.get(event).add(listener)
     return () => void listeners.get(event).delete(listener)
@@ -73,15 +73,15 @@
   window.zelvik = Object.freeze({ invoke, listen })
 }
 
-// The engine's own fetch() refuses the scheme that these pages come from; its XMLHttpRequest doesn't.
+// The engine's fetch() rejects the app scheme, but XMLHttpRequest supports it.
 if (location.protocol === 'zelvik-app:') {
-  const fetchElsewhere = window.fetch
+  const nativeFetch = window.fetch
 
   window.fetch = async (resource, options) => {
-    const asked = resource instanceof Request ? resource : undefined
-    const url = new URL(asked?.url ?? resource, document.baseURI)
-    const method = options?.method ?? asked?.method ?? 'GET'
-    if (url.protocol !== location.protocol || method.toUpperCase() !== 'GET') return fetchElsewhere(resource, options)
+    const original = resource instanceof Request ? resource : undefined
+    const url = new URL(original?.url ?? resource, document.baseURI)
+    const method = options?.method ?? original?.method ?? 'GET'
+    if (url.protocol !== location.protocol || method.toUpperCase() !== 'GET') return nativeFetch(resource, options)
 
     return new Promise((resolve, reject) => {
       const request = new XMLHttpRequest()
@@ -92,7 +92,7 @@ if (location.protocol === 'zelvik-app:') {
         resolve(new Response(request.response, { headers: type ? { 'Content-Type': type } : {} }))
       }
       request.onerror = () => reject(new TypeError('Failed to fetch'))
-      const signal = options?.signal ?? asked?.signal
+      const signal = options?.signal ?? original?.signal
       const abort = () => {
         request.abort()
         reject(signal.reason)

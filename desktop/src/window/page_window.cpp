@@ -7,7 +7,7 @@
 namespace zelvik {
 
 PageWindow::PageWindow(
-    WindowSettings const& settings, QWebEngineProfile& profile, Application& application, WindowThread& thread)
+    WindowSettings const& settings, QWebEngineProfile& profile, Application& application, UiThread& thread)
     : view_(new QWebEngineView(this))
     , page_(new ShellPage(profile, *view_))
     , channel_(new PageChannel(settings.label, *page_, application, thread))
@@ -19,21 +19,21 @@ PageWindow::PageWindow(
     view_->setPage(page_);
     view_->setMinimumSize(settings.minimum_width, settings.minimum_height);
     setCentralWidget(view_);
-    give_page({ settings.width, settings.height });
+    resize_to_page({ settings.width, settings.height });
 }
 
-void PageWindow::give_page(QSize size)
+void PageWindow::resize_to_page(QSize size)
 {
-    // The frame is known only once the window shows; until then the style tells how high a title bar tends to be.
+    // The frame size is unknown until the window is shown, so use the style's title bar height.
     QPoint const title_bar(0, style()->pixelMetric(QStyle::PM_TitleBarHeight));
-    auto const room = screen()->availableGeometry().adjusted(0, title_bar.y(), 0, 0);
+    auto const available = screen()->availableGeometry().adjusted(0, title_bar.y(), 0, 0);
     if (auto const* const menu_bar = menuWidget())
         size.rheight() += menu_bar->sizeHint().height();
-    resize(size.boundedTo(room.size()));
-    move(room.center() - rect().center() - title_bar);
+    resize(size.boundedTo(available.size()));
+    move(available.center() - rect().center() - title_bar);
 }
 
-void PageWindow::bring_forward()
+void PageWindow::bring_to_front()
 {
     setWindowState(windowState() & ~Qt::WindowMinimized);
     show();

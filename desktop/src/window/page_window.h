@@ -1,4 +1,4 @@
-// One of the shell's windows, with the page in it.
+// A top-level window that shows a page.
 #pragma once
 
 #include "common/app_configuration.h"
@@ -15,17 +15,17 @@ class PageWindow final : public QMainWindow {
     Q_OBJECT
 
 public:
-    PageWindow(WindowSettings const&, QWebEngineProfile&, Application&, WindowThread&);
+    PageWindow(WindowSettings const&, QWebEngineProfile&, Application&, UiThread&);
 
-    // Makes the window as large as the page needs, or the screen allows, and centres it.
-    void give_page(QSize);
-    void bring_forward();
+    // Resizes the window so that the page has this size, limited to the screen, and centres it.
+    void resize_to_page(QSize);
+    void bring_to_front();
 
     ShellPage& page() { return *page_; }
     PageChannel& channel() { return *channel_; }
 
 private:
-    // Each belongs to the one before, and the first to the window.
+    // Each is owned by the previous one, and the first by the window.
     QWebEngineView* const view_;
     ShellPage* const page_;
     PageChannel* const channel_;

@@ -25,19 +25,19 @@ static QIcon program_icon()
     return icon;
 }
 
-// When the display goes away, as it may at the end of a session, Qt calls exit() from within its event loop. What
-// belongs to the calling thread is destroyed first, while everything that it takes to stop the bridge still stands.
+// If the display disappears, as on logout, Qt calls exit() from its event loop. Thread-local objects are destroyed
+// before static ones, so everything needed to stop the bridge is still alive then.
 static void stop_bridge_when_qt_exits(Application& application)
 {
-    struct LastWill {
+    struct ExitHook {
         Application& shell;
-        ~LastWill()
+        ~ExitHook()
         {
             shell.handle_run_event();
             exitNow(1);
         }
     };
-    thread_local LastWill const will { application };
+    thread_local ExitHook const hook { application };
 }
 
 QtDesktop::QtDesktop(int& argument_count, char** arguments)
@@ -51,7 +51,7 @@ QtDesktop::~QtDesktop() = default;
 std::optional<int> QtDesktop::run(Application& application, std::vector<std::string> const& arguments)
 {
     application_ = &application;
-    QLoggingCategory::setFilterRules("qt.webenginecontext*=false"); // a page of settings at each start
+    QLoggingCategory::setFilterRules("qt.webenginecontext*=false"); // silences a long settings dump at start-up
     register_app_scheme();
     qt_ = std::make_unique<QApplication>(argument_count_, arguments_);
     QApplication::setApplicationName(PRODUCT_NAME.data());
@@ -64,15 +64,15 @@ std::optional<int> QtDesktop::run(Application& application, std::vector<std::str
     open_window(MAIN_WINDOW, std::string(ZELVIK_DEVELOPMENT_PAGES ? DEVELOPMENT_SERVER : MAIN_WINDOW.url));
     stop_bridge_when_qt_exits(application);
     application.setup_app(arguments);
-    if (!windows_.wanted_end())
+    if (!windows_.exit_request())
         QApplication::exec();
 
-    // What is still to be done takes a moment that nobody needs to see.
+    // Hide the windows now, because the shutdown takes a moment.
     for (auto* const window : QApplication::topLevelWidgets())
         window->hide();
     tray_icon_.reset();
     QApplication::sync();
-    return windows_.wanted_end().value_or(ShellWindows::End { 0 }).status;
+    return windows_.exit_request().value_or(ShellWindows::ExitRequest { 0 }).status;
 }
 
 void QtDesktop::close()
@@ -92,7 +92,7 @@ Result<> QtDesktop::set_menu_bar(std::vector<Menu> const& menus)
     auto* const bar = main->menuBar();
     for (auto const& menu : menus)
         fill_menu(*bar->addMenu('&' + QString(menu.label.data())), menu.items, main, *application_);
-    main->give_page({ MAIN_WINDOW.width, MAIN_WINDOW.height });
+    main->resize_to_page({ MAIN_WINDOW.width, MAIN_WINDOW.height });
     return {};
 }
 
@@ -119,26 +119,26 @@ Result<> QtDesktop::register_shortcut(std::string_view keys)
     return {};
 }
 
-void QtDesktop::open_window(WindowSettings const& settings, std::string const& address)
+void QtDesktop::open_window(WindowSettings const& settings, std::string const& url)
 {
     if (auto* const window = windows_.find(settings.label))
-        return window->bring_forward();
+        return window->bring_to_front();
     auto* const window = new PageWindow(settings, *profile_, *application_, windows_.thread());
     windows_.add(std::string(settings.label), *window);
-    window->page().load(QUrl(QString::fromStdString(address)));
-    window->bring_forward();
+    window->page().load(QUrl(QString::fromStdString(url)));
+    window->bring_to_front();
 }
 
-std::string QtDesktop::page_address(std::string_view label) const
+std::string QtDesktop::page_url(std::string_view label) const
 {
     auto* const window = windows_.find(label);
-    return window ? window->channel().page_address() : "";
+    return window ? window->channel().page_url() : "";
 }
 
-json::Value QtDesktop::window_state(std::string_view label, std::string_view question) const
+json::Value QtDesktop::window_state(std::string_view label, std::string_view property) const
 {
     auto* const window = windows_.find(label);
-    return window ? zelvik::window_state(*window, question) : json::Value();
+    return window ? zelvik::window_state(*window, property) : json::Value();
 }
 
 } // namespace zelvik

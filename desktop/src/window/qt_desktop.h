@@ -1,4 +1,4 @@
-// The desktop around the shell's rules, in Qt: the event loop, the windows, the menus, the tray.
+// The Qt implementation of Desktop: event loop, windows, menus and tray.
 #pragma once
 
 #include "lib/desktop.h"
@@ -25,16 +25,16 @@ public:
     Result<> set_menu_bar(std::vector<Menu> const&) override;
     Result<> set_tray_icon(std::vector<MenuItem> const& menu) override;
     Result<> register_shortcut(std::string_view keys) override;
-    void open_window(WindowSettings const&, std::string const& address) override;
-    std::string page_address(std::string_view label) const override;
-    json::Value window_state(std::string_view label, std::string_view question) const override;
+    void open_window(WindowSettings const&, std::string const& url) override;
+    std::string page_url(std::string_view label) const override;
+    json::Value window_state(std::string_view label, std::string_view property) const override;
 
 private:
     int& argument_count_;
     char** const arguments_;
     ShellWindows windows_;
 
-    // Made by run(), gone after close(); each needs those before it.
+    // Created by run() and destroyed by close(); each depends on those before it.
     Application* application_ = nullptr;
     std::unique_ptr<QApplication> qt_;
     std::unique_ptr<QWebEngineProfile> profile_;

@@ -18,17 +18,17 @@ ShellPage::ShellPage(QWebEngineProfile& profile, QWidget& parent)
     : QWebEnginePage(&profile, &parent)
     , parent_(parent)
 {
-    settings()->setAttribute(QWebEngineSettings::NavigateOnDropEnabled, false); // a dropped file is for the page
+    settings()->setAttribute(QWebEngineSettings::NavigateOnDropEnabled, false); // the page handles dropped files
 
-    // Nothing here has a second window or a place for downloads.
+    // The shell supports neither extra windows nor downloads.
     for (auto const action : { ViewSource, SavePage, OpenLinkInNewTab, OpenLinkInNewWindow, DownloadLinkToDisk,
              DownloadImageToDisk, DownloadMediaToDisk })
         this->action(action)->setVisible(false);
 
     connect(this, &QWebEnginePage::newWindowRequested, [](QWebEngineNewWindowRequest& request) {
-        QUrl const address = request.requestedUrl();
-        if (may_open_outside(address.toString(QUrl::FullyEncoded).toStdString()))
-            QDesktopServices::openUrl(address);
+        QUrl const url = request.requestedUrl();
+        if (may_open_externally(url.toString(QUrl::FullyEncoded).toStdString()))
+            QDesktopServices::openUrl(url);
     });
     connect(this, &QWebEnginePage::featurePermissionRequested, [this](QUrl const& origin, Feature feature) {
         auto const page = origin.toString(QUrl::FullyEncoded).toStdString();
@@ -42,7 +42,7 @@ ShellPage::ShellPage(QWebEngineProfile& profile, QWidget& parent)
     });
 }
 
-// The texts may come from documents, and a message box would take them for markup.
+// The text may come from a document, and a message box would interpret it as markup.
 
 void ShellPage::javaScriptAlert(QUrl const&, QString const& text)
 {

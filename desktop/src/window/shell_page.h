@@ -1,4 +1,4 @@
-// A web page as one of the shell's windows shows it: what it may ask of the person and the computer.
+// A web page with the shell's policy for permissions, new windows, dialogs and renderer crashes.
 #pragma once
 
 #include <QWebEnginePage>

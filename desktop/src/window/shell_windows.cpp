@@ -16,13 +16,13 @@
 namespace zelvik {
 namespace {
 
-// Shows a dialog that holds nobody up, and calls the function with it when the person has answered.
+// Opens a dialog without blocking and calls `on_finished` when it closes.
 template <class Dialog>
-void open_dialog(Dialog* dialog, std::function<void(Dialog&)> on_answer)
+void open_dialog(Dialog* dialog, std::function<void(Dialog&)> on_finished)
 {
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     QObject::connect(
-        dialog, &QDialog::finished, dialog, [dialog, on_answer = std::move(on_answer)] { on_answer(*dialog); });
+        dialog, &QDialog::finished, dialog, [dialog, on_finished = std::move(on_finished)] { on_finished(*dialog); });
     dialog->open();
 }
 
@@ -41,7 +41,7 @@ void set_filter(QFileDialog& dialog, std::optional<ShellWindow::FileFilter> cons
     dialog.setNameFilter(QString("%1 (%2)").arg(text(filter->name), patterns.join(' ')));
 }
 
-// Empty when the person cancelled.
+// Empty if the user cancelled.
 std::vector<Path> chosen_paths(QFileDialog const& dialog)
 {
     std::vector<Path> paths;
@@ -74,11 +74,11 @@ void ShellWindows::close()
         delete window;
 }
 
-void ShellWindows::on_window(std::string label, std::function<void(PageWindow&)> act)
+void ShellWindows::on_window(std::string label, std::function<void(PageWindow&)> handler)
 {
-    thread_.post([this, label = std::move(label), act = std::move(act)] {
+    thread_.post([this, label = std::move(label), handler = std::move(handler)] {
         if (auto* const window = find(label))
-            act(*window);
+            handler(*window);
     });
 }
 
@@ -92,9 +92,9 @@ void ShellWindows::emit(std::string event, json::Value payload)
     });
 }
 
-void ShellWindows::bring_forward(std::string label)
+void ShellWindows::bring_to_front(std::string label)
 {
-    on_window(std::move(label), [](PageWindow& window) { window.bring_forward(); });
+    on_window(std::move(label), [](PageWindow& window) { window.bring_to_front(); });
 }
 
 void ShellWindows::reload(std::string label)
@@ -102,8 +102,8 @@ void ShellWindows::reload(std::string label)
     on_window(std::move(label), [](PageWindow& window) { window.page().triggerAction(QWebEnginePage::Reload); });
 }
 
-// The engine can't be told "no-cache" for our scheme, and would keep a file for as long as its name stays the same.
-void ShellWindows::forget_loaded_files()
+// The engine ignores "no-cache" for custom schemes and would keep serving an old file of the same name.
+void ShellWindows::clear_http_cache()
 {
     thread_.post([this] {
         for (auto const& [label, window] : windows_) {
@@ -118,30 +118,30 @@ void ShellWindows::run_script(std::string label, std::string script)
     on_window(std::move(label), [script = text(script)](PageWindow& window) { window.page().runJavaScript(script); });
 }
 
-void ShellWindows::end(std::optional<int> status)
+void ShellWindows::request_exit(std::optional<int> status)
 {
     thread_.post([this, status] {
-        wanted_end_ = { status };
+        exit_request_ = { status };
         QCoreApplication::exit();
     });
 }
 
-// ---- The system
+// ---- System integration
 
 void ShellWindows::notify(std::string title, std::string body)
 {
     auto message = QDBusMessage::createMethodCall(
         "org.freedesktop.Notifications", "/org/freedesktop/Notifications", "org.freedesktop.Notifications", "Notify");
-    int const until_the_system_removes_it = -1;
+    int const default_expiry = -1;
     message << PRODUCT_NAME.data() << 0u << APP_IDENTIFIER.data() << text(title) << text(body).toHtmlEscaped()
-            << QStringList() << QVariantMap() << until_the_system_removes_it;
+            << QStringList() << QVariantMap() << default_expiry;
     QDBusConnection::sessionBus().send(message);
 }
 
-Result<> ShellWindows::open_outside(std::string address_or_path)
+Result<> ShellWindows::open_external(std::string url_or_path)
 {
-    auto const opened = thread_.ask<bool>([target = text(address_or_path)](auto answer) {
-        answer(QDesktopServices::openUrl(QDir::isAbsolutePath(target) ? QUrl::fromLocalFile(target) : QUrl(target)));
+    auto const opened = thread_.call_and_wait<bool>([target = text(url_or_path)](auto resolve) {
+        resolve(QDesktopServices::openUrl(QDir::isAbsolutePath(target) ? QUrl::fromLocalFile(target) : QUrl(target)));
     });
     if (!opened.value_or(false))
         return fail("no program here opens it");
@@ -155,39 +155,39 @@ QWidget* ShellWindows::dialog_parent() const
     return find(MAIN_WINDOW.label);
 }
 
-bool ShellWindows::ask(std::string title, std::string question, std::string yes, std::string no)
+bool ShellWindows::confirm(std::string title, std::string question, std::string yes, std::string no)
 {
-    auto const answered = thread_.ask<bool>([=, this](auto answer) {
+    auto const confirmed = thread_.call_and_wait<bool>([=, this](auto resolve) {
         auto* const box = new QMessageBox(
             QMessageBox::Information, text(title), text(question), QMessageBox::NoButton, dialog_parent());
-        auto* const good = box->addButton(text(yes), QMessageBox::AcceptRole);
+        auto* const yes_button = box->addButton(text(yes), QMessageBox::AcceptRole);
         box->addButton(text(no), QMessageBox::RejectRole);
         box->setTextFormat(Qt::PlainText);
-        open_dialog<QMessageBox>(box, [=](QMessageBox& closed) { answer(closed.clickedButton() == good); });
+        open_dialog<QMessageBox>(box, [=](QMessageBox& closed) { resolve(closed.clickedButton() == yes_button); });
     });
-    return answered.value_or(false);
+    return confirmed.value_or(false);
 }
 
-void ShellWindows::show_message(bool of_failure, std::string title, std::string message)
+void ShellWindows::show_message(bool is_error, std::string title, std::string message)
 {
-    thread_.ask<bool>([=, this](auto answer) {
-        auto* const box = new QMessageBox(of_failure ? QMessageBox::Critical : QMessageBox::Information, text(title),
+    thread_.call_and_wait<bool>([=, this](auto resolve) {
+        auto* const box = new QMessageBox(is_error ? QMessageBox::Critical : QMessageBox::Information, text(title),
             text(message), QMessageBox::Ok, dialog_parent());
         box->setTextFormat(Qt::PlainText);
-        open_dialog<QMessageBox>(box, [=](QMessageBox&) { answer(true); });
+        open_dialog<QMessageBox>(box, [=](QMessageBox&) { resolve(true); });
     });
 }
 
 Result<std::vector<Path>> ShellWindows::pick_paths(
-    std::string title, bool folder, bool several, std::optional<FileFilter> filter)
+    std::string title, bool folder, bool multiple, std::optional<FileFilter> filter)
 {
-    auto paths = thread_.ask<std::vector<Path>>([=, this](auto answer) {
+    auto paths = thread_.call_and_wait<std::vector<Path>>([=, this](auto resolve) {
         auto* const dialog = new QFileDialog(dialog_parent(), text(title));
         dialog->setFileMode(folder ? QFileDialog::Directory
-                : several          ? QFileDialog::ExistingFiles
+                : multiple         ? QFileDialog::ExistingFiles
                                    : QFileDialog::ExistingFile);
         set_filter(*dialog, filter);
-        open_dialog<QFileDialog>(dialog, [=](QFileDialog& closed) { answer(chosen_paths(closed)); });
+        open_dialog<QFileDialog>(dialog, [=](QFileDialog& closed) { resolve(chosen_paths(closed)); });
     });
     if (!paths)
         return fail(Error("receiving on a closed channel", Cause::Closed));
@@ -197,14 +197,14 @@ Result<std::vector<Path>> ShellWindows::pick_paths(
 Result<std::optional<Path>> ShellWindows::pick_save_path(
     std::string title, std::string suggested_name, std::optional<FileFilter> filter)
 {
-    auto const paths = thread_.ask<std::vector<Path>>([=, this](auto answer) {
+    auto const paths = thread_.call_and_wait<std::vector<Path>>([=, this](auto resolve) {
         auto* const dialog = new QFileDialog(dialog_parent(), text(title));
         dialog->setAcceptMode(QFileDialog::AcceptSave);
         set_filter(*dialog, filter);
         if (filter)
             dialog->setDefaultSuffix(text(filter->extensions.front()));
         dialog->selectFile(text(suggested_name));
-        open_dialog<QFileDialog>(dialog, [=](QFileDialog& closed) { answer(chosen_paths(closed)); });
+        open_dialog<QFileDialog>(dialog, [=](QFileDialog& closed) { resolve(chosen_paths(closed)); });
     });
     if (!paths)
         return fail(Error("receiving on a closed channel", Cause::Closed));

@@ -1,8 +1,8 @@
-// The shell's windows, as its rules and commands see them.
+// The Qt implementation of ShellWindow.
 #pragma once
 
 #include "common/shell_window.h"
-#include "window/window_thread.h"
+#include "window/ui_thread.h"
 
 #include <QPointer>
 #include <map>
@@ -14,48 +14,54 @@ namespace zelvik {
 
 class PageWindow;
 
-// Made on the window's thread. Its functions may be called for as long as the process lives, also when no window does.
+// Create it on the UI thread. It may be called until the process exits, even after all windows have closed.
 class ShellWindows final : public ShellWindow {
 public:
     void emit(std::string event, json::Value payload) override;
-    void bring_forward(std::string label) override;
+    void bring_to_front(std::string label) override;
     void reload(std::string label) override;
-    void forget_loaded_files() override;
+    void clear_http_cache() override;
     void run_script(std::string label, std::string script) override;
     void notify(std::string title, std::string text) override;
-    void exit(int status) override { end(status); }
-    void restart() override { end(std::nullopt); }
+    void exit(int status) override { request_exit(status); }
+    void restart() override { request_exit(std::nullopt); }
 
-    Result<> open_outside(std::string address_or_path) override;
-    bool ask(std::string title, std::string text, std::string yes, std::string no) override;
-    void tell(std::string title, std::string text) override { show_message(false, std::move(title), std::move(text)); }
-    void warn(std::string title, std::string text) override { show_message(true, std::move(title), std::move(text)); }
+    Result<> open_external(std::string url_or_path) override;
+    bool confirm(std::string title, std::string text, std::string yes, std::string no) override;
+    void show_info(std::string title, std::string text) override
+    {
+        show_message(false, std::move(title), std::move(text));
+    }
+    void show_error(std::string title, std::string text) override
+    {
+        show_message(true, std::move(title), std::move(text));
+    }
     Result<std::vector<Path>> pick_paths(
-        std::string title, bool folder, bool several, std::optional<FileFilter>) override;
+        std::string title, bool folder, bool multiple, std::optional<FileFilter>) override;
     Result<std::optional<Path>> pick_save_path(
         std::string title, std::string suggested_name, std::optional<FileFilter>) override;
 
-    WindowThread& thread() { return thread_; }
+    UiThread& thread() { return thread_; }
 
-    // The rest is for the window's thread.
+    // UI thread only.
     void add(std::string label, PageWindow&);
     PageWindow* find(std::string_view label) const; // null when it was closed
-    void close();                                   // all, for good; whoever waits for a dialog is told
+    void close();                                   // closes all windows permanently and unblocks dialog callers
 
-    struct End {
-        std::optional<int> status; // none: the program is to start anew
+    struct ExitRequest {
+        std::optional<int> status; // nullopt: restart
     };
-    std::optional<End> const& wanted_end() const { return wanted_end_; }
+    std::optional<ExitRequest> const& exit_request() const { return exit_request_; }
 
 private:
-    void on_window(std::string label, std::function<void(PageWindow&)> act);
-    void end(std::optional<int> status);
-    void show_message(bool of_failure, std::string title, std::string text);
+    void on_window(std::string label, std::function<void(PageWindow&)> handler);
+    void request_exit(std::optional<int> status);
+    void show_message(bool is_error, std::string title, std::string text);
     QWidget* dialog_parent() const;
 
-    WindowThread thread_;
+    UiThread thread_;
     std::map<std::string, QPointer<PageWindow>, std::less<>> windows_;
-    std::optional<End> wanted_end_;
+    std::optional<ExitRequest> exit_request_;
 };
 
 } // namespace zelvik

@@ -8,8 +8,8 @@
 
 namespace zelvik {
 
-// Without a folder of its own, a profile forgets everything at the end.
-static std::unique_ptr<QWebEngineProfile> make_storage()
+// Without a data folder, fall back to an in-memory profile.
+static std::unique_ptr<QWebEngineProfile> make_profile()
 {
     auto const folder = app_local_data_dir();
     if (!folder || !makeFolder(*folder, Access::Private))
@@ -20,22 +20,22 @@ static std::unique_ptr<QWebEngineProfile> make_storage()
     return profile;
 }
 
-// The engine follows no system's colours by itself, and reads its flags with the first profile. The programs that we
-// start are not to inherit them.
-static std::unique_ptr<QWebEngineProfile> make_dark_storage()
+// The engine ignores the system's colour scheme and reads its flags when the first profile is created. The variable is
+// restored so that child processes don't inherit the flag.
+static std::unique_ptr<QWebEngineProfile> make_dark_profile()
 {
     constexpr auto variable = "QTWEBENGINE_CHROMIUM_FLAGS";
     auto const flags = qgetenv(variable);
     qputenv(variable, flags + " --force-dark-mode");
-    auto profile = make_storage();
+    auto profile = make_profile();
     flags.isNull() ? qunsetenv(variable) : qputenv(variable, flags);
     return profile;
 }
 
 std::unique_ptr<QWebEngineProfile> make_web_profile(
-    bool dark, ShellWindow& window, Application& application, WindowThread& thread)
+    bool dark, ShellWindow& window, Application& application, UiThread& thread)
 {
-    auto profile = dark ? make_dark_storage() : make_storage();
+    auto profile = dark ? make_dark_profile() : make_profile();
     profile->installUrlSchemeHandler(APP_SCHEME.data(), new AppSchemeHandler(application, thread, profile.get()));
     profile->setNotificationPresenter([&window](std::unique_ptr<QWebEngineNotification> notification) {
         window.notify(notification->title().toStdString(), notification->message().toStdString());

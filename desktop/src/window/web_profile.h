@@ -1,4 +1,4 @@
-// What the shell's windows share of the web engine: storage, the shell's own pages, and the script that connects them.
+// The web engine profile that all windows share: storage, the app scheme and notifications.
 #pragma once
 
 #include "common/shell_window.h"
@@ -9,9 +9,9 @@
 namespace zelvik {
 
 class Application;
-class WindowThread;
+class UiThread;
 
-// Must outlive all its pages. Whether they are dark is settled by the first profile of the process.
-std::unique_ptr<QWebEngineProfile> make_web_profile(bool dark, ShellWindow&, Application&, WindowThread&);
+// The profile must outlive its pages. Only the first profile of the process determines dark mode.
+std::unique_ptr<QWebEngineProfile> make_web_profile(bool dark, ShellWindow&, Application&, UiThread&);
 
 } // namespace zelvik

@@ -10,12 +10,12 @@
 namespace zelvik {
 namespace {
 
-json::Value place(QPoint point, double scale)
+json::Value position_json(QPoint point, double scale)
 {
     return json::Object { { "x", qRound(point.x() * scale) }, { "y", qRound(point.y() * scale) } };
 }
 
-json::Value extent(QSize size, double scale)
+json::Value size_json(QSize size, double scale)
 {
     return json::Object { { "width", qRound(size.width() * scale) }, { "height", qRound(size.height() * scale) } };
 }
@@ -26,8 +26,8 @@ json::Value monitor(QScreen const* screen)
         return nullptr;
     auto const scale = screen->devicePixelRatio();
     return json::Object { { "name", screen->name().toStdString() },
-        { "position", place(screen->geometry().topLeft(), scale) }, { "size", extent(screen->size(), scale) },
-        { "scaleFactor", scale } };
+        { "position", position_json(screen->geometry().topLeft(), scale) },
+        { "size", size_json(screen->size(), scale) }, { "scaleFactor", scale } };
 }
 
 json::Value monitors()
@@ -40,19 +40,20 @@ json::Value monitors()
 
 using Window = QWidget const&;
 
-constexpr std::pair<std::string_view, json::Value (*)(Window)> questions[] = {
+constexpr std::pair<std::string_view, json::Value (*)(Window)> properties[] = {
     { "available_monitors", [](Window) { return monitors(); } },
     { "current_monitor", [](Window window) { return monitor(window.screen()); } },
-    { "cursor_position", [](Window window) { return place(QCursor::pos(), window.devicePixelRatio()); } },
-    { "inner_position", [](Window window) { return place(window.geometry().topLeft(), window.devicePixelRatio()); } },
-    { "inner_size", [](Window window) { return extent(window.size(), window.devicePixelRatio()); } },
+    { "cursor_position", [](Window window) { return position_json(QCursor::pos(), window.devicePixelRatio()); } },
+    { "inner_position",
+        [](Window window) { return position_json(window.geometry().topLeft(), window.devicePixelRatio()); } },
+    { "inner_size", [](Window window) { return size_json(window.size(), window.devicePixelRatio()); } },
     { "is_focused", [](Window window) { return json::Value(window.isActiveWindow()); } },
     { "is_fullscreen", [](Window window) { return json::Value(window.isFullScreen()); } },
     { "is_maximized", [](Window window) { return json::Value(window.isMaximized()); } },
     { "is_minimized", [](Window window) { return json::Value(window.isMinimized()); } },
     { "is_visible", [](Window window) { return json::Value(window.isVisible()); } },
-    { "outer_position", [](Window window) { return place(window.pos(), window.devicePixelRatio()); } },
-    { "outer_size", [](Window window) { return extent(window.frameSize(), window.devicePixelRatio()); } },
+    { "outer_position", [](Window window) { return position_json(window.pos(), window.devicePixelRatio()); } },
+    { "outer_size", [](Window window) { return size_json(window.frameSize(), window.devicePixelRatio()); } },
     { "primary_monitor", [](Window) { return monitor(QGuiApplication::primaryScreen()); } },
     { "scale_factor", [](Window window) { return json::Value(window.devicePixelRatio()); } },
     { "theme",
@@ -64,10 +65,10 @@ constexpr std::pair<std::string_view, json::Value (*)(Window)> questions[] = {
 
 } // namespace
 
-json::Value window_state(QWidget const& window, std::string_view question)
+json::Value window_state(QWidget const& window, std::string_view property)
 {
-    auto const known = std::ranges::find(questions, question, [](auto const& each) { return each.first; });
-    return known == std::end(questions) ? json::Value() : known->second(window);
+    auto const known = std::ranges::find(properties, property, [](auto const& each) { return each.first; });
+    return known == std::end(properties) ? json::Value() : known->second(window);
 }
 
 } // namespace zelvik

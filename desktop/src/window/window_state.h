@@ -1,4 +1,4 @@
-// What a page may know of its window and of the screens.
+// The window and screen properties that pages can query.
 #pragma once
 
 #include "base/json.h"
@@ -7,7 +7,7 @@ class QWidget;
 
 namespace zelvik {
 
-// Places and sizes are in pixels of the screen. Null for what isn't known.
-json::Value window_state(QWidget const& window, std::string_view question);
+// Positions and sizes are in physical pixels. Returns null for an unknown property.
+json::Value window_state(QWidget const& window, std::string_view property);
 
 } // namespace zelvik

@@ -8,7 +8,7 @@ namespace zelvik {
 
 Result<std::uint16_t> BridgeCommands::bridge_get_port(Context const& context) const
 {
-    return resolve_bridge_port(context, places_.config);
+    return resolve_bridge_port(context, paths_.config);
 }
 
 Result<json::Value> BridgeCommands::bridge_push_auth(Context const& context, std::string const& access_token,
@@ -29,20 +29,20 @@ Result<json::Value> BridgeCommands::bridge_sync_now(Context const& context) cons
 
 Result<json::Value> BridgeCommands::bridge_set_remote_access(Context const& context, bool enabled) const
 {
-    return post_signed_in(context, "/remote-host/access", json::Object { { "enabled", enabled } });
+    return post_authenticated(context, "/remote-host/access", json::Object { { "enabled", enabled } });
 }
 
 Result<json::Value> BridgeCommands::bridge_approve_remote_host(Context const& context, std::uint32_t host_id) const
 {
     if (host_id == 0)
         return fail("valid desktop host ID required");
-    return post_signed_in(context, "/remote-host/approve", json::Object { { "host_id", host_id } });
+    return post_authenticated(context, "/remote-host/approve", json::Object { { "host_id", host_id } });
 }
 
-Result<json::Value> BridgeCommands::post_signed_in(
+Result<json::Value> BridgeCommands::post_authenticated(
     Context const& context, std::string_view path, json::Value const& body) const
 {
-    auto const config = TRY(read_bridge_config(places_.config));
+    auto const config = TRY(read_bridge_config(paths_.config));
     std::string const access_token(config.textAt("access_token"));
     if (access_token.empty())
         return fail("desktop bridge is not signed in yet");
@@ -52,7 +52,7 @@ Result<json::Value> BridgeCommands::post_signed_in(
 
 Result<bool> BridgeCommands::bridge_remote_access_enabled() const
 {
-    auto const config = TRY(read_bridge_config(places_.config));
+    auto const config = TRY(read_bridge_config(paths_.config));
     auto const* const enabled = config.find("remote_access_enabled");
     return enabled && enabled->boolean().value_or(false);
 }
@@ -60,10 +60,10 @@ Result<bool> BridgeCommands::bridge_remote_access_enabled() const
 Result<std::string> BridgeCommands::bridge_binary_path() const
 {
     std::vector<std::string> tried;
-    if (auto const& folder = places_.program_folder) {
+    if (auto const& folder = paths_.program_folder) {
         for (auto const& candidate : { *folder / BRIDGE_PROGRAM, *folder / "binaries" / BRIDGE_PROGRAM }) {
-            std::error_code unreadable;
-            if (std::filesystem::exists(candidate, unreadable))
+            std::error_code ignored;
+            if (std::filesystem::exists(candidate, ignored))
                 return text::toValidUtf8(candidate);
             tried.push_back(text::toValidUtf8(candidate));
         }

@@ -1,5 +1,5 @@
-// The commands through which pages reach the bridge. Each waits for the bridge: not to be called on the window's
-// thread. A failure's text is for the page as it stands.
+// The commands through which pages call the bridge. They block: don't call them on the UI thread. Error texts are
+// returned to the page unchanged.
 #pragma once
 
 #include "base/context.h"
@@ -9,28 +9,28 @@ namespace zelvik {
 
 class BridgeCommands {
 public:
-    explicit BridgeCommands(BridgePlaces places = BridgePlaces::of_this_program())
-        : places_(std::move(places))
+    explicit BridgeCommands(BridgePaths paths = BridgePaths::for_current_process())
+        : paths_(std::move(paths))
     {
     }
 
     Result<std::uint16_t> bridge_get_port(Context const&) const;
 
-    // These answer what the bridge answers.
+    // These return the bridge's JSON response.
     Result<json::Value> bridge_push_auth(Context const&, std::string const& access_token, std::uint32_t tenant_id,
         std::uint32_t user_id, std::optional<std::string> const& api_base) const;
     Result<json::Value> bridge_sync_now(Context const&) const;
     Result<json::Value> bridge_set_remote_access(Context const&, bool enabled) const;
     Result<json::Value> bridge_approve_remote_host(Context const&, std::uint32_t host_id) const;
 
-    // These two only look at files, and answer at once.
+    // These only access the file system.
     Result<bool> bridge_remote_access_enabled() const;
     Result<std::string> bridge_binary_path() const;
 
 private:
-    Result<json::Value> post_signed_in(Context const&, std::string_view path, json::Value const& body) const;
+    Result<json::Value> post_authenticated(Context const&, std::string_view path, json::Value const& body) const;
 
-    BridgePlaces const places_;
+    BridgePaths const paths_;
 };
 
 } // namespace zelvik

@@ -26,21 +26,21 @@ std::string error_of(Result<T> const& result)
     return result ? "(none)" : result.error().text();
 }
 
-TEST_F(BridgeCommandsTest, AcceptAPortOnlyFromTheBridge)
+TEST_F(BridgeCommandsTest, VerifyThatThePortBelongsToTheBridge)
 {
     EXPECT_EQ(commands_.bridge_get_port(context_).value(), bridge_.port());
 
-    auto const stranger
+    auto const not_the_bridge
         = fmt::format("bridge_port {} is not the active Zelvik bridge - daemon may still be starting", bridge_.port());
     for (auto const& [status, info] : { std::pair(200, R"({"name":"Zelvik-Bridge"})"), std::pair(200, R"({"name":7})"),
              std::pair(200, "zelvik-bridge"), std::pair(500, R"({"name":"zelvik-bridge"})") }) {
-        bridge_.answer("/info", status, info);
-        EXPECT_EQ(error_of(commands_.bridge_get_port(context_)), stranger) << info;
-        EXPECT_EQ(error_of(commands_.bridge_push_auth(context_, "secret", 1, 2, {})), stranger);
-        EXPECT_EQ(error_of(commands_.bridge_set_remote_access(context_, true)), stranger);
+        bridge_.on_request("/info", status, info);
+        EXPECT_EQ(error_of(commands_.bridge_get_port(context_)), not_the_bridge) << info;
+        EXPECT_EQ(error_of(commands_.bridge_push_auth(context_, "secret", 1, 2, {})), not_the_bridge);
+        EXPECT_EQ(error_of(commands_.bridge_set_remote_access(context_, true)), not_the_bridge);
     }
     for (auto const& request : bridge_.requests.take())
-        EXPECT_EQ(request, "GET /info  "); // nobody else is told a secret
+        EXPECT_EQ(request, "GET /info  "); // no token is sent to the other server
 
     bridge_.config.erase("bridge_port");
     bridge_.write_config();
@@ -48,9 +48,9 @@ TEST_F(BridgeCommandsTest, AcceptAPortOnlyFromTheBridge)
         error_of(commands_.bridge_sync_now(context_)), "bridge_port not yet written - daemon may still be starting");
 }
 
-TEST_F(BridgeCommandsTest, HandTheSignInOver)
+TEST_F(BridgeCommandsTest, ForwardTheSignIn)
 {
-    bridge_.answer("/auth", 200, R"({"ok":true,"tenant_id":7})");
+    bridge_.on_request("/auth", 200, R"({"ok":true,"tenant_id":7})");
     auto const reply = commands_.bridge_push_auth(context_, "a<b", 7, 4294967295, "").value();
     EXPECT_EQ(json::encode(reply), R"({"ok":true,"tenant_id":7})");
     EXPECT_TRUE(commands_.bridge_push_auth(context_, "", 7, 8, {}));
@@ -59,22 +59,22 @@ TEST_F(BridgeCommandsTest, HandTheSignInOver)
             R"(POST /auth {"access_token":"a\u003cb","api_base":"","tenant_id":7,"user_id":4294967295} )",
             "GET /info  ", R"(POST /auth {"access_token":"","tenant_id":7,"user_id":8} )"));
 
-    bridge_.answer("/auth", 400, "bad JSON: unexpected end");
+    bridge_.on_request("/auth", 400, "bad JSON: unexpected end");
     EXPECT_THAT(error_of(commands_.bridge_push_auth(context_, "", 7, 8, {})), StartsWith("parse response: "));
 }
 
-TEST_F(BridgeCommandsTest, TakeAFailedSyncForAnAnswer)
+TEST_F(BridgeCommandsTest, ReturnAFailedSyncAsAResult)
 {
-    bridge_.answer("/sync", 206, R"({"documents":{"count":0,"error":"offline"}})");
+    bridge_.on_request("/sync", 206, R"({"documents":{"count":0,"error":"offline"}})");
     EXPECT_EQ(
         json::encode(commands_.bridge_sync_now(context_).value()), R"({"documents":{"count":0,"error":"offline"}})");
     EXPECT_THAT(bridge_.requests.take(), ElementsAre("GET /info  ", "POST /sync {} "));
 }
 
-TEST_F(BridgeCommandsTest, ProveTheSignInForRemoteAccess)
+TEST_F(BridgeCommandsTest, SendTheAccessTokenForRemoteAccess)
 {
-    bridge_.answer("/remote-host/access", 200, R"({"enabled":true})");
-    bridge_.answer("/remote-host/approve", 409, R"({"error":"remote access is disabled on this desktop"})");
+    bridge_.on_request("/remote-host/access", 200, R"({"enabled":true})");
+    bridge_.on_request("/remote-host/approve", 409, R"({"error":"remote access is disabled on this desktop"})");
     EXPECT_EQ(json::encode(commands_.bridge_set_remote_access(context_, true).value()), R"({"enabled":true})");
     EXPECT_EQ(error_of(commands_.bridge_approve_remote_host(context_, 5)), "bridge HTTP 409 Conflict");
     EXPECT_THAT(bridge_.requests.take(),
@@ -92,7 +92,7 @@ TEST_F(BridgeCommandsTest, ProveTheSignInForRemoteAccess)
     EXPECT_THAT(bridge_.requests.take(), IsEmpty());
 }
 
-TEST_F(BridgeCommandsTest, ReadTheRemoteAccessFromTheFile)
+TEST_F(BridgeCommandsTest, ReadTheRemoteAccessSettingFromTheConfig)
 {
     for (auto const& [value, enabled] :
         std::initializer_list<std::pair<json::Value, bool>> { { true, true }, { false, false }, { "true", false } }) {
@@ -103,15 +103,15 @@ TEST_F(BridgeCommandsTest, ReadTheRemoteAccessFromTheFile)
     EXPECT_THAT(bridge_.requests.take(), IsEmpty());
 }
 
-TEST_F(BridgeCommandsTest, FindTheBridgesProgram)
+TEST_F(BridgeCommandsTest, FindTheBridgeExecutable)
 {
-    Path const beside = home_ / "program" / "zelvik-bridge";
+    Path const adjacent = home_ / "program" / "zelvik-bridge";
     Path const packed = home_ / "program" / "binaries" / "zelvik-bridge";
     EXPECT_EQ(error_of(commands_.bridge_binary_path()),
         fmt::format("zelvik-bridge binary not found. Tried: {}; {}. Reinstall the desktop app or report this with your "
                     "install layout.",
-            beside.native(), packed.native()));
-    for (auto const& program : { packed, beside }) { // the one beside the shell comes first
+            adjacent.native(), packed.native()));
+    for (auto const& program : { packed, adjacent }) { // the one next to the shell takes precedence
         ASSERT_TRUE(makeFolder(program.parent_path(), Access::Private));
         ASSERT_TRUE(createFile(program, "", Access::Private));
         EXPECT_EQ(commands_.bridge_binary_path().value(), program);

@@ -12,7 +12,7 @@ namespace zelvik {
 bool is_msix_install()
 {
     auto const program = executablePath();
-    char const* const package = std::getenv("APPX_PACKAGE_FULL_NAME"); // also an empty one counts
+    char const* const package = std::getenv("APPX_PACKAGE_FULL_NAME"); // an empty value counts as set
     return (program && text::toLower(program->native()).find("\\windowsapps\\") != std::string::npos)
         || (package && text::isValidUtf8(package));
 }
@@ -28,17 +28,17 @@ Result<Path> bridge_config_path()
     return (app_data.empty() ? Path(home) / "AppData/Roaming" : Path(app_data)) / "Zelvik" / "config.json";
 }
 
-static Result<Path> folder_of_this_program()
+static Result<Path> executable_folder()
 {
     return TRY(executablePath()).parent_path();
 }
 
-BridgePlaces BridgePlaces::of_this_program()
+BridgePaths BridgePaths::for_current_process()
 {
-    return { folder_of_this_program(), app_local_data_dir(), bridge_config_path() };
+    return { executable_folder(), app_local_data_dir(), bridge_config_path() };
 }
 
-Result<Path> BridgePlaces::bridge_program() const
+Result<Path> BridgePaths::bridge_program() const
 {
     return TRY(program_folder) / BRIDGE_PROGRAM;
 }
@@ -50,7 +50,7 @@ Result<json::Value> read_bridge_config(Result<Path> const& path)
     return within("parse", json::decode(content));
 }
 
-std::optional<std::uint16_t> written_bridge_port(json::Value const& config)
+std::optional<std::uint16_t> configured_bridge_port(json::Value const& config)
 {
     auto const* const member = config.find("bridge_port");
     auto const number = member ? member->unsignedInteger().value_or(0) : 0;

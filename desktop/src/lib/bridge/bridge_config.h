@@ -1,5 +1,4 @@
-// What the shell knows about its bridge without asking it: where its files lie, and what config.json says. The bridge
-// alone writes that file, so the shell reads it afresh each time.
+// The bridge's file locations and its config.json. Only the bridge writes that file, so the shell never caches it.
 #pragma once
 
 #include "base/json.h"
@@ -10,25 +9,25 @@
 
 namespace zelvik {
 
-// Whether the system updates this installation: the shell then leaves itself alone.
+// Whether this is an MSIX install, which the system updates and the shell must not.
 bool is_msix_install();
 
 Result<Path> bridge_config_path();
 
-// Where the shell finds its bridge and what belongs to it. Tests make their own.
-struct BridgePlaces {
-    Result<Path> program_folder; // of the shell; the bridge and the installed resources lie in it
+// The locations of the bridge's files. Tests supply their own.
+struct BridgePaths {
+    Result<Path> program_folder; // the shell's folder, which also holds the bridge and the resources
     Result<Path> local_data_folder;
     Result<Path> config;
 
-    static BridgePlaces of_this_program();
+    static BridgePaths for_current_process();
 
     Result<Path> bridge_program() const;
 };
 
 Result<json::Value> read_bridge_config(Result<Path> const& path = bridge_config_path());
 
-// The port in config.json. 0 and what is no port count as not written.
-std::optional<std::uint16_t> written_bridge_port(json::Value const& config);
+// The port in config.json; nullopt if it is missing, 0 or invalid.
+std::optional<std::uint16_t> configured_bridge_port(json::Value const& config);
 
 } // namespace zelvik

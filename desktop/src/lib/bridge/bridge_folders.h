@@ -1,4 +1,4 @@
-// The folders that the shell hands to its bridge, in the variables of the same names.
+// The folders that the shell passes to the bridge in environment variables.
 #pragma once
 
 #include "lib/bridge/bridge_config.h"
@@ -8,7 +8,7 @@
 
 namespace zelvik {
 
-// Whether a folder exists is the bridge's business. A text is empty when its folder can't be told.
+// The folders need not exist. A member is empty if its path can't be determined.
 struct BridgeFolders {
     std::string llama_dir;
     std::string whisper_dir;
@@ -19,7 +19,7 @@ struct BridgeFolders {
     std::string tools_dir;
     std::string wsl_tools_dir;
 
-    static BridgeFolders resolve(BridgePlaces const&);
+    static BridgeFolders resolve(BridgePaths const&);
 
     // All eight, as "NAME=value".
     std::vector<std::string> environment() const;

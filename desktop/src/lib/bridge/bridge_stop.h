@@ -1,4 +1,4 @@
-// The two ways to end the bridge.
+// Graceful and forced shutdown of the bridge.
 #pragma once
 
 #include "base/clock.h"
@@ -7,11 +7,11 @@
 
 namespace zelvik {
 
-// Asks the bridge to shut down, and waits until its port is closed. False when it doesn't answer, refuses, or still
-// listens after 5 s. It may then need some more seconds to save and leave.
+// Requests a shutdown and waits until the bridge's port is closed. Returns false if the bridge doesn't respond,
+// refuses, or still listens after 5 s. After success the process may need some more seconds to save and exit.
 bool stop_bridge_gracefully(Result<Path> const& config = bridge_config_path(), Clock& = systemClock());
 
-// With everything that it has started.
+// Kills the bridge and all its descendants.
 void kill_bridge_tree(ChildProcess&);
 
 } // namespace zelvik

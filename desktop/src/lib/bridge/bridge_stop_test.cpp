@@ -26,7 +26,7 @@ protected:
 
 TEST_F(StopBridgeGracefully, WaitsUntilThePortIsClosed)
 {
-    bridge_.answer("/internal/shutdown", 202, R"({"ok":true})");
+    bridge_.on_request("/internal/shutdown", 202, R"({"ok":true})");
     auto stopped = std::async(std::launch::async, [&] { return stop(); });
     EXPECT_EQ(clock_.waitForSleeper(), 100ms);
     clock_.advance(100ms);
@@ -39,22 +39,22 @@ TEST_F(StopBridgeGracefully, WaitsUntilThePortIsClosed)
 
 TEST_F(StopBridgeGracefully, GivesUpWhenThePortStaysOpen)
 {
-    bridge_.answer("/internal/shutdown", 202, R"({"ok":true})");
+    bridge_.on_request("/internal/shutdown", 202, R"({"ok":true})");
     auto stopped = std::async(std::launch::async, [&] { return stop(); });
     EXPECT_EQ(clock_.waitForSleeper(), 100ms);
     clock_.advance(5s);
     EXPECT_FALSE(stopped.get());
 }
 
-TEST_F(StopBridgeGracefully, FailsAtOnceWhenTheBridgeRefuses)
+TEST_F(StopBridgeGracefully, FailsImmediatelyWhenTheBridgeRefuses)
 {
-    bridge_.answer("/internal/shutdown", 403, R"({"error":"forbidden"})");
+    bridge_.on_request("/internal/shutdown", 403, R"({"error":"forbidden"})");
     EXPECT_FALSE(stop());
 }
 
-TEST_F(StopBridgeGracefully, HasMorePatienceWithABusyBridgeThanAPageHas)
+TEST_F(StopBridgeGracefully, ToleratesASlowInfoResponse)
 {
-    bridge_.answer("/info", [](http::Request& request, http::Reply& reply) {
+    bridge_.on_request("/info", [](http::Request& request, http::Reply& reply) {
         (void)request.context.sleep(700ms);
         reply.send(200, R"({"name":"zelvik-bridge"})");
     });
@@ -62,14 +62,14 @@ TEST_F(StopBridgeGracefully, HasMorePatienceWithABusyBridgeThanAPageHas)
     EXPECT_THAT(bridge_.requests.take(), Contains("POST /internal/shutdown {} Bearer stop-it"));
 }
 
-TEST_F(StopBridgeGracefully, TellsTheTokenToNobodyElse)
+TEST_F(StopBridgeGracefully, SendsTheTokenOnlyToTheBridge)
 {
-    bridge_.answer("/info", 200, R"({"name":"something else"})");
+    bridge_.on_request("/info", 200, R"({"name":"something else"})");
     EXPECT_FALSE(stop());
     EXPECT_THAT(bridge_.requests.take(), ElementsAre("GET /info  "));
 
     for (auto const& [key, value] : std::initializer_list<std::pair<std::string, json::Value>> {
-             { "bridge_port", bridge_.port() + 65536 }, // the same port, for who cuts it to 16 bits
+             { "bridge_port", bridge_.port() + 65536 }, // the same port if truncated to 16 bits
              { "bridge_port", std::to_string(bridge_.port()) },
              { "shutdown_token", "" },
              { "shutdown_token", 7 },

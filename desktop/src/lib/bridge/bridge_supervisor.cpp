@@ -12,20 +12,20 @@ using namespace std::chrono_literals;
 
 constexpr Duration SHORT_RUN_LIMIT = 30s;
 constexpr auto RESTART_BASE_DELAY = 500ms;
-constexpr int longest_delay = 4; // times the delay is doubled
+constexpr int max_backoff_steps = 4; // the delay is doubled at most this often
 
-// A bridge whose port is closed answers what it has begun, and saves.
-constexpr Duration last_work_limit = 15s;
+// How long a bridge may take after closing its port to finish its requests and save.
+constexpr Duration exit_timeout = 15s;
 
-static std::string_view without_end_space(std::string_view line)
+static std::string_view trim_end(std::string_view line)
 {
     auto const rest = text::trim(line);
     return rest.empty() ? rest : line.substr(0, std::size_t(rest.end() - line.begin()));
 }
 
-BridgeSupervisor::BridgeSupervisor(BridgePlaces places, ShellWindow& window, Tasks& tasks, Log& log, Clock& clock)
-    : places_(std::move(places))
-    , folders_(BridgeFolders::resolve(places_))
+BridgeSupervisor::BridgeSupervisor(BridgePaths paths, ShellWindow& window, Tasks& tasks, Log& log, Clock& clock)
+    : paths_(std::move(paths))
+    , folders_(BridgeFolders::resolve(paths_))
     , window_(window)
     , tasks_(tasks)
     , log_(log)
@@ -36,12 +36,12 @@ BridgeSupervisor::BridgeSupervisor(BridgePlaces places, ShellWindow& window, Tas
 void BridgeSupervisor::start_bridge_sidecar()
 {
     std::lock_guard const lock(child_lock_);
-    if (wanted_ && !wanted_->context().ended())
+    if (supervision_ && !supervision_->context().ended())
         return;
-    wanted_ = std::make_shared<Cancellation>(shutting_down_.context());
-    tasks_.start("bridge supervisor", [this, wanted = wanted_](Context const& shell) {
-        OnCancel const with_the_shell(shell, [&] { wanted->cancel(); });
-        keep_running(wanted->context());
+    supervision_ = std::make_shared<Cancellation>(shutting_down_.context());
+    tasks_.start("bridge supervisor", [this, supervision = supervision_](Context const& shell) {
+        OnCancel const cancel_with_shell(shell, [&] { supervision->cancel(); });
+        supervise(supervision->context());
     });
 }
 
@@ -55,37 +55,37 @@ void BridgeSupervisor::shut_down()
 bool BridgeSupervisor::stop_for_update(Log& updater)
 {
     std::lock_guard const lock(child_lock_);
-    bool const runs = child_ != nullptr;
-    if (runs)
+    bool const was_running = child_ != nullptr;
+    if (was_running)
         updater("[updater] shutting down bridge sidecar before installer hand-off");
-    if (wanted_)
-        wanted_->cancel();
+    if (supervision_)
+        supervision_->cancel();
     stop_child();
-    return runs;
+    return was_running;
 }
 
-void BridgeSupervisor::keep_running(Context const& wanted)
+void BridgeSupervisor::supervise(Context const& supervision)
 {
-    for (int attempt = 0; !wanted.ended();) {
+    for (int attempt = 0; !supervision.ended();) {
         auto const started = clock_.steadyNow();
-        auto const child = spawn_bridge_sidecar(wanted);
-        auto const code = child ? watch_bridge_sidecar(wanted, child) : std::nullopt;
-        if (wanted.ended())
+        auto const child = spawn_bridge_sidecar(supervision);
+        auto const code = child ? watch_bridge_sidecar(supervision, child) : std::nullopt;
+        if (supervision.ended())
             return;
 
-        attempt = clock_.steadyNow() - started < SHORT_RUN_LIMIT ? std::min(attempt + 1, longest_delay) : 0;
+        attempt = clock_.steadyNow() - started < SHORT_RUN_LIMIT ? std::min(attempt + 1, max_backoff_steps) : 0;
         auto const delay = RESTART_BASE_DELAY * (1 << attempt);
         if (child)
             log_("[bridge] terminated code={}; restarting in {}ms", exit_code_text(code), delay.count());
-        (void)clock_.sleep(wanted, delay);
+        (void)clock_.sleep(supervision, delay);
     }
 }
 
-// Nothing when there is no bridge to watch: it couldn't be started, or is no longer wanted.
-std::shared_ptr<ChildProcess> BridgeSupervisor::spawn_bridge_sidecar(Context const& wanted)
+// Returns null if the bridge could not be started or supervision was cancelled.
+std::shared_ptr<ChildProcess> BridgeSupervisor::spawn_bridge_sidecar(Context const& supervision)
 {
     std::lock_guard const lock(child_lock_);
-    if (wanted.ended())
+    if (supervision.ended())
         return nullptr;
     auto child = start_child();
     if (!child) {
@@ -98,31 +98,31 @@ std::shared_ptr<ChildProcess> BridgeSupervisor::spawn_bridge_sidecar(Context con
 
 Result<std::shared_ptr<ChildProcess>> BridgeSupervisor::start_child()
 {
-    auto const program = TRY(places_.bridge_program());
-    end_stray_bridges(program);
-    end_stray_model_servers(program, folders_);
-    auto const pass_on = [this](std::string_view line) { this->pass_on(line); };
+    auto const program = TRY(paths_.bridge_program());
+    kill_stray_bridges(program);
+    kill_stray_model_servers(program, folders_);
+    auto const forward_line = [this](std::string_view line) { this->forward_line(line); };
     return TRY(ChildProcess::start({ .program = program,
                                        .arguments = { "--mode", "daemon", "--port", "0" },
                                        .environment = folders_.environment() },
-        { .onOutputLine = pass_on, .onErrorLine = pass_on }));
+        { .onOutputLine = forward_line, .onErrorLine = forward_line }));
 }
 
-void BridgeSupervisor::pass_on(std::string_view line)
+void BridgeSupervisor::forward_line(std::string_view line)
 {
-    auto const whole = text::toValidUtf8(std::string(line));
-    log_("[bridge] {}", without_end_space(whole));
-    window_.emit("bridge-log", whole);
+    auto const valid = text::toValidUtf8(std::string(line));
+    log_("[bridge] {}", trim_end(valid));
+    window_.emit("bridge-log", valid);
 }
 
 std::optional<int> BridgeSupervisor::watch_bridge_sidecar(
-    Context const& wanted, std::shared_ptr<ChildProcess> const& child)
+    Context const& supervision, std::shared_ptr<ChildProcess> const& child)
 {
-    auto exit = child->wait(wanted);
+    auto exit = child->wait(supervision);
     {
         std::lock_guard const lock(child_lock_);
         if (child_ != child) {
-            // Whoever ended the wish for a bridge has taken this one and stopped it.
+            // Already stopped by shut_down() or stop_for_update().
         } else if (exit) {
             child_ = nullptr;
         } else {
@@ -139,23 +139,24 @@ std::optional<int> BridgeSupervisor::watch_bridge_sidecar(
 void BridgeSupervisor::stop_child()
 {
     auto const child = std::exchange(child_, nullptr);
-    if (child && leaves_by_itself(*child))
+    if (child && stop_gracefully(*child))
         return;
     if (child) {
         log_("[bridge] graceful shutdown timed out; forcing sidecar tree exit");
         kill_bridge_tree(*child);
     }
-    // One that crashed a moment ago has left its model servers to nobody.
-    if (auto const program = places_.bridge_program())
-        end_stray_model_servers(*program, folders_);
+    // A killed or crashed bridge leaves its model servers running.
+    if (auto const program = paths_.bridge_program())
+        kill_stray_model_servers(*program, folders_);
 }
 
-bool BridgeSupervisor::leaves_by_itself(ChildProcess& child)
+bool BridgeSupervisor::stop_gracefully(ChildProcess& child)
 {
-    if (!stop_bridge_gracefully(places_.config, clock_))
+    if (!stop_bridge_gracefully(paths_.config, clock_))
         return false;
-    // Its port is closed, but it may still be saving. And when ours had just begun to start, another has answered.
-    auto const deadline = clock_.steadyNow() + last_work_limit;
+    // The port is closed, but the process may still be saving. If our child had only just started, the request may also
+    // have reached another bridge.
+    auto const deadline = clock_.steadyNow() + exit_timeout;
     while (child.id() != 0 && clock_.steadyNow() < deadline)
         (void)clock_.sleep(Context::background(), 10ms);
     return child.id() == 0;

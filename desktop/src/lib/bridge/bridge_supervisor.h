@@ -1,4 +1,4 @@
-// Keeps the bridge running for as long as the shell does.
+// Runs the bridge as a child process and restarts it when it exits.
 #pragma once
 
 #include "base/clock.h"
@@ -12,34 +12,34 @@
 
 namespace zelvik {
 
-// One task starts the bridge, waits for its end, and starts it again after a delay that grows while it ends quickly.
-// What the bridge prints goes to the log and, as the event "bridge-log", to the pages; its end is the event
-// "bridge-terminated". The tasks must be joined before this object goes.
+// One task starts the bridge, waits for it to exit and restarts it, with exponential backoff after short runs. The
+// bridge's output goes to the log and to the pages as "bridge-log" events; each exit is a "bridge-terminated" event.
+// Join the tasks before destroying this object.
 class BridgeSupervisor {
 public:
-    BridgeSupervisor(BridgePlaces, ShellWindow&, Tasks&, Log&, Clock& = systemClock());
+    BridgeSupervisor(BridgePaths, ShellWindow&, Tasks&, Log&, Clock& = systemClock());
 
-    // Returns at once. Does nothing while a bridge is being kept alive, and after shut_down().
+    // Returns immediately. Does nothing if supervision is already running, or after shut_down().
     void start_bridge_sidecar();
 
-    // For good, and at any moment: when this returns, no bridge runs and none will be started. Takes some milliseconds
-    // as a rule; a bridge that hangs can take most of a minute.
+    // Stops the bridge permanently; may be called at any time. Usually takes milliseconds, but up to a minute if the
+    // bridge hangs.
     void shut_down();
 
-    // The same until start_bridge_sidecar() is called again: an installer wants to replace the program. When a bridge
-    // runs, the updater's log is told first, and the answer is true.
+    // Stops the bridge until the next start_bridge_sidecar(), so that an installer can replace it. If a bridge was
+    // running, logs that to `updater` and returns true.
     bool stop_for_update(Log& updater);
 
 private:
-    void keep_running(Context const& wanted);
-    std::shared_ptr<ChildProcess> spawn_bridge_sidecar(Context const& wanted);
+    void supervise(Context const& supervision);
+    std::shared_ptr<ChildProcess> spawn_bridge_sidecar(Context const& supervision);
     Result<std::shared_ptr<ChildProcess>> start_child();
-    std::optional<int> watch_bridge_sidecar(Context const& wanted, std::shared_ptr<ChildProcess> const&);
-    void pass_on(std::string_view line);
-    void stop_child(); // with the lock held
-    bool leaves_by_itself(ChildProcess&);
+    std::optional<int> watch_bridge_sidecar(Context const& supervision, std::shared_ptr<ChildProcess> const&);
+    void forward_line(std::string_view line);
+    void stop_child(); // requires child_lock_
+    bool stop_gracefully(ChildProcess&);
 
-    BridgePlaces const places_;
+    BridgePaths const paths_;
     BridgeFolders const folders_;
     ShellWindow& window_;
     Tasks& tasks_;
@@ -48,11 +48,10 @@ private:
 
     Cancellation shutting_down_ { Context::background() };
 
-    // Guards what follows. It is held for as long as a bridge takes to start or to stop, so that none can slip in
-    // between.
+    // Guards the fields below. Held for a whole start or stop, so that the two can't interleave.
     std::mutex child_lock_;
     std::shared_ptr<ChildProcess> child_;
-    std::shared_ptr<Cancellation> wanted_; // of the last start: ended when its bridge is no longer to run
+    std::shared_ptr<Cancellation> supervision_; // of the current supervision task; cancelled to stop it
 };
 
 } // namespace zelvik

@@ -22,7 +22,7 @@ using ::testing::Not;
 using ::testing::SizeIs;
 using ::testing::StartsWith;
 
-// A shell that has a script in the bridge's place. It runs in a home of its own, by which its processes are known.
+// Uses a shell script as the bridge. Its processes are identified by the temporary folder in their environment.
 class BridgeSupervisorTest : public ::testing::Test {
 protected:
     ~BridgeSupervisorTest() override
@@ -34,7 +34,7 @@ protected:
 
     void install(std::string const& script) const
     {
-        Path const program = places_.bridge_program().value();
+        Path const program = paths_.bridge_program().value();
         ASSERT_TRUE(makeFolder(program.parent_path(), Access::Private));
         ASSERT_TRUE(replaceFile(program, "#!/bin/sh\n" + script, Access::Private));
         std::filesystem::permissions(program, std::filesystem::perms::owner_all);
@@ -50,29 +50,30 @@ protected:
 
     void end_bridge() const { std::ofstream(home_ / "program/zelvik-bridge.end") << "\n"; }
 
-    // For as long as the answer lives.
-    std::jthread let_time_pass(Duration in_a_moment)
+    // Advances the clock by `step` every millisecond until the returned thread is destroyed.
+    std::jthread auto_advance_clock(Duration step)
     {
-        return std::jthread([this, in_a_moment](std::stop_token const& enough) {
-            for (; !enough.stop_requested(); std::this_thread::sleep_for(1ms))
-                clock_.advance(in_a_moment);
+        return std::jthread([this, step](std::stop_token const& stop) {
+            for (; !stop.stop_requested(); std::this_thread::sleep_for(1ms))
+                clock_.advance(step);
         });
     }
 
     testing::TemporaryHome home_;
-    BridgePlaces const places_ { home_ / "program", home_ / "data", home_ / "config.json" };
+    BridgePaths const paths_ { home_ / "program", home_ / "data", home_ / "config.json" };
     testing::TestWindow window_;
     testing::RecordedLog log_;
     testing::TestClock clock_;
     Cancellation shell_ { Context::background() };
     Tasks tasks_ { shell_.context(), log_ };
-    BridgeSupervisor supervisor_ { places_, window_, tasks_, log_, clock_ };
+    BridgeSupervisor supervisor_ { paths_, window_, tasks_, log_, clock_ };
 };
 
 // Runs until end_bridge().
-constexpr auto stays = R"([ -p "$0.end" ] || mkfifo "$0.end"; echo ready; read -r end < "$0.end"; exit 0)";
+constexpr auto long_running_script
+    = R"([ -p "$0.end" ] || mkfifo "$0.end"; echo ready; read -r end < "$0.end"; exit 0)";
 
-TEST_F(BridgeSupervisorTest, PassesOnWhatTheBridgeSays)
+TEST_F(BridgeSupervisorTest, ForwardsTheBridgesOutput)
 {
     install(R"(echo "$@"; env | grep -E '_(DIR|TOOLS)' | sort; printf ' in \t\n\377\r\n \nend'; exit 3)");
     supervisor_.start_bridge_sidecar();
@@ -97,21 +98,21 @@ TEST_F(BridgeSupervisorTest, PassesOnWhatTheBridgeSays)
             "bridge-terminated 3"));
 }
 
-TEST_F(BridgeSupervisorTest, WaitsLongerWhileTheBridgeEndsQuickly)
+TEST_F(BridgeSupervisorTest, BacksOffAfterShortRuns)
 {
     install("kill -9 $$");
     supervisor_.start_bridge_sidecar();
-    for (int quick_ends = 1; auto const delay : { 1000ms, 2000ms, 4000ms, 8000ms, 8000ms }) {
+    for (int short_runs = 1; auto const delay : { 1000ms, 2000ms, 4000ms, 8000ms, 8000ms }) {
         EXPECT_EQ(clock_.waitForSleeper(), delay);
         EXPECT_THAT(
             log_.take(), ElementsAre(fmt::format("[bridge] terminated code=None; restarting in {}ms", delay.count())));
         EXPECT_THAT(window_.take(), ElementsAre("bridge-terminated null"));
-        if (quick_ends++ == 5)
-            install(stays);
+        if (short_runs++ == 5)
+            install(long_running_script);
         clock_.advance(delay);
     }
 
-    // 29.9 s are still a short run, 30 s aren't.
+    // 29.9 s is still a short run, 30 s is not.
     for (auto const& [run, delay] : { std::pair(29900ms, 8000ms), std::pair(30000ms, 500ms), std::pair(0ms, 1000ms) }) {
         ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
         window_.take();
@@ -122,7 +123,7 @@ TEST_F(BridgeSupervisorTest, WaitsLongerWhileTheBridgeEndsQuickly)
     }
 }
 
-TEST_F(BridgeSupervisorTest, TriesAgainUntilThereIsAProgram)
+TEST_F(BridgeSupervisorTest, RetriesUntilTheExecutableExists)
 {
     supervisor_.start_bridge_sidecar();
     EXPECT_EQ(clock_.waitForSleeper(), 1000ms);
@@ -131,12 +132,12 @@ TEST_F(BridgeSupervisorTest, TriesAgainUntilThereIsAProgram)
     EXPECT_THAT(log_.take(), AllOf(SizeIs(2), Each(StartsWith("[bridge] sidecar binary missing: "))));
     EXPECT_THAT(window_.take(), IsEmpty());
 
-    install(stays);
+    install(long_running_script);
     clock_.advance(2000ms);
     EXPECT_TRUE(window_.wait_for("bridge-log \"ready\""));
 }
 
-TEST_F(BridgeSupervisorTest, EmptiesThePipesOfABridgeThatTalksALot)
+TEST_F(BridgeSupervisorTest, DrainsLargeAmountsOfOutput)
 {
     install("yes 'a line of fifty characters, which fills the pipes' | head -n 20000; yes | head -n 20000 >&2");
     supervisor_.start_bridge_sidecar();
@@ -144,11 +145,11 @@ TEST_F(BridgeSupervisorTest, EmptiesThePipesOfABridgeThatTalksALot)
     EXPECT_THAT(log_.take(), SizeIs(40001));
 }
 
-TEST_F(BridgeSupervisorTest, AsksTheBridgeToEnd)
+TEST_F(BridgeSupervisorTest, ShutsTheBridgeDownGracefully)
 {
-    install(stays);
+    install(long_running_script);
     testing::TestBridge bridge(home_.path());
-    bridge.answer("/internal/shutdown", [&](http::Request&, http::Reply& reply) {
+    bridge.on_request("/internal/shutdown", [&](http::Request&, http::Reply& reply) {
         reply.send(202, R"({"ok":true})");
         bridge.stop_soon();
         end_bridge();
@@ -158,7 +159,7 @@ TEST_F(BridgeSupervisorTest, AsksTheBridgeToEnd)
     log_.take();
 
     {
-        auto const time = let_time_pass(10ms);
+        auto const time = auto_advance_clock(10ms);
         supervisor_.shut_down();
     }
     EXPECT_EQ(running(), 0);
@@ -174,7 +175,7 @@ TEST_F(BridgeSupervisorTest, AsksTheBridgeToEnd)
 
 constexpr auto forced = "[bridge] graceful shutdown timed out; forcing sidecar tree exit";
 
-TEST_F(BridgeSupervisorTest, EndsABridgeThatDoesNotAnswerWithAllItHasStarted)
+TEST_F(BridgeSupervisorTest, KillsTheProcessTreeOfAnUnresponsiveBridge)
 {
     install("sleep 1000 & setsid sleep 1000 & echo ready; wait");
     supervisor_.start_bridge_sidecar();
@@ -185,40 +186,40 @@ TEST_F(BridgeSupervisorTest, EndsABridgeThatDoesNotAnswerWithAllItHasStarted)
     EXPECT_TRUE(window_.wait_for("bridge-terminated null"));
 }
 
-// The port in config.json may still be that of a bridge that somebody else has started.
-TEST_F(BridgeSupervisorTest, IsNotContentWithTheEndOfAnother)
+// The port in config.json may belong to a bridge that another process started.
+TEST_F(BridgeSupervisorTest, KillsItsChildWhenAnotherBridgeTookTheShutdownRequest)
 {
-    install(stays);
+    install(long_running_script);
     testing::TestBridge other(home_.path());
-    other.answer("/internal/shutdown", [&](http::Request&, http::Reply& reply) {
+    other.on_request("/internal/shutdown", [&](http::Request&, http::Reply& reply) {
         reply.send(202, R"({"ok":true})");
         other.stop_soon();
     });
     supervisor_.start_bridge_sidecar();
     ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
-    auto const time = let_time_pass(1s);
+    auto const time = auto_advance_clock(1s);
     supervisor_.shut_down();
     EXPECT_EQ(running(), 0);
     EXPECT_THAT(log_.take(), Contains(forced));
 }
 
-TEST_F(BridgeSupervisorTest, LeavesNothingBehindWhateverTheMoment)
+TEST_F(BridgeSupervisorTest, ShutdownDuringStartupLeavesNoProcesses)
 {
-    install(stays);
-    for (auto moment = 0ms; moment < 15ms; moment += 1ms) {
+    install(long_running_script);
+    for (auto delay = 0ms; delay < 15ms; delay += 1ms) {
         Tasks tasks(shell_.context(), log_);
-        BridgeSupervisor supervisor(places_, window_, tasks, log_);
+        BridgeSupervisor supervisor(paths_, window_, tasks, log_);
         supervisor.start_bridge_sidecar();
-        std::this_thread::sleep_for(moment);
+        std::this_thread::sleep_for(delay);
         supervisor.shut_down();
-        EXPECT_EQ(running(), 0) << moment.count();
+        EXPECT_EQ(running(), 0) << delay.count();
         EXPECT_THAT(tasks.join(10s), IsEmpty());
     }
 }
 
-TEST_F(BridgeSupervisorTest, EndsWithTheShellsTasks)
+TEST_F(BridgeSupervisorTest, StopsWhenTheShellsTasksAreCancelled)
 {
-    install(stays);
+    install(long_running_script);
     supervisor_.start_bridge_sidecar();
     ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
     shell_.cancel();
@@ -226,18 +227,18 @@ TEST_F(BridgeSupervisorTest, EndsWithTheShellsTasks)
     EXPECT_EQ(running(), 0);
 }
 
-TEST_F(BridgeSupervisorTest, MakesWayForAnUpdateAndComesBack)
+TEST_F(BridgeSupervisorTest, StopsForAnUpdateAndRestarts)
 {
     testing::RecordedLog updates;
     install("exit 1");
     supervisor_.start_bridge_sidecar();
     EXPECT_EQ(clock_.waitForSleeper(), 1000ms);
-    EXPECT_FALSE(supervisor_.stop_for_update(updates)); // nothing runs, and the start that was due is called off
+    EXPECT_FALSE(supervisor_.stop_for_update(updates)); // no bridge is running; the pending restart is cancelled
     EXPECT_THAT(updates.take(), IsEmpty());
 
-    install(stays);
+    install(long_running_script);
     supervisor_.start_bridge_sidecar();
-    supervisor_.start_bridge_sidecar(); // one is enough
+    supervisor_.start_bridge_sidecar(); // ignored
     ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
     EXPECT_EQ(running(), 1);
     EXPECT_TRUE(supervisor_.stop_for_update(updates));

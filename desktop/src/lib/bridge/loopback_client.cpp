@@ -11,16 +11,16 @@ namespace zelvik {
 
 using namespace std::chrono_literals;
 
-constexpr Duration silence_limit = 3s;
-constexpr Duration exchange_limit = 30s;
+constexpr Duration idle_timeout = 3s;
+constexpr Duration request_timeout = 30s;
 constexpr Duration INFO_PROBE_TIMEOUT = 500ms;
 
 static Result<std::string> read_to_end(Context const& context, Socket& connection)
 {
     std::string reply;
-    char piece[16 << 10];
-    while (auto const count = TRY(connection.read(piece, sizeof piece, context.withTimeout(silence_limit)))) {
-        reply.append(piece, count);
+    char buffer[16 << 10];
+    while (auto const count = TRY(connection.read(buffer, sizeof buffer, context.withTimeout(idle_timeout)))) {
+        reply.append(buffer, count);
         if (reply.size() > http::maximumBody)
             return fail("the reply is too long");
     }
@@ -38,57 +38,57 @@ Result<json::Value> post_loopback_raw(Context const& context, std::string const&
 {
     http::CurlAddress address(*TRY(http::loadCurl()));
     TRY(within("url", address.resolve(url)));
-    auto const whole = address.text();
-    auto const path_begins = whole.find('/', whole.find("//") + 2);
-    auto const path = whole.substr(path_begins, whole.find('?') - path_begins);
+    auto const normalized_url = address.text();
+    auto const path_start = normalized_url.find('/', normalized_url.find("//") + 2);
+    auto const path = normalized_url.substr(path_start, normalized_url.find('?') - path_start);
     auto const content = json::encode(body);
     auto const head = fmt::format("POST {} HTTP/1.1\r\nHost: {}:{}\r\nContent-Type: application/json\r\n"
                                   "Content-Length: {}\r\nConnection: close\r\n\r\n",
         path, address.host(), address.port(), content.size());
 
     auto connection
-        = TRY(Socket::connect(context.withTimeout(silence_limit), address.host(), std::stoi(address.port())));
-    connection.setWriteTimeout(silence_limit);
+        = TRY(Socket::connect(context.withTimeout(idle_timeout), address.host(), std::stoi(address.port())));
+    connection.setWriteTimeout(idle_timeout);
     TRY(within("send headers", connection.write({ head })));
     TRY(within("send body", connection.write({ content })));
     auto const reply = TRY(within("read", read_to_end(context, connection)));
 
     constexpr std::string_view separator = "\r\n\r\n";
-    auto const head_ends = reply.find(separator);
-    if (head_ends == std::string::npos)
+    auto const head_end = reply.find(separator);
+    if (head_end == std::string::npos)
         return fail("no body separator");
-    return within("parse response", json::decode(std::string_view(reply).substr(head_ends + separator.size())));
+    return within("parse response", json::decode(std::string_view(reply).substr(head_end + separator.size())));
 }
 
 Result<json::Value> post_bridge_json(
     Context const& context, std::string const& url, std::string const& token, json::Value const& body)
 {
     http::ClientRequest request {
-        .method = "POST", .url = url, .body = json::encode(body), .timeout = exchange_limit, .redirects = 0
+        .method = "POST", .url = url, .body = json::encode(body), .timeout = request_timeout, .redirects = 0
     };
     request.headers.set("Authorization", "Bearer " + token);
     request.headers.set("Content-Type", "application/json");
-    auto const answer = TRY(within("request", http::send(context, request)));
-    if (answer.status < 200 || answer.status > 299) {
-        auto const phrase = http::reasonPhrase(answer.status);
-        return fail("bridge HTTP {} {}", answer.status, phrase.empty() ? "<unknown status code>" : phrase);
+    auto const response = TRY(within("request", http::send(context, request)));
+    if (response.status < 200 || response.status > 299) {
+        auto const phrase = http::reasonPhrase(response.status);
+        return fail("bridge HTTP {} {}", response.status, phrase.empty() ? "<unknown status code>" : phrase);
     }
-    return within("parse response", json::decode(answer.body));
+    return within("parse response", json::decode(response.body));
 }
 
-bool is_active_bridge(Context const& context, std::uint16_t port, Duration patience)
+bool is_active_bridge(Context const& context, std::uint16_t port, Duration timeout)
 {
-    auto const answer = http::send(context, { .url = bridge_url(port, "/info"), .timeout = patience, .redirects = 0 });
-    if (!answer || answer->status < 200 || answer->status > 299)
+    auto const response = http::send(context, { .url = bridge_url(port, "/info"), .timeout = timeout, .redirects = 0 });
+    if (!response || response->status < 200 || response->status > 299)
         return false;
-    auto const info = json::decode(answer->body);
+    auto const info = json::decode(response->body);
     return info && info->textAt("name") == BRIDGE_PROGRAM;
 }
 
 Result<std::uint16_t> resolve_bridge_port(Context const& context, Result<Path> const& config)
 {
     auto const path = TRY(within("config path", config));
-    auto const port = written_bridge_port(TRY(read_bridge_config(path)));
+    auto const port = configured_bridge_port(TRY(read_bridge_config(path)));
     if (!port)
         return fail("bridge_port not yet written - daemon may still be starting");
     if (!is_active_bridge(context, *port, INFO_PROBE_TIMEOUT))

@@ -1,4 +1,4 @@
-// The shell's calls to the bridge, over HTTP on this computer.
+// The shell's HTTP client for the bridge.
 #pragma once
 
 #include "base/context.h"
@@ -8,16 +8,16 @@ namespace zelvik {
 
 std::string bridge_url(std::uint16_t port, std::string_view path);
 
-// Sends no credential. Gives up after 3 s of silence. Whatever JSON comes back is the answer, with any status.
+// Sends no credentials. Times out after 3 s of inactivity. Returns the JSON response whatever its status.
 Result<json::Value> post_loopback_raw(Context const&, std::string const& url, json::Value const& body);
 
-// For routes that ask for a token. Any status but 200-299 is a failure; 30 s for everything.
+// For routes that require a bearer token. Fails on any status outside 2xx, and after 30 s in total.
 Result<json::Value> post_bridge_json(
     Context const&, std::string const& url, std::string const& token, json::Value const& body);
 
-// Whether it is the bridge that listens there. The port in config.json may be another program's by now: ask before
-// anything is sent to it.
-bool is_active_bridge(Context const&, std::uint16_t port, Duration patience);
+// Whether the bridge is what listens on the port. The port in config.json may have been reused by another program, so
+// check this before sending anything to it.
+bool is_active_bridge(Context const&, std::uint16_t port, Duration timeout);
 
 // The port of the running bridge.
 Result<std::uint16_t> resolve_bridge_port(Context const&, Result<Path> const& config = bridge_config_path());

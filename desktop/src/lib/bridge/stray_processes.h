@@ -1,15 +1,15 @@
-// What a bridge leaves running when it, or the shell above it, was killed.
+// Cleans up processes that were left running when a bridge or the shell was killed.
 #pragma once
 
 #include "lib/bridge/bridge_folders.h"
 
 namespace zelvik {
 
-// Ends daemons of this installation that work on this user's settings, with everything that they have started. Bridges
-// that serve a coding tool are left alone. Nothing of the kind may be meant to run.
-void end_stray_bridges(Path const& bridge);
+// Kills the daemons of this installation and home folder, with their descendants. Stdio bridges are not affected. Call
+// it only while the shell has no bridge of its own running.
+void kill_stray_bridges(Path const& bridge);
 
-// Ends model servers whose bridge is gone: each keeps gigabytes.
-void end_stray_model_servers(Path const& bridge, BridgeFolders const&);
+// Kills model servers whose bridge has exited; each holds gigabytes of memory.
+void kill_stray_model_servers(Path const& bridge, BridgeFolders const&);
 
 } // namespace zelvik

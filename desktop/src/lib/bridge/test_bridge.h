@@ -1,4 +1,4 @@
-// A bridge as the shell sees it from outside: a port that config.json names.
+// A fake bridge: an HTTP server and a config.json that names its port.
 #pragma once
 
 #include "common/test_service.h"
@@ -14,7 +14,7 @@ public:
     explicit TestBridge(Path const& folder)
         : config_path(folder / "config.json")
     {
-        answer("/info", 200, R"({"name":"zelvik-bridge"})");
+        on_request("/info", 200, R"({"name":"zelvik-bridge"})");
         write_config();
     }
 

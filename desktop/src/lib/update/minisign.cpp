@@ -19,18 +19,18 @@ std::vector<std::string_view> lines_of(std::string_view file)
     return lines;
 }
 
-// A line that holds two letters for the kind of key or signature, the key's id, and the key or the signature itself.
-struct Packed {
+// A base64 line: a two-letter algorithm tag, the key ID, and the key or signature.
+struct EncodedLine {
     std::string kind;
     std::string id;
     std::string bytes;
 
-    static Result<Packed> parse(std::string_view line)
+    static Result<EncodedLine> parse(std::string_view line)
     {
         auto const all = TRY(crypto::decodeBase64(line));
         if (all.size() < 2 + id_size)
             return fail("it is cut short");
-        return Packed { all.substr(0, 2), all.substr(2, id_size), all.substr(2 + id_size) };
+        return EncodedLine { all.substr(0, 2), all.substr(2, id_size), all.substr(2 + id_size) };
     }
 };
 
@@ -47,7 +47,7 @@ std::string digest_of(std::string_view content)
 Result<MinisignKey> MinisignKey::parse(std::string_view file)
 {
     auto const lines = lines_of(file);
-    auto const packed = TRY(within("public key", Packed::parse(lines.back())));
+    auto const packed = TRY(within("public key", EncodedLine::parse(lines.back())));
     if (lines.size() != 2 || packed.kind != "Ed" || packed.bytes.size() != crypto_sign_PUBLICKEYBYTES)
         return fail("public key: not a minisign key");
     MinisignKey key;
@@ -62,14 +62,14 @@ Result<> MinisignKey::verify(std::string_view signature_file, std::string_view c
     auto const lines = lines_of(signature_file);
     if (lines.size() != 4 || !lines[2].starts_with(trusted))
         return fail("signature: not a minisign signature");
-    auto const signature = TRY(within("signature", Packed::parse(lines[1])));
-    auto const of_all = TRY(within("signature", crypto::decodeBase64(lines[3])));
+    auto const signature = TRY(within("signature", EncodedLine::parse(lines[1])));
+    auto const global_signature = TRY(within("signature", crypto::decodeBase64(lines[3])));
     if (signature.kind != "ED")
         return fail("signature: of an unsupported kind");
     if (signature.id != id_)
         return fail("signature: made with another key");
     if (!crypto::verify(key_, digest_of(content), signature.bytes)
-        || !crypto::verify(key_, signature.bytes + std::string(lines[2].substr(trusted.size())), of_all))
+        || !crypto::verify(key_, signature.bytes + std::string(lines[2].substr(trusted.size())), global_signature))
         return fail("signature: it does not match");
     return {};
 }

@@ -1,4 +1,4 @@
-// Checks signatures as the program minisign makes them.
+// Verifies minisign signatures.
 #pragma once
 
 #include "base/result.h"
@@ -10,14 +10,14 @@ namespace zelvik {
 
 class MinisignKey {
 public:
-    // The text of a public-key file: a comment, then the key.
+    // Parses a public-key file: a comment line, then the key.
     static Result<MinisignKey> parse(std::string_view file);
 
-    // The text of a signature file. Fails unless this key has signed the content, and the file's trusted comment too.
+    // Fails unless this key signed both the content and the signature file's trusted comment.
     Result<> verify(std::string_view signature_file, std::string_view content) const;
 
 private:
-    std::string id_; // names the key in its signatures
+    std::string id_; // the key ID, repeated in its signatures
     std::string key_;
 };
 

@@ -47,31 +47,31 @@ Result<> UpdateFlow::run_update_flow(Context const& context, bool manual)
     if (!release) {
         output_("[updater] already on latest version ({})", SHELL_VERSION);
         if (manual)
-            window_.tell(
+            window_.show_info(
                 "Up to date", fmt::format("Zelvik {} is the latest version.\n\nNothing to install.", SHELL_VERSION));
         return {};
     }
 
     output_("[updater] update available: {} -> {}", SHELL_VERSION, release->version);
-    auto const question = fmt::format("Zelvik {} is available (you have {}).\n\n{}\n\n"
-                                      "Install the update now? The app will restart when it's done.",
+    auto const prompt = fmt::format("Zelvik {} is available (you have {}).\n\n{}\n\n"
+                                    "Install the update now? The app will restart when it's done.",
         release->version, SHELL_VERSION, release->notes);
-    if (!window_.ask("Update available", question, "Install", "Later")) {
+    if (!window_.confirm("Update available", prompt, "Install", "Later")) {
         output_("[updater] user dismissed update prompt");
         return {};
     }
 
     if (supervisor_.stop_for_update(output_))
-        (void)clock_.sleep(context, 500ms); // until the system has let go of the program's file
-    auto const handed_over = hand_over(context, *release);
-    if (handed_over)
+        (void)clock_.sleep(context, 500ms); // let the system release the executable
+    auto const installed = download_and_install(context, *release);
+    if (installed)
         window_.exit(0);
     else
         supervisor_.start_bridge_sidecar();
-    return handed_over;
+    return installed;
 }
 
-Result<> UpdateFlow::hand_over(Context const& context, Release const& release)
+Result<> UpdateFlow::download_and_install(Context const& context, Release const& release)
 {
     auto const package = TRY(updater_.download(context, release, [&](std::size_t received, std::string const& total) {
         if (!total.empty())

@@ -1,4 +1,4 @@
-// Updates the shell itself: asks the person, stops the bridge, and hands over to the new release's installer.
+// The self-update flow: prompts the user, stops the bridge and starts the new release's installer.
 #pragma once
 
 #include "lib/bridge/bridge_supervisor.h"
@@ -8,20 +8,20 @@ namespace zelvik {
 
 class UpdateFlow {
 public:
-    // The log is the shell's standard output. The tasks must be joined before this object goes.
+    // `output` is the shell's standard output. Join the tasks before destroying this object.
     UpdateFlow(ShellWindow&, BridgeSupervisor&, Tasks&, Log& output, Clock& = systemClock(), Updater = Updater());
 
-    // Both run in the background; neither is for an installation that the system updates. Only the manual one says so
-    // when there is nothing new.
+    // Both run in the background; don't call them for an MSIX install. Only the manual check shows a dialog if there is
+    // no update.
     void launch_update_check();
     void manual_update_check();
 
-    // The pages' command. Takes as long as the person and the network do: not for the window's thread.
+    // The command for pages. Blocks on the user and the network: don't call it on the UI thread.
     Result<> check_for_updates_now(Context const&);
 
 private:
     Result<> run_update_flow(Context const&, bool manual);
-    Result<> hand_over(Context const&, Release const&);
+    Result<> download_and_install(Context const&, Release const&);
 
     ShellWindow& window_;
     BridgeSupervisor& supervisor_;

@@ -45,12 +45,12 @@ private:
     std::string const id_ = "12345678";
 };
 
-// A shell with a running bridge, and the service on loopback: what is asked of its host comes here.
+// Runs a fake bridge and redirects requests for the update host to a loopback server.
 class UpdateFlowTest : public ::testing::Test {
 protected:
     UpdateFlowTest()
     {
-        Path const program = places_.bridge_program().value();
+        Path const program = paths_.bridge_program().value();
         EXPECT_TRUE(makeFolder(program.parent_path(), Access::Private));
         EXPECT_TRUE(createFile(program, "#!/bin/sh\necho ready; exec sleep 1000\n", Access::Private));
         std::filesystem::permissions(program, std::filesystem::perms::owner_all);
@@ -74,31 +74,31 @@ protected:
     {
         offer({ { "version", version }, { "notes", "It is *faster*." }, { "url", package_url_ },
             { "signature", publisher_.sign(package) } });
-        service_.answer("/package", 200, package);
+        service_.on_request("/package", 200, package);
     }
     void offer(json::Object const& release)
     {
-        service_.answer("/desktop/latest/updater.json", 200, json::encode(json::Value(release)));
+        service_.on_request("/desktop/latest/updater.json", 200, json::encode(json::Value(release)));
     }
 
-    // The flow's text when it fails. A moment takes a millisecond.
-    std::string update(Duration in_a_moment = 100ms)
+    // Runs the flow and returns its error text. The clock advances by `step` every millisecond.
+    std::string update(Duration step = 100ms)
     {
-        std::jthread const time([&](std::stop_token const& enough) {
-            for (; !enough.stop_requested(); std::this_thread::sleep_for(1ms))
-                clock_.advance(in_a_moment);
+        std::jthread const time([&](std::stop_token const& stop) {
+            for (; !stop.stop_requested(); std::this_thread::sleep_for(1ms))
+                clock_.advance(step);
         });
         auto const done = updates_.check_for_updates_now(Context::background());
         return done ? "" : done.error().text();
     }
 
-    Result<http::ClientResponse> fetch(Context const& context, http::ClientRequest outgoing) const
+    Result<http::ClientResponse> fetch(Context const& context, http::ClientRequest request) const
     {
-        TRY(outgoing.allowUrl(outgoing.url));
-        outgoing.allowUrl = nullptr;
-        outgoing.url
-            = text::replaceAll(outgoing.url, "https://" + host_, fmt::format("http://127.0.0.1:{}", service_.port()));
-        return http::send(context, outgoing);
+        TRY(request.allowUrl(request.url));
+        request.allowUrl = nullptr;
+        request.url
+            = text::replaceAll(request.url, "https://" + host_, fmt::format("http://127.0.0.1:{}", service_.port()));
+        return http::send(context, request);
     }
 
     std::string const host_ { text::split(UPDATE_ENDPOINT, '/')[2] };
@@ -107,18 +107,18 @@ protected:
     testing::TestService service_;
 
     testing::TemporaryHome home_;
-    BridgePlaces const places_ { home_ / "program", home_ / "data", home_ / "config.json" };
+    BridgePaths const paths_ { home_ / "program", home_ / "data", home_ / "config.json" };
     testing::TestWindow window_;
     testing::RecordedLog output_;
     testing::TestClock clock_;
     Tasks tasks_ { Context::background(), silentLog() };
-    BridgeSupervisor supervisor_ { places_, window_, tasks_, silentLog() };
+    BridgeSupervisor supervisor_ { paths_, window_, tasks_, silentLog() };
     UpdateFlow updates_ { window_, supervisor_, tasks_, output_, clock_,
-        Updater([this](auto& context, auto& outgoing) { return fetch(context, outgoing); }, clock_,
+        Updater([this](auto& context, auto& request) { return fetch(context, request); }, clock_,
             publisher_.public_key()) };
 };
 
-TEST_F(UpdateFlowTest, SaysThatThereIsNothingNewToWhoHasAsked)
+TEST_F(UpdateFlowTest, AManualCheckReportsThatThereIsNoUpdate)
 {
     for (auto const version : { "1.0.79", "1.0.80" }) {
         publish(version, "");
@@ -129,10 +129,10 @@ TEST_F(UpdateFlowTest, SaysThatThereIsNothingNewToWhoHasAsked)
     }
 }
 
-TEST_F(UpdateFlowTest, ChangesNothingWhenThePersonDeclines)
+TEST_F(UpdateFlowTest, ChangesNothingWhenTheUserDeclines)
 {
     publish("1.0.81", "");
-    window_.says_yes = false;
+    window_.confirms = false;
     EXPECT_EQ(update(), "");
     EXPECT_THAT(window_.take(),
         ElementsAre("ask Update available: Zelvik 1.0.81 is available (you have 1.0.80).\n\nIt is *faster*.\n\nInstall "
@@ -141,12 +141,12 @@ TEST_F(UpdateFlowTest, ChangesNothingWhenThePersonDeclines)
         ElementsAre("[updater] update available: 1.0.80 -> 1.0.81", "[updater] user dismissed update prompt"));
 }
 
-TEST_F(UpdateFlowTest, HandsOverToTheInstaller)
+TEST_F(UpdateFlowTest, StartsTheInstallerAndExits)
 {
-    // The installer tells who may read it, and tidies up.
-    auto const said = (home_ / "said").native();
-    auto const package
-        = "#!/bin/sh\nstat -c %a \"$0\" \"${0%/*}\" >'" + said + "'\nrm -r \"${0%/*}\"\nmkfifo '" + said + ".end'\n";
+    // The installer records its own permissions and deletes itself.
+    auto const report = (home_ / "said").native();
+    auto const package = "#!/bin/sh\nstat -c %a \"$0\" \"${0%/*}\" >'" + report + "'\nrm -r \"${0%/*}\"\nmkfifo '"
+        + report + ".end'\n";
     publish("1.1.0", package);
     EXPECT_EQ(update(), "");
     EXPECT_THAT(output_.take(),
@@ -156,19 +156,19 @@ TEST_F(UpdateFlowTest, HandsOverToTheInstaller)
             "[updater] download complete, installing"));
     EXPECT_TRUE(window_.wait_for("exit 0"));
     EXPECT_TRUE(window_.wait_for("bridge-terminated null"));
-    while (!std::filesystem::exists(said + ".end"))
+    while (!std::filesystem::exists(report + ".end"))
         std::this_thread::sleep_for(1ms);
-    EXPECT_EQ(readFile(said).value(), "700\n700\n");
+    EXPECT_EQ(readFile(report).value(), "700\n700\n");
 }
 
-TEST_F(UpdateFlowTest, BringsTheBridgeBackAfterAFailure)
+TEST_F(UpdateFlowTest, RestartsTheBridgeAfterAFailure)
 {
-    auto const run = [&](std::string const& error, Duration in_a_moment = 100ms) {
-        EXPECT_THAT(update(in_a_moment), StartsWith(error));
+    auto const run = [&](std::string const& error, Duration step = 100ms) {
+        EXPECT_THAT(update(step), StartsWith(error));
         expect_new_bridge();
     };
     publish("1.1.0", "no program");
-    run("start /"); // its signature is good
+    run("start /"); // the signature is valid
 
     auto const signature = publisher_.sign("the package");
     offer({ { "version", "1.1.0" }, { "url", package_url_ }, { "signature", signature } });
@@ -180,17 +180,17 @@ TEST_F(UpdateFlowTest, BringsTheBridgeBackAfterAFailure)
     run("download the update: refusing the unprotected address http://");
 
     publish("1.1.0", "package");
-    service_.answer("/package", 404, "");
+    service_.on_request("/package", 404, "");
     run("download the update: HTTP 404 Not Found");
 
-    service_.answer("/package", [](http::Request&, http::Reply& reply) {
+    service_.on_request("/package", [](http::Request&, http::Reply& reply) {
         auto const connection = reply.takeOver().value();
         (void)connection->write("HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\nabc");
         connection->close();
     });
     run("download the update: ");
 
-    service_.answer("/package", [](http::Request& request, http::Reply& reply) { // and then the cable is pulled
+    service_.on_request("/package", [](http::Request& request, http::Reply& reply) { // then stalls
         (void)reply.begin(200);
         (void)reply.write("abc");
         (void)request.context.sleep(1h);
@@ -198,7 +198,7 @@ TEST_F(UpdateFlowTest, BringsTheBridgeBackAfterAFailure)
     run("download the update: nothing more comes", 1s);
 }
 
-TEST_F(UpdateFlowTest, ReportsChecksInTheBackgroundToTheLogOnly)
+TEST_F(UpdateFlowTest, BackgroundChecksOnlyWriteToTheLog)
 {
     auto const run = [&](void (UpdateFlow::*check)()) {
         (updates_.*check)();

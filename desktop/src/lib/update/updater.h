@@ -1,4 +1,4 @@
-// Gets releases of the shell from the service: which is the newest, and its package, verified and started.
+// Checks for, downloads, verifies and installs releases of the shell.
 #pragma once
 
 #include "base/clock.h"
@@ -10,11 +10,11 @@
 
 namespace zelvik {
 
-// As the service publishes it.
+// The response of the update endpoint.
 struct Release {
     std::string version;
     std::string notes;
-    std::string url;       // of the package: one program, which installs the release and starts it
+    std::string url;       // of the package: an executable that installs and starts the release
     std::string signature; // the text of the package's minisign file
 
     static constexpr auto fields
@@ -29,15 +29,14 @@ public:
     explicit Updater(
         Fetch fetch = http::send, Clock& clock = systemClock(), std::string_view public_key = UPDATE_PUBLIC_KEY);
 
-    // Nothing when the running version is the newest.
+    // Returns nullopt if there is no newer release.
     Result<std::optional<Release>> check(Context const&) const;
 
-    // The listener gets how much has come, and how much will when the service has said so. A download that stands still
-    // is given up.
-    using OnProgress = std::function<void(std::size_t received, std::string const& announced)>;
+    // The callback gets the bytes received and the Content-Length, if there is one. A stalled download fails.
+    using OnProgress = std::function<void(std::size_t received, std::string const& content_length)>;
     Result<std::string> download(Context const&, Release const&, OnProgress const&) const;
 
-    // Starts the package, which then works on by itself, if the release's signature is good.
+    // Verifies the signature, then starts the package as a detached process.
     Result<> install(Release const&, std::string_view package) const;
 
 private:

@@ -1,12 +1,12 @@
-// How long a capture waits for its channels.
+// Timeouts for starting and stopping the channels.
 #pragma once
 
 #include "base/context.h"
 
 namespace zelvik {
 
-struct CaptureLimits {
-    Duration start = std::chrono::seconds(10); // from one channel's start to the next
+struct CaptureTimeouts {
+    Duration start = std::chrono::seconds(10); // per channel
     Duration end = std::chrono::seconds(5);    // for all channels together
 };
 
