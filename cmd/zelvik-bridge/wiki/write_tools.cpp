@@ -28,18 +28,21 @@ std::string pathOf(std::int64_t id)
     return fmt::format("/document/{}", id);
 }
 
-Result<remoteDoc> fetchDoc(Context const& context, cloud::CloudAccount const& account, std::int64_t id)
+Result<remoteDoc> parseDoc(std::string_view response, std::int64_t id)
 {
-    auto const fetching = fmt::format("fetch doc {}", id);
-    auto const reply = TRY(within(fetching, cloud::cloudGet(context, account, pathOf(id))));
-    auto document = TRY(within(fmt::format("parse doc {}", id), json::decode<remoteDoc>(reply)));
+    auto document = TRY(within(fmt::format("parse doc {}", id), json::decode<remoteDoc>(response)));
     if (document.ID != static_cast<std::uint64_t>(id))
-        return fail("{}: the cloud sent another document", fetching);
-    // It will be sent back whole: what is missing here would be gone there.
-    auto const told = json::decode(reply);
-    if (!told->find("Title") || !told->find("Body"))
-        return fail("{}: the cloud sent only a part of the document", fetching);
+        return fail("fetch doc {}: the cloud sent another document", id);
+    // The document is posted back whole, so a missing field would be erased in the cloud.
+    auto const fields = json::decode(response);
+    if (!fields->find("Title") || !fields->find("Body"))
+        return fail("fetch doc {}: the cloud sent only a part of the document", id);
     return document;
+}
+
+bool isUnsupportedRead(Error const& error)
+{
+    return error.is(Cause::HttpStatus) && (error.code() == 404 || error.code() == 405);
 }
 
 // The document as the cloud's answer to a change shows it. What the answer doesn't tell is as it was before.
@@ -141,11 +144,14 @@ Result<mcp::mcpResult> WriteTools::toolAppendToDoc(
         { { "id", id }, { "appended_chars", content.size() } });
 }
 
-// The whole body is sent back, so an old one would undo what others have written since. The copy in the cache is for
-// when the cloud doesn't give the document.
+// An append posts the whole body, so a stale one would overwrite newer edits. The cached copy is used only when the
+// cloud does not serve single documents, never after a failure that may be temporary.
 Result<remoteDoc> WriteTools::readLatest(Context const& context, cloud::CloudAccount const& account, std::int64_t id)
 {
-    auto fetched = fetchDoc(context, account, id);
+    auto const response = within(fmt::format("fetch doc {}", id), cloud::cloudGet(context, account, pathOf(id)));
+    if (!response && !isUnsupportedRead(response.error()))
+        return fail(response.error());
+    auto fetched = response ? parseDoc(*response, id) : fail(response.error());
     if (fetched)
         return fetched;
     auto stored = readStoredDoc(context, cache_, account.tenant, id);

@@ -120,7 +120,8 @@ TEST_F(WriteToolsTest, WithoutTheCloudsCopyTheStoredOneServes)
 {
     storeOldCopy();
     for (testing::Cloud::Script const& script : {
-             testing::Cloud::Script { .status = 502, .body = "away", .times = 1 },
+             testing::Cloud::Script { .status = 404, .times = 1 },
+             testing::Cloud::Script { .status = 405, .times = 1 },
              testing::Cloud::Script { .body = "<html>", .times = 1 },
              testing::Cloud::Script { .body = R"({"ID": 8, "Title": "Cake", "Body": "Flour"})", .times = 1 },
              testing::Cloud::Script { .body = "{}", .times = 1 },
@@ -132,6 +133,17 @@ TEST_F(WriteToolsTest, WithoutTheCloudsCopyTheStoredOneServes)
         run("DELETE FROM docs");
         storeOldCopy();
     }
+}
+
+TEST_F(WriteToolsTest, AFailedReadNeverPostsTheCachedBodyOverNewerEdits)
+{
+    storeOldCopy();
+    for (int const status : { 401, 403, 429, 500, 502, 503 }) {
+        cloud.script("/document/7", { .status = status, .body = "no", .times = 1 });
+        EXPECT_EQ(append({ { "id", 7 }, { "content", "New." } }), fmt::format("fetch doc 7: HTTP {}: no", status));
+    }
+    EXPECT_THAT(cloud.requests("/document/7"), SizeIs(6)) << "only the reads";
+    EXPECT_THAT(column("SELECT body FROM docs"), ElementsAre("Old."));
 }
 
 TEST_F(WriteToolsTest, WithoutAUsableAnswerOnlyTheBodyChanges)
@@ -164,8 +176,8 @@ TEST_F(WriteToolsTest, AnAppendFailsWithWhatWentWrong)
     cloud.script("/document/9", { .body = R"({"ID": 9, "Title": "T"})", .times = 1 });
     EXPECT_EQ(append({ { "id", 9 }, { "content", "x" } }), "fetch doc 9: the cloud sent only a part of the document");
     storeOldCopy();
-    cloud.script("/document/7", { .status = 500, .body = "late" });
-    EXPECT_EQ(append({ { "id", 7 }, { "content", "x" } }), "append to doc 7: HTTP 500: late");
+    cloud.script("/document/7", { .status = 405, .body = "no" }); // the read falls back to the cache
+    EXPECT_EQ(append({ { "id", 7 }, { "content", "x" } }), "append to doc 7: HTTP 405: no");
     EXPECT_THAT(column("SELECT body FROM docs"), ElementsAre("Old."));
 }
 
