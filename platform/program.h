@@ -48,6 +48,10 @@ private:
     std::size_t searched_ = 0; // there is no line feed between begin_ and here
 };
 
+// Waits until the writing end of a pipe or socket is closed, even if unread input remains. Reads nothing. Fails when
+// the context ends first.
+Result<> waitForHangup(Context const&, int descriptor);
+
 // Writes all bytes or fails, with Cause::Closed if the reader is gone. The context only limits waiting: what fits
 // without blocking is written even after it has ended.
 Result<> writeAll(int descriptor, std::string_view bytes, Context const& = Context::background());

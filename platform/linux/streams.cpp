@@ -62,6 +62,14 @@ std::string LineReader::takeLine(std::size_t end)
     return line;
 }
 
+Result<> waitForHangup(Context const& context, int descriptor)
+{
+    pollfd input { descriptor, POLLRDHUP, 0 }; // POLLHUP is always reported
+    if (ContextPoll(context).wait({ &input, 1 }) == ContextPoll::Outcome::ContextEnded)
+        return context.check();
+    return {};
+}
+
 static Result<> waitUntilWritable(int descriptor, Context const& context)
 {
     pollfd output { descriptor, POLLOUT, 0 };

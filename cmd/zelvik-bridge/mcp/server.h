@@ -1,6 +1,7 @@
 // The MCP server: one dispatcher for both of its transports, standard streams and POST /mcp/messages.
 #pragma once
 
+#include "base/clock.h"
 #include "base/log.h"
 #include "mcp/catalogue.h"
 #include "mcp/prompt_source.h"
@@ -24,7 +25,7 @@ public:
 
     // Serves lines of standard input one at a time until the input or the context ends. Standard output carries
     // protocol lines only.
-    Result<> RunStdio(Context const&, Log& log, int input = 0, int output = 1) const;
+    Result<> RunStdio(Context const&, Log& log, int input = 0, int output = 1, Clock& = systemClock()) const;
 
     // The handler of POST /mcp/messages.
     void handleMCPHTTP(http::Request&, http::Reply&) const;

@@ -1,8 +1,11 @@
 #include "mcp/server.h"
 
 #include "base/log.h"
+#include "base/queue.h"
 #include "base/text.h"
 #include "net/http.h"
+#include "platform/program.h"
+#include "testing/test_clock.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -54,7 +57,7 @@ struct OnePrompt : PromptSource {
     std::string instructions;
 };
 
-class Server : public testing::Test {
+class Server : public ::testing::Test {
 protected:
     EchoGroup wiki { "wiki", { "zelvik_search" } };
     EchoGroup web { "web", { "web_fetch" } };
@@ -173,6 +176,50 @@ TEST_F(Server, EndsWithItsContextWhateverItsClientDoes)
         for (int descriptor : { in[0], in[1], out[0], out[1] })
             close(descriptor);
     }
+}
+
+TEST(StdioServer, CancelsACallThatKeepsRunningAfterItsInputWasClosed)
+{
+    struct SlowTool : ToolGroup {
+        std::vector<toolDefinition> definitions(Context const&) override { return {}; }
+        std::optional<Result<mcpResult>> call(Context const& context, std::string const&, json::Object const&) override
+        {
+            started.tryPush(true);
+            auto const released = release.pop(context);
+            return released ? Result<mcpResult>(textResult("finished")) : fail(released.error());
+        }
+        Queue<bool> started { 2 };
+        Queue<bool> release { 1 };
+    } tool;
+    ToolCatalogue const tools({ .wiki = &tool });
+    OnePrompt prompts;
+    MCPServer const server("1", tools, prompts, {});
+    testing::TestClock clock;
+    auto const timeout = Context::background().withTimeout(std::chrono::seconds(30));
+
+    int in[2], out[2];
+    ASSERT_EQ(pipe(in) + pipe(out), 0);
+    std::string const call = R"({"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"slow"}})"
+                             "\n";
+    ASSERT_TRUE(writeAll(in[1], call + call));
+    std::jthread serving([&] { EXPECT_TRUE(server.RunStdio(timeout, silentLog(), in[0], out[1], clock)); });
+
+    ASSERT_TRUE(tool.started.pop(timeout));
+    close(in[1]);
+    auto const gracePeriod = clock.waitForSleeper();
+    tool.release.tryPush(true); // the first call finishes within the grace period
+    ASSERT_TRUE(tool.started.pop(timeout));
+    clock.advance(gracePeriod);
+    ASSERT_EQ(clock.waitForSleeper(), gracePeriod) << "the second call gets a grace period of its own";
+    clock.advance(gracePeriod);
+    serving.join();
+    EXPECT_FALSE(timeout.ended());
+
+    LineReader responses(out[0]);
+    EXPECT_TRUE(responses.next(timeout).value().contains("finished"));
+    EXPECT_TRUE(responses.next(timeout).value().contains(R"("isError":true)"));
+    for (int descriptor : { in[0], out[0], out[1] })
+        close(descriptor);
 }
 
 TEST_F(Server, SpeaksHttp)

@@ -1,6 +1,7 @@
 #include "mcp/server.h"
 
 #include "base/log.h"
+#include "mcp/input_watch.h"
 #include "platform/program.h"
 
 namespace zelvik::mcp {
@@ -21,16 +22,17 @@ void writeRPCError(Context const& context, int output, Log& log, rpcResponse con
 
 } // namespace
 
-Result<> MCPServer::RunStdio(Context const& context, Log& log, int input, int output) const
+Result<> MCPServer::RunStdio(Context const& context, Log& log, int input, int output, Clock& clock) const
 {
     log("stdio MCP server ready - awaiting initialize");
     LineReader lines(input);
+    InputWatch watch(context, input, clock, log);
     while (!context.ended()) {
-        auto const line = lines.next(context);
+        auto const line = lines.next(watch.context());
         if (!line) {
             if (context.ended())
                 break;
-            if (!line.error().is(Cause::Closed))
+            if (!line.error().is(Cause::Closed) && !watch.context().ended())
                 return fail(line.error().within("read"));
             log("stdin closed - exiting");
             break;
@@ -45,7 +47,10 @@ Result<> MCPServer::RunStdio(Context const& context, Log& log, int input, int ou
                 rpcFailure(request->id, rpc::invalidRequest, "Invalid Request: jsonrpc must be '2.0'"));
             continue;
         }
-        if (auto const response = dispatch(context, *request)) {
+        watch.beginCall();
+        auto const response = dispatch(watch.context(), *request);
+        watch.endCall();
+        if (response) {
             auto written = writeRPC(context, output, *response);
             if (!written && !context.ended())
                 return within("write", std::move(written));
