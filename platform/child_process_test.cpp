@@ -373,31 +373,33 @@ TEST(ExitNow, KillsEveryChildExceptDetachedOnes)
 {
     ProcessProbe children;
     ProcessProbe detached;
+    int exitRequest[2];
+    ASSERT_EQ(pipe2(exitRequest, O_CLOEXEC), 0);
     pid_t const program = fork();
     if (program == 0) {
         // Two children keep the FIFO open, and so do their own children in other sessions.
         auto const command
             = script("trap '' TERM HUP; exec 3>\"$FIFO\"; setsid sleep 1000 & echo >&3; wait", { children.variable() });
-        TerminationWatch const watch([] { exitNow(7); });
         std::unique_ptr<ChildProcess> child;
         std::thread([&] { child = ChildProcess::start(command, {}).value(); }).join();
         std::thread([&] { (void)run(forever, command); }).detach();
         (void)startDetached(script("exec 3>\"$FIFO\"; echo $$ >&3; exec sleep 1000", { detached.variable() }));
-        (void)forever.sleep(30s);
-        exitNow(1);
+        exitNow(LineReader(exitRequest[0]).next(forever.withTimeout(30s)) ? 7 : 1);
     }
     detached.waitForFirst();
     int const detachedId = std::stoi(detached.readLines(1));
     children.waitForFirst();
     children.readLines(2);
 
-    kill(program, SIGTERM);
+    EXPECT_TRUE(writeAll(exitRequest[1], "\n"));
     int status = 0;
     waitpid(program, &status, 0);
     EXPECT_EQ(status, W_EXITCODE(7, 0));
     EXPECT_TRUE(children.waitUntilAllExit());
     EXPECT_FALSE(detached.waitUntilAllExit(100ms)) << "the detached child still runs";
     killProcessTree(detachedId);
+    close(exitRequest[0]);
+    close(exitRequest[1]);
 }
 
 // ---- Any process
