@@ -77,5 +77,17 @@ TEST(TimeText, ReadsAnyOffsetAndWritesUtc)
         EXPECT_FALSE(parseRfc3339(bad)) << bad;
 }
 
+TEST(TimeText, WritesTheLocalOffset)
+{
+    auto const time = parseRfc3339("2026-12-26T01:01:50.250Z").value();
+    std::pair<char const*, char const*> const cases[] = { { "EAST-5:45", "2026-12-26T06:46:50.25+05:45" },
+        { "WEST3:30", "2026-12-25T21:31:50.25-03:30" }, { "UTC0", "2026-12-26T01:01:50.25Z" } };
+    for (auto const& [zone, expected] : cases) {
+        setenv("TZ", zone, 1);
+        tzset();
+        EXPECT_EQ(formatLocalRfc3339(time), expected);
+    }
+}
+
 } // namespace
 } // namespace zelvik

@@ -71,6 +71,14 @@ private:
     bool good_ = true;
 };
 
+std::tm localTime(Time time)
+{
+    std::time_t const stamp = std::chrono::system_clock::to_time_t(floor<seconds>(time));
+    std::tm local {};
+    localtime_r(&stamp, &local);
+    return local;
+}
+
 } // namespace
 
 std::string formatRfc3339(Time time)
@@ -84,6 +92,17 @@ std::string formatRfc3339(Time time)
     if (auto const fraction = clock.subseconds().count())
         result += text::trimRight(fmt::format(".{:09}", fraction), "0");
     return result + "Z";
+}
+
+std::string formatLocalRfc3339(Time time)
+{
+    std::chrono::minutes const offset(localTime(time).tm_gmtoff / 60);
+    auto result = formatRfc3339(time + offset);
+    if (offset.count() == 0)
+        return result;
+    result.pop_back(); // "Z"
+    auto const minutes = std::abs(offset.count());
+    return fmt::format("{}{}{:02}:{:02}", result, offset.count() < 0 ? '-' : '+', minutes / 60, minutes % 60);
 }
 
 Result<Time> parseRfc3339(std::string_view text)
@@ -127,9 +146,7 @@ Result<Time> parseRfc3339(std::string_view text)
 std::string formatLogTime(Time time)
 {
     auto const whole = floor<seconds>(time);
-    std::time_t const stamp = std::chrono::system_clock::to_time_t(whole);
-    std::tm local {};
-    localtime_r(&stamp, &local);
+    auto const local = localTime(time);
     return fmt::format("{:04}/{:02}/{:02} {:02}:{:02}:{:02}.{:06}", local.tm_year + 1900, local.tm_mon + 1,
         local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec,
         std::chrono::duration_cast<std::chrono::microseconds>(time - whole).count());

@@ -11,6 +11,9 @@ namespace zelvik {
 // "2026-12-26T09:01:50.25Z": UTC, with up to nine digits of the second and no trailing zeros.
 std::string formatRfc3339(Time);
 
+// The same in local time: "2026-12-26T10:01:50.25+01:00", or with "Z" where the offset is zero.
+std::string formatLocalRfc3339(Time);
+
 // Accepts any offset and up to nine fractional digits. Dates before 1677 or after 2262 are clamped to the range of
 // Time. Fails with Cause::Syntax.
 Result<Time> parseRfc3339(std::string_view);
