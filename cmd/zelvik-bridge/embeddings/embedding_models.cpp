@@ -9,8 +9,8 @@ namespace zelvik::embeddings {
 
 namespace {
 
-constexpr std::size_t longestReply = 64 << 20;
-constexpr std::size_t longestErrorText = 64 << 10;
+constexpr std::size_t responseLimit = 64 << 20;
+constexpr std::size_t errorTextLimit = 64 << 10;
 
 struct EmbeddingRequest {
     std::string model;
@@ -20,7 +20,7 @@ struct EmbeddingRequest {
         = json::fields(json::field("model", &EmbeddingRequest::model), json::field("input", &EmbeddingRequest::input));
 };
 
-struct EmbeddingReply {
+struct EmbeddingResponse {
     struct Item {
         EmbeddingVector embedding;
         std::int64_t index = 0;
@@ -30,12 +30,24 @@ struct EmbeddingReply {
     };
     std::vector<Item> data;
 
-    static constexpr auto fields = json::fields(json::field("data", &EmbeddingReply::data));
+    static constexpr auto fields = json::fields(json::field("data", &EmbeddingResponse::data));
 };
 
-std::unexpected<Error> noModel()
+// llama-server has an error type for input beyond its context, but only a message for input beyond its batch size.
+bool reportsOverflow(std::string_view body)
 {
-    return fail("no local embedding model installed");
+    auto const response = json::decodeFirst(body).value_or(json::Value());
+    auto const* const error = response.find("error");
+    return error
+        && (error->textAt("type") == "exceed_context_size_error"
+            || error->textAt("message").contains("too large to process"));
+}
+
+Error statusError(http::ClientResponse const& response)
+{
+    auto const body = text::trim(std::string_view(response.body).substr(0, errorTextLimit));
+    auto message = fmt::format("local embeddings HTTP {}: {}", response.status, body);
+    return reportsOverflow(body) ? Error(std::move(message), errTextTooLong) : Error(std::move(message));
 }
 
 class llamaEmbeddingProvider final : public localEmbeddingProvider {
@@ -50,10 +62,10 @@ public:
     {
         if (texts.empty())
             return {};
-        auto const endpoint
-            = TRY(within("start local embedding model", models_.ensureRunning(context, model_, "embedding")));
-        models_.Touch(model_.ID);
-        return requestLocalEmbeddingVectors(context, endpoint.BaseURL, model_.ID, texts);
+        auto const endpoint = models_.ensureRunning(context, model_, llmserver::ServerMode::Embedding);
+        if (!endpoint)
+            return fail(Error(endpoint.error().within(errModelUnavailable.message()).text(), errModelUnavailable));
+        return requestLocalEmbeddingVectors(context, endpoint->BaseURL, model_.ID, texts);
     }
 
     std::string const& ModelID() const override { return model_.ID; }
@@ -70,7 +82,7 @@ Result<llmserver::Installed> EmbeddingModels::localEmbeddingInstalled() const
     auto const config = config_.snapshot();
     auto const wanted = text::trim(config.embedding_model);
     if (wanted == "disabled")
-        return fail("local embeddings disabled");
+        return fail(errEmbeddingsDisabled);
     if (!wanted.empty())
         return findInstalledModel(wanted);
     if (models_) {
@@ -79,13 +91,13 @@ Result<llmserver::Installed> EmbeddingModels::localEmbeddingInstalled() const
                 return model;
         }
     }
-    return noModel();
+    return fail(errNoEmbeddingModel);
 }
 
 Result<llmserver::Installed> EmbeddingModels::findInstalledModel(std::string_view id) const
 {
     if (!models_)
-        return noModel();
+        return fail(errNoEmbeddingModel);
     return models_->findInstalledModel(id);
 }
 
@@ -99,31 +111,29 @@ Result<std::shared_ptr<localEmbeddingProvider>> EmbeddingModels::provider() cons
 
 void EmbeddingModels::stopServers() const
 {
-    if (models_)
-        models_->StopEmbedding();
+    if (auto const servers = models_ ? models_->existingManager() : nullptr)
+        servers->StopEmbedding();
 }
 
 Result<std::vector<EmbeddingVector>> requestLocalEmbeddingVectors(
     Context const& context, std::string_view base, std::string const& model, std::vector<std::string> const& texts)
 {
-    http::ClientRequest outgoing { .method = "POST",
+    http::ClientRequest request { .method = "POST",
         .url = std::string(text::trimRight(base, "/")) + "/v1/embeddings",
         .body = json::encode(EmbeddingRequest { model, texts }),
         .timeout = std::chrono::seconds(120),
-        .bodyLimit = longestReply,
+        .bodyLimit = responseLimit,
         .truncateAtLimit = true };
-    outgoing.headers.set("Content-Type", "application/json");
-    auto const answer = TRY(within("local embeddings request", http::send(context, outgoing)));
-    if (answer.status < 200 || answer.status > 299) {
-        return fail("local embeddings HTTP {}: {}", answer.status,
-            text::trim(std::string_view(answer.body).substr(0, longestErrorText)));
-    }
+    request.headers.set("Content-Type", "application/json");
+    auto const response = TRY(within("local embeddings request", http::send(context, request)));
+    if (response.status < 200 || response.status > 299)
+        return fail(statusError(response));
 
-    auto reply = TRY(within("decode local embeddings", json::decodeFirst<EmbeddingReply>(answer.body)));
-    if (reply.data.size() != texts.size())
-        return fail("local embeddings returned {} vectors for {} inputs", reply.data.size(), texts.size());
+    auto decoded = TRY(within("decode local embeddings", json::decodeFirst<EmbeddingResponse>(response.body)));
+    if (decoded.data.size() != texts.size())
+        return fail("local embeddings returned {} vectors for {} inputs", decoded.data.size(), texts.size());
     std::vector<EmbeddingVector> vectors(texts.size());
-    for (auto& [embedding, index] : reply.data) {
+    for (auto& [embedding, index] : decoded.data) {
         if (index < 0 || std::cmp_greater_equal(index, vectors.size()) || embedding.empty())
             return fail("local embeddings returned an invalid vector index or empty vector");
         vectors[static_cast<std::size_t>(index)] = std::move(embedding);

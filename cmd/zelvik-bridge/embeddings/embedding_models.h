@@ -1,4 +1,4 @@
-// Which of the models on this computer turns documents and queries into vectors, and how it is asked to.
+// Selects the installed model that computes the embeddings of documents and queries, and calls its server.
 #pragma once
 
 #include "core/config_file.h"
@@ -7,9 +7,12 @@
 
 namespace zelvik::embeddings {
 
+inline constexpr ErrorKind errNoEmbeddingModel { "no local embedding model installed" };
+inline constexpr ErrorKind errEmbeddingsDisabled { "local embeddings disabled" };
+
 class EmbeddingModels {
 public:
-    // A computer without local models has null. A provider that is given here takes the place of them all.
+    // Null `models` means that none is installed. If a provider is given, it is used instead of any installed model.
     EmbeddingModels(ConfigStore const& config, llmserver::LocalModels* models,
         std::shared_ptr<localEmbeddingProvider> localEmbeddingOverride = nullptr)
         : config_(config)
@@ -18,12 +21,12 @@ public:
     {
     }
 
-    // The model that the settings name, else the first one that is made for embeddings.
+    // The model named in the settings, else the first one with "embedding" in its id.
     Result<llmserver::Installed> localEmbeddingInstalled() const;
 
     Result<llmserver::Installed> findInstalledModel(std::string_view id) const;
 
-    // Starts nothing yet.
+    // The model's server starts at the first Embed().
     Result<std::shared_ptr<localEmbeddingProvider>> provider() const;
 
     void stopServers() const;
@@ -34,7 +37,7 @@ private:
     std::shared_ptr<localEmbeddingProvider> const localEmbeddingOverride_;
 };
 
-// Asks a server that speaks the OpenAI embeddings interface.
+// Calls a server's OpenAI-compatible embeddings endpoint.
 Result<std::vector<EmbeddingVector>> requestLocalEmbeddingVectors(
     Context const&, std::string_view base, std::string const& model, std::vector<std::string> const& texts);
 

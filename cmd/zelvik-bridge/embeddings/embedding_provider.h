@@ -1,4 +1,4 @@
-// What turns texts into vectors that lie close together when their meanings do.
+// Computes embeddings: vectors that are close together when the texts have similar meanings.
 #pragma once
 
 #include "base/context.h"
@@ -10,11 +10,15 @@ namespace zelvik::embeddings {
 
 using EmbeddingVector = std::vector<float>;
 
+inline constexpr ErrorKind errModelUnavailable { "start local embedding model" };
+inline constexpr ErrorKind errTextTooLong { "the text does not fit the model's context" };
+
 class localEmbeddingProvider {
 public:
     virtual ~localEmbeddingProvider() = default;
 
-    // One vector for each text, in their order. May first have to start a model.
+    // One vector per text, in order. Fails with errModelUnavailable if the model's server cannot be started, and with
+    // errTextTooLong if it refuses a text for its length.
     virtual Result<std::vector<EmbeddingVector>> Embed(Context const&, std::vector<std::string> const& texts) = 0;
 
     // Vectors are stored under this id; those of different models can't be compared.

@@ -6,12 +6,12 @@ namespace zelvik::embeddings {
 
 namespace {
 
-constexpr std::size_t longestBody = 64 << 10;
+constexpr std::size_t bodyLimit = 64 << 10;
 
-struct ChosenModel {
+struct ModelRequest {
     std::string model;
 
-    static constexpr auto fields = json::fields(json::field("model", &ChosenModel::model));
+    static constexpr auto fields = json::fields(json::field("model", &ModelRequest::model));
 };
 
 } // namespace
@@ -25,7 +25,7 @@ void EmbeddingRoutes::registerRoutes(api::RouteTable& routes)
 void EmbeddingRoutes::handleLocalEmbeddingModel(http::Request& request, http::Reply& reply)
 {
     if (request.method == "PUT")
-        return choose(request, reply);
+        return setModel(request, reply);
     if (request.method != "GET")
         return http::writeError(reply, 405, "GET or PUT only");
     auto const configured = config_.snapshot().embedding_model;
@@ -35,15 +35,15 @@ void EmbeddingRoutes::handleLocalEmbeddingModel(http::Request& request, http::Re
             { "available", !effective.ID.empty() } });
 }
 
-void EmbeddingRoutes::choose(http::Request& request, http::Reply& reply)
+void EmbeddingRoutes::setModel(http::Request& request, http::Reply& reply)
 {
-    auto const given = http::readJSON<ChosenModel>(request, longestBody);
-    if (!given)
-        return http::writeError(reply, 400, "invalid JSON: " + given.error().text());
-    std::string model(text::trim(given->model));
+    auto const body = http::readJSON<ModelRequest>(request, bodyLimit);
+    if (!body)
+        return http::writeError(reply, 400, "invalid JSON: " + body.error().text());
+    std::string model(text::trim(body->model));
     if (!model.empty()) {
-        if (auto const known = models_.findInstalledModel(model); !known)
-            return http::writeError(reply, 400, known.error().text());
+        if (auto const installed = models_.findInstalledModel(model); !installed)
+            return http::writeError(reply, 400, installed.error().text());
     }
 
     bool const disabled = model.empty();

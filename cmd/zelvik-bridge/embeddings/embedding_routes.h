@@ -1,4 +1,4 @@
-// Which model the wiki search uses, as the pages show and choose it.
+// The route that reads and sets the embedding model.
 #pragma once
 
 #include "api/route_table.h"
@@ -19,7 +19,7 @@ public:
 
 private:
     void handleLocalEmbeddingModel(http::Request&, http::Reply&);
-    void choose(http::Request&, http::Reply&);
+    void setModel(http::Request&, http::Reply&);
 
     ConfigStore& config_;
     EmbeddingModels const& models_;

@@ -1,4 +1,4 @@
-// Vectors as the cache stores them.
+// The format of vectors in the cache.
 #pragma once
 
 #include "embeddings/embedding_provider.h"
@@ -11,7 +11,7 @@ namespace zelvik::embeddings {
 // Each number as a 32-bit float, little-endian. Fails for an empty vector and for numbers that aren't finite.
 Result<std::string> encodeLocalVector(std::span<float const> vector);
 
-// Adds the numbers to the end of a vector, which may hold many.
+// Appends to `numbers`, so that one buffer can hold many vectors.
 Result<> decodeLocalVector(std::string_view bytes, std::int64_t dimensions, EmbeddingVector& numbers);
 
 } // namespace zelvik::embeddings

@@ -7,15 +7,21 @@ namespace zelvik::embeddings {
 
 class Embeddings {
 public:
-    // `localModels` is null on a computer without local models.
-    Embeddings(ConfigStore& config, DB& cache, llmserver::LocalModels* localModels, Tasks& tasks, Log& log)
-        : models(config, localModels)
+    Embeddings(ConfigStore& config, DB& cache, llmserver::LocalModels& localModels, Tasks& tasks, Log& log)
+        : models(config, &localModels)
         , index(config, cache, models, tasks, log)
         , routes_(config, models, index)
     {
     }
 
     void registerRoutes(api::RouteTable& routes) { routes_.registerRoutes(routes); }
+
+    // Builds the index with the model that was just installed, also if embeddings had been disabled.
+    void onModelInstalled()
+    {
+        index.disable(false);
+        index.scheduleLocalEmbeddingRefresh();
+    }
 
     EmbeddingModels models;
     LocalEmbeddings index;

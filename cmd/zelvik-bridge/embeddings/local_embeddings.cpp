@@ -12,15 +12,16 @@ namespace zelvik::embeddings {
 
 namespace {
 
-constexpr std::size_t batchSize = 16;
-constexpr auto longestRefresh = std::chrono::minutes(30);
+constexpr std::size_t fullBatchSize = 16;
+constexpr std::size_t minimumTextBytes = 256; // fits every model, so a shorter text is not halved
+constexpr auto refreshTimeout = std::chrono::minutes(30);
 
-// Cut with "..." behind it when there are more characters than `most`.
-std::string shortened(std::string_view text, std::size_t most, std::size_t kept)
+// At most `limit` characters; a longer text is cut and ends with "...".
+std::string truncate(std::string_view text, std::size_t limit)
 {
-    if (text::firstCharacters(text, most).size() == text.size())
+    if (text::firstCharacters(text, limit).size() == text.size())
         return std::string(text);
-    return std::string(text::firstCharacters(text, kept)) + "...";
+    return std::string(text::firstCharacters(text, limit - 3)) + "...";
 }
 
 std::string localEmbeddingHash(std::string_view text)
@@ -37,7 +38,7 @@ std::string localEmbeddingText(std::string_view title, std::string_view summary,
         if (auto const trimmed = text::trim(part); !trimmed.empty())
             parts.emplace_back(trimmed);
     }
-    return shortened(text::join(parts, "\n\n"), 16'000, 15'997);
+    return truncate(text::join(parts, "\n\n"), 16'000);
 }
 
 struct LocalEmbeddings::Pending {
@@ -54,20 +55,58 @@ Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& conte
     auto const tenant = config_.snapshot().tenant_id;
     auto const pending = TRY(findChanged(context, tenant, model));
 
-    std::size_t count = 0;
-    while (count < pending.size() && !embeddingDisabled_) {
-        auto const batch = std::span(pending).subspan(count, std::min(batchSize, pending.size() - count));
-        std::vector<std::string> texts;
-        for (auto const& document : batch)
-            texts.push_back(document.text);
-        auto const vectors = TRY(provider->Embed(context, texts));
-        if (vectors.size() != batch.size()) {
-            return fail("embedding provider returned {} vectors for batch of {}", vectors.size(), batch.size());
+    std::size_t stored = 0, skipped = 0;
+    std::string lastFailure;
+    auto batchSize = fullBatchSize;
+    for (auto rest = std::span(pending); !rest.empty() && !embeddingDisabled_;) {
+        auto const batch = rest.first(std::min(batchSize, rest.size()));
+        auto const vectors = embed(context, *provider, batch);
+        if (vectors) {
+            TRY(store(context, tenant, model, batch, *vectors));
+            stored += batch.size();
+        } else if (embeddingDisabled_) {
+            break; // disabling stops the server in the middle of a request
+        } else if (context.ended() || vectors.error().is(errModelUnavailable)) {
+            return fail(vectors.error());
+        } else if (batch.size() > 1) {
+            // One text spoiled the batch, or this computer is too slow for a full one.
+            batchSize = 1;
+            continue;
+        } else {
+            ++skipped;
+            lastFailure = fmt::format("document {}: {}", batch.front().doc, vectors.error().text());
         }
-        TRY(store(context, tenant, model, batch, vectors));
-        count += batch.size();
+        rest = rest.subspan(batch.size());
     }
-    return count;
+    if (skipped > 0)
+        log_("local embeddings: skipped {} document(s), the last was {}", skipped, lastFailure);
+    return stored;
+}
+
+// Returns the encoded vectors. A single text that is too long for the model is halved until it fits.
+Result<std::vector<std::string>> LocalEmbeddings::embed(
+    Context const& context, localEmbeddingProvider& provider, std::span<Pending const> documents) const
+{
+    std::vector<std::string> texts;
+    for (auto const& document : documents)
+        texts.push_back(document.text);
+    auto vectors = provider.Embed(context, texts);
+    while (!vectors && vectors.error().is(errTextTooLong) && texts.size() == 1
+        && texts.front().size() > minimumTextBytes && !embeddingDisabled_) {
+        texts.front().resize(text::firstBytes(texts.front(), texts.front().size() / 2).size());
+        vectors = provider.Embed(context, texts);
+    }
+    if (!vectors)
+        return fail(vectors.error());
+    if (vectors->size() != texts.size())
+        return fail("embedding provider returned {} vectors for batch of {}", vectors->size(), texts.size());
+
+    std::vector<std::string> encoded;
+    for (std::size_t i = 0; i < documents.size(); ++i) {
+        encoded.push_back(TRY(within(
+            fmt::format("encode embedding for document {}", documents[i].doc), encodeLocalVector((*vectors)[i]))));
+    }
+    return encoded;
 }
 
 Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::findChanged(
@@ -88,20 +127,18 @@ Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::findChanged(
         auto hash = localEmbeddingHash(text);
         if (hash != rows.text(4))
             changed.push_back(
-                { rows.integer(0), std::move(text), std::move(hash), shortened(text::trim(rows.text(3)), 360, 357) });
+                { rows.integer(0), std::move(text), std::move(hash), truncate(text::trim(rows.text(3)), 360) });
     }
     return changed;
 }
 
 Result<> LocalEmbeddings::store(Context const& context, std::uint64_t tenant, std::string const& model,
-    std::span<Pending const> documents, std::vector<EmbeddingVector> const& vectors)
+    std::span<Pending const> documents, std::vector<std::string> const& vectors)
 {
     auto const now = formatRfc3339(std::chrono::floor<std::chrono::seconds>(clock_.now()));
     return cache_.write(context, [&](sqlite::Connection& connection) -> Result<> {
         for (std::size_t i = 0; i < documents.size(); ++i) {
             auto const& document = documents[i];
-            auto const vector = TRY(
-                within(fmt::format("encode embedding for document {}", document.doc), encodeLocalVector(vectors[i])));
             TRY(within(fmt::format("store local embedding for document {}", document.doc),
                 connection.run(
                     "INSERT INTO embeddings (tenant_id, doc_id, chunk_index, model, dimensions, vector, content_hash, "
@@ -109,8 +146,8 @@ Result<> LocalEmbeddings::store(Context const& context, std::uint64_t tenant, st
                     "ON CONFLICT (tenant_id, doc_id, chunk_index, model) DO UPDATE SET "
                     "dimensions = excluded.dimensions, vector = excluded.vector, content_hash = excluded.content_hash, "
                     "text_snippet = excluded.text_snippet, created_at = excluded.created_at",
-                    tenant, document.doc, model, vectors[i].size(), sqlite::Blob { vector }, document.hash,
-                    document.snippet, now)));
+                    tenant, document.doc, model, vectors[i].size() / sizeof(float), sqlite::Blob { vectors[i] },
+                    document.hash, document.snippet, now)));
         }
         return {};
     });
@@ -138,16 +175,14 @@ void LocalEmbeddings::scheduleLocalEmbeddingRefresh()
 
 void LocalEmbeddings::runRefresh(Context const& context)
 {
-    auto const count = refreshLocalEmbeddings(context.withTimeout(longestRefresh));
+    auto const count = refreshLocalEmbeddings(context.withTimeout(refreshTimeout));
     if (count && *count > 0)
         log_("indexed {} local document embeddings", *count);
     if (count || context.ended())
         return;
-    // That there is nothing to embed with is how most computers are.
-    auto const& text = count.error().text();
-    if (text.find("no local embedding model") == std::string::npos
-        && text.find("local embeddings disabled") == std::string::npos)
-        log_("local embeddings: {}", text);
+    // Having no model is normal and not worth a log line.
+    if (!count.error().is(errNoEmbeddingModel) && !count.error().is(errEmbeddingsDisabled))
+        log_("local embeddings: {}", count.error().text());
 }
 
 bool LocalEmbeddings::runAgain()

@@ -1,4 +1,4 @@
-// Keeps a vector of every document in the cache, made by the local embedding model.
+// Keeps the embeddings of the cached documents up to date.
 #pragma once
 
 #include "base/clock.h"
@@ -13,7 +13,6 @@ namespace zelvik::embeddings {
 
 class LocalEmbeddings {
 public:
-    // Refreshes run among the given tasks.
     LocalEmbeddings(ConfigStore const& config, DB& cache, EmbeddingModels const& models, Tasks& tasks, Log& log,
         Clock const& clock = systemClock())
         : config_(config)
@@ -25,21 +24,22 @@ public:
     {
     }
 
-    // Embeds the documents that are new or have changed, and gives their number. What was stored before a failure
-    // stays.
+    // Embeds new and changed documents and returns their number. A document that the model fails on is skipped until
+    // the next refresh. Batches stored before an error are kept.
     Result<std::size_t> refreshLocalEmbeddings(Context const&);
 
-    // Does that in the background and returns at once. Whatever is asked for during a run leads to one more run.
+    // Starts a refresh in the background. Any number of calls during a refresh cause exactly one more.
     void scheduleLocalEmbeddingRefresh();
 
-    // While disabled, a refresh ends after the batch that it is at.
+    // While disabled, a running refresh ends after its current request.
     void disable(bool disabled) { embeddingDisabled_ = disabled; }
 
 private:
     struct Pending;
     Result<std::vector<Pending>> findChanged(Context const&, std::uint64_t tenant, std::string const& model) const;
     Result<> store(Context const&, std::uint64_t tenant, std::string const& model, std::span<Pending const> documents,
-        std::vector<EmbeddingVector> const& vectors);
+        std::vector<std::string> const& vectors);
+    Result<std::vector<std::string>> embed(Context const&, localEmbeddingProvider&, std::span<Pending const>) const;
     void runRefresh(Context const&);
     bool runAgain();
 
@@ -51,12 +51,12 @@ private:
     Clock const& clock_;
     std::atomic<bool> embeddingDisabled_ = false;
 
-    std::mutex embeddingRefreshMu_; // guards what follows
+    std::mutex embeddingRefreshMu_; // guards the fields below
     bool embeddingRefreshRunning_ = false;
     bool embeddingRefreshPending_ = false;
 };
 
-// What of a document is embedded: title, summary and text, cut to 16,000 characters.
+// The text that is embedded for a document: title, summary and text, cut to 16,000 characters.
 std::string localEmbeddingText(std::string_view title, std::string_view summary, std::string_view bodyText);
 
 } // namespace zelvik::embeddings

@@ -3,6 +3,7 @@
 #include "base/queue.h"
 #include "embeddings/embedding_routes.h"
 #include "net/http_server.h"
+#include "testing/environment_variable.h"
 #include "testing/recorded_log.h"
 #include "testing/test_clock.h"
 #include "wiki/test_wiki.h"
@@ -19,62 +20,56 @@ using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
-// A vector for each text that begins with its length. Which text it is for, only its index tells.
-void answerWithLengths(http::Request& request, http::Reply& reply)
+std::vector<std::string> inputOf(http::Request& request)
+{
+    auto const body = request.body().value();
+    request.setBody(body);
+    auto const decoded = json::decode(body).value();
+    return json::decode<std::vector<std::string>>(json::encode(*decoded.find("input"))).value();
+}
+
+// Each vector begins with the length of its text. The vectors come in reverse order, so the client must use the index.
+void respondWithLengths(http::Request& request, http::Reply& reply)
 {
     json::Array data;
-    auto const body = http::readJSON(request).value();
-    for (auto const& text : *body.find("input")->array()) {
+    for (auto const& text : inputOf(request)) {
         data.push_back(json::Object {
-            { "index", data.size() }, { "embedding", json::Array { static_cast<double>(text.text()->size()), 0.5 } } });
+            { "index", data.size() }, { "embedding", json::Array { static_cast<double>(text.size()), 0.5 } } });
     }
     std::ranges::reverse(data);
     http::writeJSON(reply, 200, json::Object { { "object", "list" }, { "data", data } });
 }
 
-// Two installed models. Their server answers on loopback, as the real one does.
-class TestModels final : public llmserver::LocalModels {
+// A provider whose server runs in the test, so that the test can script each response.
+class ScriptedProvider final : public localEmbeddingProvider {
 public:
-    TestModels()
-        : server_(http::Server::listen(
-            0, [this](auto& request, auto& reply) { answer(request, reply); }, silentLog())
-                      .value())
-        , serving_([this] { (void)server_->serve(); })
-    {
-    }
-    ~TestModels() override { server_->shutdown(0s); }
+    ~ScriptedProvider() override { server_->shutdown(0s); }
 
-    Result<std::vector<llmserver::Installed>> ListInstalled() override { return all_; }
-    Result<llmserver::Installed> findInstalledModel(std::string_view id) override
+    Result<std::vector<EmbeddingVector>> Embed(Context const& context, std::vector<std::string> const& texts) override
     {
-        auto const model = std::ranges::find(all_, id, &llmserver::Installed::ID);
-        if (model == all_.end())
-            return fail("model \"{}\" not installed", id);
-        return *model;
+        return requestLocalEmbeddingVectors(context, fmt::format("http://127.0.0.1:{}/", server_->port()), id_, texts);
     }
-    Result<llmserver::Endpoint> ensureRunning(
-        Context const&, llmserver::Installed const&, std::string_view mode) override
-    {
-        if (mode != "embedding" || broken)
-            return fail("no binary");
-        return llmserver::Endpoint { fmt::format("http://127.0.0.1:{}/", server_->port()) };
-    }
-    void Touch(std::string_view id) override { touched = id; }
-    void StopEmbedding() override { ++stops; }
+    std::string const& ModelID() const override { return id_; }
 
-    http::Handler answer = answerWithLengths; // a test sets it before the first request
-    bool broken = false;
-    std::string touched;
-    int stops = 0;
+    http::Handler handler = respondWithLengths; // set it only between requests
 
 private:
-    std::vector<llmserver::Installed> const all_ { { "chat" }, { "e-Embedding" } };
-    std::unique_ptr<http::Server> const server_;
-    std::jthread const serving_;
+    std::string const id_ = "e-Embedding";
+    std::unique_ptr<http::Server> const server_ = http::Server::listen(
+        0, [this](auto& request, auto& reply) { handler(request, reply); }, silentLog())
+                                                      .value();
+    std::jthread const serving_ { [this] { (void)server_->serve(); } };
 };
 
 class LocalEmbeddingsTest : public testing::TestWiki {
 protected:
+    LocalEmbeddingsTest()
+    {
+        EXPECT_TRUE(config.change([&](Config& values) { values.local_models_dir = home.path(); }));
+        for (auto const* name : { "chat.gguf", "e-Embedding.gguf" })
+            EXPECT_TRUE(createFile(home / name, "GGUF", Access::Ordinary));
+    }
+
     std::vector<std::string> stored()
     {
         auto rows = cache->read(context,
@@ -96,10 +91,13 @@ protected:
 
     testing::RecordedLog log;
     testing::TestClock clock;
-    TestModels installed;
-    EmbeddingModels models { config, &installed };
+    testing::EnvironmentVariable const noPrograms { "PATH", "" };
+    std::shared_ptr<ScriptedProvider> const provider = std::make_shared<ScriptedProvider>();
     Cancellation running { context };
     Tasks tasks { running.context(), log };
+    llmserver::LocalModels localModels { config, tasks, silentLog() };
+    EmbeddingModels installedModels { config, &localModels };
+    EmbeddingModels models { config, &localModels, provider };
     LocalEmbeddings embeddings { config, *cache, models, tasks, log, clock };
     EmbeddingRoutes embeddingRoutes { config, models, embeddings };
     api::RouteTable routes = [this] {
@@ -109,22 +107,21 @@ protected:
     }();
 };
 
-TEST(EmbeddingText, HoldsWhatADocumentSays)
+TEST(EmbeddingText, JoinsTitleSummaryAndBodyUpToTheLimit)
 {
     EXPECT_EQ(localEmbeddingText(" Title ", "", "\nbody\n"), "Title\n\nbody");
     EXPECT_EQ(localEmbeddingText(" ", "", ""), "");
-    std::string const most(16'000, 'x');
-    EXPECT_EQ(localEmbeddingText("", "", most), most);
-    EXPECT_EQ(localEmbeddingText("", most + "é", ""), most.substr(3) + "...");
+    std::string const longest(16'000, 'x');
+    EXPECT_EQ(localEmbeddingText("", "", longest), longest);
+    EXPECT_EQ(localEmbeddingText("", longest + "é", ""), longest.substr(3) + "...");
 }
 
-TEST_F(LocalEmbeddingsTest, EmbedsWhatIsNewOrHasChanged)
+TEST_F(LocalEmbeddingsTest, EmbedsNewAndChangedDocuments)
 {
     for (std::int64_t id = 1; id <= 17; ++id)
         add({ { id, "a", "" } });
-    add({ { 20, "", "" }, { 21, "archived", "", { .archived = true } }, { 22, "of others", "", { .tenant = 2 } } });
+    add({ { 20, "", "" }, { 21, "archived", "", { .archived = true } }, { 22, "other tenant", "", { .tenant = 2 } } });
     EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 17u);
-    EXPECT_EQ(installed.touched, "e-Embedding");
     EXPECT_THAT(stored(), ::testing::SizeIs(17));
     EXPECT_EQ(stored().front(), "1 e-Embedding 2 8 2026-03-14T09:00:00Z");
     EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 0u);
@@ -141,55 +138,85 @@ TEST_F(LocalEmbeddingsTest, EmbedsWhatIsNewOrHasChanged)
     EXPECT_THAT(stored(), ::testing::SizeIs(17));
 }
 
-TEST_F(LocalEmbeddingsTest, KeepsTheBatchesBeforeAFailure)
+TEST_F(LocalEmbeddingsTest, ContinuesOneTextAtATimeAfterAFailedBatch)
 {
-    for (std::int64_t id = 1; id <= 20; ++id)
-        add({ { id, "a", "" } });
-    std::atomic<int> requests = 0;
-    installed.answer = [&](http::Request& request, http::Reply& reply) {
-        switch (++requests) {
-        case 1:
-            return answerWithLengths(request, reply);
-        case 2:
+    for (std::int64_t id = 1; id <= 40; ++id)
+        add({ { id, id == 20 ? "refused" : id == 21 ? "infinite" : "a", "" } });
+    std::vector<std::size_t> batchSizes;
+    provider->handler = [&](http::Request& request, http::Reply& reply) {
+        auto const texts = inputOf(request);
+        batchSizes.push_back(texts.size());
+        if (std::ranges::count(texts, "refused") > 0)
             return reply.send(503, " busy\n");
-        default:
-            reply.send(200,
-                R"({"data":[{"embedding":[1]},{"embedding":[1],"index":1},{"embedding":[1e300],"index":2},)"
-                R"({"embedding":[1],"index":3}]})");
-        }
+        if (texts.front() == "infinite")
+            return reply.send(200, R"({"data":[{"embedding":[1e300]}]})");
+        respondWithLengths(request, reply);
     };
-    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context).error().text(), "local embeddings HTTP 503: busy");
-    EXPECT_THAT(stored(), ::testing::SizeIs(16));
-    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context).error().text(),
-        "encode embedding for document 19: embedding vector contains a non-finite value");
-    EXPECT_THAT(stored(), ::testing::SizeIs(16)) << "a batch is stored whole or not at all";
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 38u);
+    EXPECT_THAT(stored(), ::testing::SizeIs(38));
+    std::vector<std::size_t> expected { 16, 16 };
+    expected.resize(2 + 24, 1);
+    EXPECT_EQ(batchSizes, expected);
+    EXPECT_THAT(log.take(), ElementsAre(::testing::StartsWith("local embeddings: skipped 2 document(s)")));
 
-    installed.broken = true;
-    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context).error().text(), "start local embedding model: no binary");
+    provider->handler = respondWithLengths;
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 2u) << "skipped documents are tried again";
+}
+
+TEST_F(LocalEmbeddingsTest, HalvesATextThatOverflowsTheContext)
+{
+    std::string chinese;
+    for (int i = 0; i < 5000; ++i)
+        chinese += "茶";
+    add({ { 1, "a", "" }, { 2, chinese, "" }, { 3, "never fits " + std::string(5000, 'x'), "" } });
+    std::vector<std::string> accepted;
+    provider->handler = [&](http::Request& request, http::Reply& reply) {
+        auto const texts = inputOf(request);
+        for (auto const& text : texts) {
+            if (text.size() > 10'000)
+                return reply.send(400, R"({"error":{"code":400,"type":"exceed_context_size_error"}})");
+            if (text.size() > 4000 || text.starts_with("never"))
+                return reply.send(500, R"({"error":{"message":"input is too large to process. increase the size"}})");
+        }
+        accepted.insert(accepted.end(), texts.begin(), texts.end());
+        respondWithLengths(request, reply);
+    };
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 2u);
+    EXPECT_THAT(accepted, ::testing::UnorderedElementsAre("a", chinese.substr(0, 3750)));
+    EXPECT_THAT(log.take(), ElementsAre(HasSubstr("skipped 1 document(s), the last was document 3")));
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 0u) << "the stored hash is that of the whole text";
+}
+
+TEST_F(LocalEmbeddingsTest, EndsTheRefreshWhenTheServerCannotStart)
+{
+    add({ { 1, "a", "" }, { 2, "b", "" } });
+    LocalEmbeddings withoutServer(config, *cache, installedModels, tasks, log, clock);
+    auto const refreshed = withoutServer.refreshLocalEmbeddings(context);
+    ASSERT_FALSE(refreshed);
+    EXPECT_THAT(refreshed.error().text(), ::testing::StartsWith("start local embedding model: locate binary"));
 }
 
 TEST_F(LocalEmbeddingsTest, StopsBetweenBatchesWhenDisabled)
 {
     for (std::int64_t id = 1; id <= 17; ++id)
         add({ { id, "a", "" } });
-    installed.answer = [&](http::Request& request, http::Reply& reply) {
+    provider->handler = [&](http::Request& request, http::Reply& reply) {
         embeddings.disable(true);
-        answerWithLengths(request, reply);
+        respondWithLengths(request, reply);
     };
     EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 16u);
 }
 
-TEST_F(LocalEmbeddingsTest, TrustsNoReplyOfTheModelServer)
+TEST_F(LocalEmbeddingsTest, RejectsInvalidResponses)
 {
     // The first text is the reply to send.
-    installed.answer = [&](http::Request& request, http::Reply& reply) {
+    provider->handler = [&](http::Request& request, http::Reply& reply) {
         EXPECT_EQ(request.path, "/v1/embeddings");
         auto const body = http::readJSON(request).value();
         EXPECT_EQ(body.textAt("model"), "e-Embedding");
         EXPECT_EQ(*body.find("input")->array()->at(1).text(), "b");
         reply.send(200, *body.find("input")->array()->at(0).text());
     };
-    auto const provider = models.provider().value();
     struct {
         char const* body;
         char const* error;
@@ -209,15 +236,15 @@ TEST_F(LocalEmbeddingsTest, TrustsNoReplyOfTheModelServer)
     }
     auto const good = R"({"data":[{"embedding":[2],"index":1},{"embedding":[1,0.5]}]} )";
     EXPECT_THAT(provider->Embed(context, { good, "b" }).value(), ElementsAre(ElementsAre(1, 0.5F), ElementsAre(2)));
-    EXPECT_THAT(provider->Embed(context, {}).value(), IsEmpty());
+    EXPECT_THAT(installedModels.provider().value()->Embed(context, {}).value(), IsEmpty()) << "starts no server";
 }
 
-TEST_F(LocalEmbeddingsTest, RunsOnceMoreForAllThatIsAskedMeanwhile)
+TEST_F(LocalEmbeddingsTest, RequestsDuringARefreshCauseOneMore)
 {
     add({ { 1, "a", "" } });
     std::atomic<int> requests = 0;
     Queue<int> arrived(9), answered(9);
-    installed.answer = [&](http::Request& request, http::Reply& reply) {
+    provider->handler = [&](http::Request& request, http::Reply& reply) {
         (void)request.body();
         (void)arrived.push(context, ++requests);
         (void)answered.pop(context);
@@ -231,26 +258,27 @@ TEST_F(LocalEmbeddingsTest, RunsOnceMoreForAllThatIsAskedMeanwhile)
         (void)answered.push(context, 0);
     EXPECT_THAT(tasks.join(10s), IsEmpty());
     EXPECT_EQ(requests, 2);
-    EXPECT_THAT(log.take(),
-        ElementsAre(
-            "local embeddings: local embeddings HTTP 500: no", "local embeddings: local embeddings HTTP 500: no"));
+    EXPECT_THAT(
+        log.take(), ElementsAre(EndsWith("local embeddings HTTP 500: no"), EndsWith("local embeddings HTTP 500: no")));
 }
 
-TEST_F(LocalEmbeddingsTest, ChoosesTheModelThroughTheRoute)
+TEST_F(LocalEmbeddingsTest, TheRouteSetsTheModel)
 {
     EXPECT_EQ(route("GET"), "200 {\"available\":true,\"effective_model\":\"e-Embedding\",\"model\":\"\"}\n");
     EXPECT_EQ(route("POST"), "405 {\"error\":\"GET or PUT only\"}\n");
     EXPECT_THAT(route("PUT", "{"), ::testing::StartsWith("400 {\"error\":\"invalid JSON: "));
-    EXPECT_EQ(route("PUT", R"({"model":"disabled"})"), "400 {\"error\":\"model \\\"disabled\\\" not installed\"}\n");
+    EXPECT_THAT(route("PUT", R"({"model":"disabled"})"),
+        ::testing::StartsWith(R"(400 {"error":"model \"disabled\" not installed)"));
     EXPECT_EQ(route("PUT", R"({"model":" "})"), "200 {\"available\":false,\"model\":\"disabled\"}\n");
-    EXPECT_EQ(installed.stops, 1);
     EXPECT_EQ(route("GET"), "200 {\"available\":false,\"effective_model\":\"\",\"model\":\"disabled\"}\n");
-    embeddings.scheduleLocalEmbeddingRefresh();
+    LocalEmbeddings disabled(config, *cache, installedModels, tasks, log, clock);
+    EXPECT_TRUE(disabled.refreshLocalEmbeddings(context).error().is(errEmbeddingsDisabled));
 
     add({ { 1, "a", "" } });
     EXPECT_EQ(route("PUT", R"({"model":" chat "})"), "200 {\"available\":true,\"model\":\"chat\"}\n");
+    EXPECT_EQ(installedModels.provider().value()->ModelID(), "chat");
     EXPECT_THAT(tasks.join(10s), IsEmpty());
-    EXPECT_THAT(stored(), ElementsAre("1 chat 2 8 2026-03-14T09:00:00Z"));
+    EXPECT_THAT(stored(), ElementsAre("1 e-Embedding 2 8 2026-03-14T09:00:00Z"));
     EXPECT_THAT(log.take(), ElementsAre("indexed 1 local document embeddings"));
 
     EmbeddingModels const none(config, nullptr);

@@ -1,5 +1,6 @@
 #include "hub/bridge.h"
 
+#include "llmserver/model_routes.h"
 #include "video/video_routes.h"
 
 namespace zelvik {
@@ -12,10 +13,12 @@ Bridge::Bridge(Foundation prepared)
     , tasks(root_.context(), foundation.log)
     , generation(*foundation.config, *foundation.cache, tasks, foundation.log)
     , device(*foundation.config, *foundation.device, foundation.keys, tasks, foundation.log)
+    , localModels(*foundation.config, tasks, foundation.log)
     , skills(*foundation.config, tasks, foundation.log)
     , webTools(*foundation.config)
     , AIRuntimeRegistry(foundation.log)
-    , embeddings(*foundation.config, *foundation.cache, nullptr, tasks, foundation.log)
+    , embeddings(*foundation.config, *foundation.cache, localModels, tasks, foundation.log)
+    , modelSetup(*foundation.config, localModels, foundation.log, [this] { embeddings.onModelInstalled(); })
     , builder(*foundation.config, generation.registry, diagnostics)
     , artifacts(*foundation.config, generation.registry)
     , wiki(*foundation.config, *foundation.cache, embeddings.models)
@@ -46,6 +49,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     device.registerRoutes(routes);
     video::registerRoutes(routes);
     embeddings.registerRoutes(routes);
+    llmserver::registerModelRoutes(routes, modelSetup);
     builder.registerRoutes(routes);
     artifacts.registerRoutes(routes);
     sync.registerRoutes(routes);
@@ -59,6 +63,7 @@ void Bridge::startDaemonTasks()
 {
     generation.start();
     if (isDesktop()) {
+        localModels.prewarm();
         sync.start();
         skills.start();
         device.registerWithCloud();
@@ -68,6 +73,7 @@ void Bridge::startDaemonTasks()
 void Bridge::Shutdown()
 {
     std::call_once(shutdown_, [this] {
+        localModels.Shutdown();
         (void)AIRuntimeRegistry.Close();
         stop();
     });

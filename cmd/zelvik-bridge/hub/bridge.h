@@ -9,6 +9,7 @@
 #include "device/device.h"
 #include "embeddings/embeddings.h"
 #include "generation/generation.h"
+#include "llmserver/model_setup.h"
 #include "mcp/server.h"
 #include "settings/settings.h"
 #include "skills/skills.h"
@@ -71,10 +72,12 @@ public:
     // The features, each after those it depends on.
     generation::Generation generation;
     device::Device device;
+    llmserver::LocalModels localModels;
     skills::Skills skills;
     webtools::WebTools webTools;
     runtime::localAIRuntimeRegistry AIRuntimeRegistry;
     embeddings::Embeddings embeddings;
+    llmserver::ModelSetup modelSetup;
     builder::Builder builder;
     artifacts::Artifacts artifacts;
     wiki::Wiki wiki;

@@ -1,29 +1,61 @@
-// What the wiki search needs of the models that are installed on this computer.
+// The local models as other features use them: what is installed, the engine, and the one llama-server manager.
+//
+//     auto const model = TRY(models.findInstalledModel(id));
+//     auto const endpoint = TRY(models.ensureRunning(context, model, ServerMode::Chat));
 #pragma once
 
-#include "base/context.h"
-#include "llmserver/endpoint.h"
-#include "llmserver/installed_models.h"
-
-#include <string>
-#include <string_view>
-#include <vector>
+#include "base/lazy.h"
+#include "core/config_file.h"
+#include "llmserver/manager.h"
+#include "llmserver/tool_support.h"
 
 namespace zelvik::llmserver {
 
+// Thread-safe. Constructing it reads no folder and starts no thread. The settings are read at every call.
 class LocalModels {
 public:
-    virtual ~LocalModels() = default;
+    LocalModels(ConfigStore const&, Tasks&, Log&, Clock& = systemClock());
 
-    virtual Result<std::vector<Installed>> ListInstalled() = 0; // in the order of their ids
-    virtual Result<Installed> findInstalledModel(std::string_view id) = 0;
+    // ---- Installed models
 
-    // The server of this model in that mode ("embedding"), which is started when none runs.
-    virtual Result<Endpoint> ensureRunning(Context const&, Installed const& model, std::string_view mode) = 0;
-    // The model's servers have just been used: they aren't idle.
-    virtual void Touch(std::string_view id) = 0;
-    // Stops what runs in the mode "embedding"; starts nothing to do so.
-    virtual void StopEmbedding() = 0;
+    Path modelsDir() const; // downloads go here
+    Path importedModelsDir() const;
+    std::vector<SourceDir> installedSourceDirs() const; // in order of precedence
+
+    Result<std::vector<Installed>> ListInstalled() const; // sorted by id
+
+    // Fails for a speech model. Embedding models count as chat models.
+    Result<Installed> findInstalledModel(std::string_view id) const;
+
+    // The chat model that the settings prefer, else the first one.
+    std::optional<Installed> preferredInstalledModel() const;
+
+    // ---- Servers
+
+    // Probes the hardware when the setting is "auto", so call it once per request.
+    Engine resolvedEngine(Context const&) const;
+
+    // Created on first use. Null after Shutdown().
+    std::shared_ptr<Manager> manager() { return manager_.get(); }
+    // For callers that only inspect or stop servers: null also when no manager has been needed yet.
+    std::shared_ptr<Manager> existingManager() const { return manager_.peek(); }
+
+    // Manager::ensureRunning() with the resolved engine. Fails with errShuttingDown after Shutdown().
+    Result<Endpoint> ensureRunning(Context const&, Installed const&, ServerMode);
+
+    // Starts the preferred model's server in the background, unless local models are disabled.
+    void prewarm();
+
+    // Stops every server and refuses later starts.
+    void Shutdown();
+
+    ToolSupport toolSupport;
+
+private:
+    ConfigStore const& config_;
+    Tasks& tasks_;
+    Log& log_;
+    Lazy<Manager> manager_;
 };
 
 } // namespace zelvik::llmserver

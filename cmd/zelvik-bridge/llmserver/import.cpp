@@ -1,0 +1,105 @@
+#include "llmserver/import.h"
+
+#include "base/crypto.h"
+#include "base/keyed_lock.h"
+#include "base/text.h"
+#include "llmserver/installed_models.h"
+#include "platform/large_file.h"
+
+namespace zelvik::llmserver {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+Path fileOf(Path const& folder, std::string const& id, std::string_view suffix)
+{
+    return folder / (id + std::string(suffix));
+}
+
+Result<fs::file_status> statusOf(Path const& path)
+{
+    std::error_code error;
+    auto const status = fs::status(path, error);
+    if (error)
+        return fail("{}: {}", path.string(), error.message());
+    return status;
+}
+
+Result<> checkSources(Path const& modelPath, Path const& mmprojPath)
+{
+    if (modelPath.empty())
+        return fail("empty model path");
+    if (!text::toLower(modelPath.string()).ends_with(modelSuffix))
+        return fail("model file must end in .gguf, got {}", modelPath.filename().string());
+    if (fs::is_directory(TRY(within("stat model", statusOf(modelPath)))))
+        return fail("{} is a directory", modelPath.string());
+    if (!mmprojPath.empty())
+        TRY(within("stat mmproj", statusOf(mmprojPath)));
+    return {};
+}
+
+// There is one alternative per source path, so importing the same file a third time replaces the second copy.
+std::string uniqueID(Path const& folder, std::string const& id, Path const& source)
+{
+    if (!statusOf(fileOf(folder, id, modelSuffix)))
+        return id;
+    return id + "-" + crypto::sha256Hex(source.string()).substr(0, 6);
+}
+
+Result<> copyFile(Context const& context, Path const& source, Path const& destination)
+{
+    auto const partial = Path(destination) += ".partial";
+    auto file = TRY(LargeFileWriter::open(partial, LargeFileWriter::Mode::Truncate));
+    auto copied = readInPieces(context, source, [&](std::string_view piece) { return file.write(piece); });
+    if (copied)
+        copied = file.commit(destination);
+    if (!copied)
+        (void)removeAll(partial);
+    return copied;
+}
+
+Result<std::string> copyModel(Context const& context, Path const& folder, Path const& modelPath, Path const& mmprojPath)
+{
+    TRY(checkSources(modelPath, mmprojPath));
+    TRY(makeFolder(folder, Access::Ordinary));
+
+    // Held until the files exist, so that no other import chooses the same id.
+    static auto& folders = *new KeyedLock; // never destroyed: imports may still run while the process exits
+    auto const guard = TRY(folders.acquire(context, folder.string()));
+    auto id = uniqueID(folder, importIDFromPath(modelPath), modelPath);
+    auto const modelCopy = fileOf(folder, id, modelSuffix);
+    TRY(within("copy model", copyFile(context, modelPath, modelCopy)));
+    if (mmprojPath.empty())
+        return id;
+    if (auto const copied = copyFile(context, mmprojPath, fileOf(folder, id, projectorSuffix)); !copied) {
+        (void)removeAll(modelCopy);
+        return fail(copied.error().within("copy mmproj"));
+    }
+    return id;
+}
+
+} // namespace
+
+Result<std::string> ImportModel(
+    Context const& context, Path const& importedDir, Path const& modelPath, Path const& mmprojPath)
+{
+    return within("import", copyModel(context, importedDir, modelPath, mmprojPath));
+}
+
+std::string importIDFromPath(Path const& path)
+{
+    auto name = text::toLower(path.filename().string());
+    if (name.ends_with(modelSuffix))
+        name.resize(name.size() - modelSuffix.size());
+    std::string id;
+    for (char const& c : name) {
+        if (text::isAlphanumericOr({ &c, 1 }, "_"))
+            id += c;
+        else if (!id.empty() && !id.ends_with('-'))
+            id += '-';
+    }
+    return id.empty() ? "imported" : std::string(text::trimRight(id, "-"));
+}
+
+} // namespace zelvik::llmserver

@@ -1,0 +1,16 @@
+// Copies a GGUF file that the user already has into the folder of imported models.
+#pragma once
+
+#include "base/context.h"
+#include "platform/files.h"
+
+namespace zelvik::llmserver {
+
+// Returns the new model's id, which is derived from the file name. The projector's path may be empty. After an error
+// nothing new is left in the folder. Imports into the same folder run one after the other.
+Result<std::string> ImportModel(Context const&, Path const& importedDir, Path const& modelPath, Path const& mmprojPath);
+
+// "My Model (Q4).GGUF" gives "my-model-q4".
+std::string importIDFromPath(Path const&);
+
+} // namespace zelvik::llmserver

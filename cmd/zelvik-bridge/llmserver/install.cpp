@@ -1,0 +1,69 @@
+#include "llmserver/install.h"
+
+#include "base/text.h"
+#include "llmserver/installed_models.h"
+#include "net/download.h"
+
+#include <algorithm>
+
+namespace zelvik::llmserver {
+
+namespace {
+
+// The catalogue comes from outside, and its id and format become a file name.
+Result<> checkNamePart(std::string_view key, std::string_view value)
+{
+    auto const forbidden = [](unsigned char c) { return c < 0x20 || c == 0x7f || c == '/' || c == '\\' || c == ':'; };
+    if (std::ranges::any_of(value, forbidden) || value == "." || value == "..")
+        return fail("install: manifest entry has an invalid {}: {}", key, text::quote(value));
+    return {};
+}
+
+auto reportAs(std::string file, OnProgress const& onProgress)
+{
+    return [file = std::move(file), &onProgress](http::DownloadProgress const& progress) {
+        onProgress({ file, std::string(toString(progress.phase)), progress.bytes, progress.total, progress.percent });
+    };
+}
+
+Result<> installModel(Context const& context, Path const& folder, ManifestModel const& entry, OnProgress const& report)
+{
+    if (entry.id.empty())
+        return fail("install: manifest entry missing id");
+    TRY(checkNamePart("id", entry.id));
+    TRY(checkNamePart("format", entry.format));
+    TRY(makeFolder(folder, Access::Ordinary));
+    auto const name = entry.id + (entry.format.empty() ? std::string(modelSuffix) : "." + entry.format);
+    return http::downloadAndVerify(
+        context, { folder / name, entry.model_url, entry.model_sha256, reportAs("model", report) });
+}
+
+Result<> installProjector(
+    Context const& context, Path const& folder, ManifestModel const& entry, OnProgress const& report)
+{
+    if (entry.mmproj_url.empty() || entry.mmproj_sha256.empty())
+        return fail("vision model {} missing mmproj_url / mmproj_sha256", entry.id);
+    auto const name = entry.id + std::string(projectorSuffix);
+    return http::downloadAndVerify(
+        context, { folder / name, entry.mmproj_url, entry.mmproj_sha256, reportAs("mmproj", report) });
+}
+
+} // namespace
+
+Result<> Install(
+    Context const& context, Path const& modelsDir, ManifestModel const& entry, OnProgress const& onProgress)
+{
+    OnProgress const report = onProgress ? onProgress : [](Progress const&) {};
+    auto const reportError = [&](std::string file, Result<> result) {
+        if (!result)
+            report({ .file = std::move(file), .phase = "error", .error = result.error().text() });
+        return result;
+    };
+    TRY(reportError("model", installModel(context, modelsDir, entry, report)));
+    if (entry.vision)
+        TRY(reportError("mmproj", installProjector(context, modelsDir, entry, report)));
+    report({ .file = "model", .phase = "done", .percent = 100 });
+    return {};
+}
+
+} // namespace zelvik::llmserver

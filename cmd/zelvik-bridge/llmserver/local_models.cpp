@@ -1,0 +1,114 @@
+#include "llmserver/local_models.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/system.h"
+
+#include <algorithm>
+
+namespace zelvik::llmserver {
+
+namespace {
+
+constexpr auto keepWarmWindow = std::chrono::minutes(3);
+
+Path bundledModelsDir()
+{
+    return text::trim(environment("ZELVIK_BUNDLED_MODELS_DIR"));
+}
+
+} // namespace
+
+LocalModels::LocalModels(ConfigStore const& config, Tasks& tasks, Log& log, Clock& clock)
+    : config_(config)
+    , tasks_(tasks)
+    , log_(log)
+    , manager_([this, &clock] {
+        return std::make_shared<Manager>(
+            binaryResolver(), config_.snapshot().local_model_ctx_size, tasks_, log_, clock);
+    })
+{
+}
+
+Path LocalModels::modelsDir() const
+{
+    auto const config = config_.snapshot();
+    return config.local_models_dir.empty() ? Path(config.local_data_dir) / "models" : Path(config.local_models_dir);
+}
+
+Path LocalModels::importedModelsDir() const
+{
+    return modelsDir() / "imported";
+}
+
+std::vector<SourceDir> LocalModels::installedSourceDirs() const
+{
+    return { { bundledModelsDir(), Source::Bundled }, { importedModelsDir(), Source::Imported },
+        { modelsDir(), Source::Registry } };
+}
+
+Result<std::vector<Installed>> LocalModels::ListInstalled() const
+{
+    return llmserver::ListInstalled(installedSourceDirs());
+}
+
+Result<Installed> LocalModels::findInstalledModel(std::string_view id) const
+{
+    if (id.empty())
+        return fail("empty model id");
+    auto const installed = TRY(within("list installed", ListInstalled()));
+    auto const model = std::ranges::find(installed, id, &Installed::ID);
+    if (model == installed.end())
+        return fail("model {} not installed; visit Setup → Local Models", text::quote(id));
+    if (model->Kind != ModelKind::Llm)
+        return fail("model {} is not a chat model", text::quote(id));
+    return *model;
+}
+
+std::optional<Installed> LocalModels::preferredInstalledModel() const
+{
+    auto models = ListInstalled().value_or(std::vector<Installed>());
+    std::erase_if(models, [](Installed const& model) { return model.Kind != ModelKind::Llm; });
+    if (models.empty())
+        return std::nullopt;
+    auto const config = config_.snapshot();
+    auto const preferred = std::ranges::find(models, text::trim(config.preferred_local_model), &Installed::ID);
+    return preferred == models.end() ? models.front() : *preferred;
+}
+
+Engine LocalModels::resolvedEngine(Context const& context) const
+{
+    return llmserver::resolvedEngine(context, config_.snapshot().local_model_engine, log_);
+}
+
+Result<Endpoint> LocalModels::ensureRunning(Context const& context, Installed const& model, ServerMode mode)
+{
+    auto const servers = manager();
+    if (!servers)
+        return fail(errShuttingDown);
+    return servers->ensureRunning(context, model, resolvedEngine(context), mode);
+}
+
+void LocalModels::prewarm()
+{
+    if (config_.snapshot().local_models_disabled)
+        return;
+    auto const model = preferredInstalledModel();
+    auto const servers = model ? manager() : nullptr;
+    if (!servers)
+        return;
+    servers->KeepWarm(keepWarmWindow);
+    tasks_.start("pre-warm", [this, model = *model](Context const& context) {
+        auto const started = ensureRunning(context, model, ServerMode::Chat);
+        if (!started && !started.error().is(errShuttingDown))
+            log_("[local-llm] pre-warm of {} failed: {}", model.ID, started.error().text());
+    });
+}
+
+void LocalModels::Shutdown()
+{
+    if (auto const servers = manager_.close())
+        servers->Shutdown();
+}
+
+} // namespace zelvik::llmserver
