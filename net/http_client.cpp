@@ -42,6 +42,7 @@ Result<> followRedirect(RequestAttempt& attempt, ClientResponse const& response)
     if ((moved && attempt.method == "POST") || (response.status == 303 && attempt.method != "HEAD")) {
         attempt.method = "GET";
         attempt.body = {};
+        attempt.bodySource = nullptr;
         attempt.headers.remove("Content-Type");
     }
     if (attempt.address.origin() != origin) {
@@ -62,7 +63,8 @@ Result<ClientResponse> send(Context const& context, ClientRequest const& request
     TRY(checkHeaders(request.headers));
     auto const& curl = *TRY(loadCurl());
     auto const limited = request.timeout > Duration::zero() ? context.withTimeout(request.timeout) : context;
-    RequestAttempt attempt { CurlAddress(curl), request.method, request.headers, request.body };
+    RequestAttempt attempt { CurlAddress(curl), request.method, request.headers, request.body,
+        request.bodySource ? &*request.bodySource : nullptr };
     TRY(attempt.address.resolve(request.url));
     for (int followed = 0;; ++followed) {
         if (!attempt.address.authorization().empty() && !attempt.headers.has("Authorization"))

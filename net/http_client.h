@@ -4,15 +4,24 @@
 #include "base/percent.h"
 #include "net/http.h"
 
+#include <span>
+
 namespace zelvik::http {
 
 struct ClientResponse;
+
+// A request body that is read while it is sent, and again if it has to be resent.
+struct BodySource {
+    std::uint64_t size = 0;
+    std::function<Result<>(std::uint64_t offset, std::span<char>)> read; // fills the span; never asked beyond the size
+};
 
 struct ClientRequest {
     std::string method = "GET";
     std::string url; // a user and password in it are sent as Authorization
     Headers headers;
     std::string body;
+    std::optional<BodySource> bodySource; // instead of `body`
 
     Duration timeout = {};               // for the whole call, including the body; 0 means none
     std::size_t bodyLimit = maximumBody; // of the response, after decompression

@@ -113,6 +113,12 @@ private:
         bool const proceed = static_cast<Transfer*>(self)->onBody({ data, size * count });
         return proceed ? size * count : CURL_WRITEFUNC_ERROR;
     }
+    static std::size_t readSource(char* buffer, std::size_t size, std::size_t count, void* self);
+    static int seekSource(void* self, curl_off_t offset, int) // libcurl always seeks from the start
+    {
+        static_cast<Transfer*>(self)->sourceOffset_ = offset;
+        return CURL_SEEKFUNC_OK;
+    }
     static curl_socket_t openSocket(void* self, curlsocktype, curl_sockaddr* to);
 
     using List = std::unique_ptr<curl_slist, void (*)(curl_slist*)>;
@@ -127,6 +133,7 @@ private:
     List headers_;
     List resolved_;
     char message_[CURL_ERROR_SIZE] = "";
+    std::uint64_t sourceOffset_ = 0;
     ClientResponse response_;
     bool decompresses_ = false;
     bool headersEnded_ = false;
@@ -143,6 +150,13 @@ void Transfer::setRequestOptions(RequestAttempt const& attempt)
     session.set(CURLOPT_CUSTOMREQUEST, attempt.method.c_str());
     if (attempt.method == "HEAD") {
         session.set(CURLOPT_NOBODY, 1);
+    } else if (attempt.bodySource) {
+        session.set(CURLOPT_POST, 1);
+        session.set(CURLOPT_POSTFIELDSIZE_LARGE, attempt.bodySource->size);
+        session.set(CURLOPT_READDATA, this);
+        session.set(CURLOPT_READFUNCTION, readSource);
+        session.set(CURLOPT_SEEKDATA, this);
+        session.set(CURLOPT_SEEKFUNCTION, seekSource);
     } else if (!attempt.body.empty() || attempt.method == "POST" || attempt.method == "PUT"
         || attempt.method == "PATCH") {
         session.set(CURLOPT_POSTFIELDSIZE_LARGE, attempt.body.size());
@@ -177,6 +191,19 @@ void Transfer::setConnectionOptions(CurlAddress const& address)
         append(resolved_, host + ":" + address.port() + ":" + text::join(addresses_, ","));
         session.set(CURLOPT_RESOLVE, resolved_.get());
     }
+}
+
+std::size_t Transfer::readSource(char* buffer, std::size_t size, std::size_t count, void* self)
+{
+    auto& transfer = *static_cast<Transfer*>(self);
+    auto const& source = *transfer.request_.bodySource;
+    auto const length = std::min<std::uint64_t>(size * count, source.size - transfer.sourceOffset_);
+    if (auto const read = source.read(transfer.sourceOffset_, { buffer, length }); !read) {
+        transfer.error_ = read.error();
+        return CURL_READFUNC_ABORT;
+    }
+    transfer.sourceOffset_ += length;
+    return length;
 }
 
 curl_socket_t Transfer::openSocket(void* self, curlsocktype, curl_sockaddr* to)

@@ -12,6 +12,7 @@ struct RequestAttempt {
     std::string method;
     Headers headers;
     std::string_view body;
+    BodySource const* bodySource = nullptr;
 };
 
 bool isRedirect(ClientResponse const&);
