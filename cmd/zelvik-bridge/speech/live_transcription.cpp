@@ -1,0 +1,158 @@
+#include "speech/live_transcription.h"
+
+#include "base/crypto.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "llmserver/whisper_client.h"
+
+namespace zelvik::speech {
+namespace {
+
+using namespace std::chrono_literals;
+using llmserver::Installed;
+
+constexpr std::size_t maxChannels = 2;
+constexpr std::size_t maxChannelName = 16;
+constexpr auto speechEngine = llmserver::Engine::Cpu;
+
+Result<> trimAndCheckChannels(std::vector<std::string>& channels)
+{
+    if (channels.empty() || channels.size() > maxChannels)
+        return fail(Error(fmt::format("channels must have 1 to {} entries", maxChannels), errInvalidSessionRequest));
+    for (auto& name : channels) {
+        name = std::string(text::trim(name));
+        if (name.empty() || name.size() > maxChannelName) {
+            return fail(Error(
+                fmt::format("channel names must be 1 to {} characters", maxChannelName), errInvalidSessionRequest));
+        }
+    }
+    return {};
+}
+
+} // namespace
+
+LiveTranscription::LiveTranscription(
+    ListModels listModels, llmserver::WhisperManager& whisper, Tasks& tasks, Log& log, Clock& clock)
+    : listModels_(std::move(listModels))
+    , whisper_(whisper)
+    , tasks_(tasks)
+    , log_(log)
+    , clock_(clock)
+{
+}
+
+Result<std::shared_ptr<TranscribeSession>> LiveTranscription::createSession(
+    Context const& context, std::vector<std::string> channels, std::string const& modelID)
+{
+    TRY(trimAndCheckChannels(channels));
+    TRY(beginCreating());
+    auto session = startSession(context, channels, modelID);
+    {
+        std::lock_guard lock(mutex_);
+        creating_ = false;
+    }
+    if (session) {
+        log_("[transcribe] session {} created: channels=[{}] model={}", (*session)->id(), text::join(channels, " "),
+            modelID);
+    }
+    return session;
+}
+
+Result<> LiveTranscription::beginCreating()
+{
+    std::unique_lock lock(mutex_);
+    if (shutDown_)
+        return fail(llmserver::errShuttingDown);
+    auto const previous = active_;
+    if (creating_ || (previous && !previous->isDone()))
+        return fail(errSessionActive);
+    creating_ = true;
+    lock.unlock();
+    if (previous)
+        previous->cancel(); // waits for its release(), which would otherwise close the new keep-warm window
+    return {};
+}
+
+Result<Installed> LiveTranscription::findSpeechModel(std::string const& id) const
+{
+    auto const models = TRY(listModels_());
+    auto const model = std::ranges::find(models, id, &Installed::ID);
+    if (model == models.end())
+        return fail(Error(fmt::format("{}: {}", errModelNotInstalled.message(), id), errModelNotInstalled));
+    if (model->Kind != llmserver::ModelKind::Speech)
+        return fail(Error(fmt::format("model {} is not a speech model", id), errInvalidSessionRequest));
+    return *model;
+}
+
+Result<> LiveTranscription::startServer(Context const& context, Installed const& model)
+{
+    auto const endpoint = whisper_.EnsureRunning(context, model.ID, model.ModelPath, speechEngine);
+    if (endpoint)
+        return {};
+    auto const& error = endpoint.error();
+    if (error.is(llmserver::errShuttingDown))
+        return fail(error);
+    log_("[transcribe] whisper-server spawn failed for model {} on engine {}: {}", model.ID, toString(speechEngine),
+        error.text());
+    if (error.is(llmserver::errBinaryNotFound)) {
+        return fail(Error(
+            "This installation is missing the transcription engine. Reinstall Zelvik to restore it.", errServerStart));
+    }
+    return fail(Error(error.within(errServerStart.message()).text(), errServerStart));
+}
+
+Result<std::shared_ptr<TranscribeSession>> LiveTranscription::startSession(
+    Context const& context, std::vector<std::string> const& channels, std::string const& modelID)
+{
+    auto const model = TRY(findSpeechModel(modelID));
+    TRY(startServer(context, model));
+
+    TranscribeSession::Options options {
+        .channels = channels,
+        .transcribe = std::bind_front(&LiveTranscription::transcribe, this, model),
+        .onFinished = [this] { release(); },
+    };
+    std::lock_guard lock(mutex_);
+    if (shutDown_)
+        return fail(llmserver::errShuttingDown);
+    active_ = TRY(within("create session", TranscribeSession::start(std::move(options), tasks_, log_, clock_)));
+    whisper_.KeepWarm(4h);
+    return active_;
+}
+
+Result<std::string> LiveTranscription::transcribe(Installed const& model, Context const& context, std::string_view wav)
+{
+    // For every segment, so that a server that has died is started again.
+    auto const endpoint = TRY(whisper_.EnsureRunning(context, model.ID, model.ModelPath, speechEngine));
+    return llmserver::TranscribeWAV(context, endpoint.BaseURL, wav);
+}
+
+void LiveTranscription::release()
+{
+    std::lock_guard lock(mutex_);
+    whisper_.KeepWarm(0s);
+    active_ = nullptr;
+}
+
+Result<std::shared_ptr<TranscribeSession>> LiveTranscription::transcribeSessionFor(
+    std::string_view id, std::string_view pin) const
+{
+    std::lock_guard lock(mutex_);
+    if (!active_ || active_->id() != id)
+        return fail(errSessionNotFound);
+    if (!crypto::equalInConstantTime(active_->pin(), pin))
+        return fail(errPinMismatch);
+    return active_;
+}
+
+void LiveTranscription::Shutdown()
+{
+    std::unique_lock lock(mutex_);
+    shutDown_ = true;
+    auto const session = active_;
+    lock.unlock();
+    if (session)
+        session->cancel();
+}
+
+} // namespace zelvik::speech

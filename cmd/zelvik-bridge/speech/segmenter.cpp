@@ -1,0 +1,63 @@
+#include "speech/segmenter.h"
+
+namespace zelvik::speech {
+namespace {
+
+constexpr std::size_t frameLength = sampleRate / 100;
+constexpr std::size_t silenceTail = 60 * frameLength;
+constexpr std::size_t minCut = 120 * frameLength;
+constexpr std::size_t hardCap = 800 * frameLength;
+constexpr std::int64_t silenceRMS = 500;
+
+// Whether the root mean square is below silenceRMS.
+bool isSilent(std::span<std::int16_t const> frame)
+{
+    std::int64_t squares = 0;
+    for (auto const sample : frame)
+        squares += sample * sample;
+    return squares < silenceRMS * silenceRMS * std::ssize(frame);
+}
+
+} // namespace
+
+std::vector<AudioSegment> Segmenter::feed(std::span<std::int16_t const> samples)
+{
+    buffer_.insert(buffer_.end(), samples.begin(), samples.end());
+    std::vector<AudioSegment> segments;
+    while (buffer_.size() >= hardCap)
+        segments.push_back(cut(hardCap));
+    if (buffer_.size() >= minCut && endsInPause())
+        segments.push_back(cut(buffer_.size()));
+    return segments;
+}
+
+std::optional<AudioSegment> Segmenter::flush()
+{
+    if (buffer_.empty())
+        return std::nullopt;
+    return cut(buffer_.size());
+}
+
+bool Segmenter::endsInPause() const
+{
+    for (std::size_t length = frameLength; length <= silenceTail; length += frameLength) {
+        if (!isSilent(std::span(buffer_).last(length).first(frameLength)))
+            return false;
+    }
+    return true;
+}
+
+AudioSegment Segmenter::cut(std::size_t length)
+{
+    auto const count = static_cast<std::int64_t>(length);
+    AudioSegment segment {
+        .startMs = offset_ * 1000 / sampleRate,
+        .endMs = (offset_ + count) * 1000 / sampleRate,
+        .samples = Samples(buffer_.begin(), buffer_.begin() + count),
+    };
+    buffer_.erase(buffer_.begin(), buffer_.begin() + count);
+    offset_ += count;
+    return segment;
+}
+
+} // namespace zelvik::speech

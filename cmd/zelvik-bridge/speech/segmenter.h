@@ -1,0 +1,32 @@
+// Cuts one channel's audio into segments: at a pause of 0.6 s once 1.2 s are buffered, and after 8 s at the latest.
+#pragma once
+
+#include "speech/audio.h"
+
+#include <optional>
+
+namespace zelvik::speech {
+
+struct AudioSegment {
+    std::int64_t startMs = 0; // from the start of the channel's audio
+    std::int64_t endMs = 0;
+    Samples samples;
+};
+
+class Segmenter {
+public:
+    // Returns the segments that these samples complete. A segment that ends at a pause includes the silence.
+    std::vector<AudioSegment> feed(std::span<std::int16_t const>);
+
+    // Returns what is still buffered as a last segment.
+    std::optional<AudioSegment> flush();
+
+private:
+    bool endsInPause() const;
+    AudioSegment cut(std::size_t length);
+
+    Samples buffer_;
+    std::int64_t offset_ = 0; // the number of samples before the buffer
+};
+
+} // namespace zelvik::speech

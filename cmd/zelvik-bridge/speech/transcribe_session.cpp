@@ -1,0 +1,234 @@
+#include "speech/transcribe_session.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "core/config_file.h"
+
+namespace zelvik::speech {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto orphanWindow = 2min;
+constexpr auto maxAge = 4h;
+constexpr std::size_t maxBacklog = 60 * sampleRate;
+constexpr std::size_t subscriberBuffer = 256;
+
+TranscribeEvent segmentStatus(std::string const& channel, AudioSegment const& segment, std::string state)
+{
+    return { "status", channel, segment.startMs, segment.endMs, "", std::move(state) };
+}
+
+} // namespace
+
+void TranscribeSession::Channel::push(AudioSegment segment)
+{
+    pendingSamples += segment.samples.size();
+    pending.push_back(std::move(segment));
+}
+
+AudioSegment TranscribeSession::Channel::pop()
+{
+    auto segment = std::move(pending.front());
+    pending.pop_front();
+    pendingSamples -= segment.samples.size();
+    return segment;
+}
+
+TranscribeSession::TranscribeSession(std::string id, std::string pin, Options options, Log& log)
+    : id_(std::move(id))
+    , pin_(std::move(pin))
+    , options_(std::move(options))
+    , log_(log)
+{
+    for (auto const& name : options_.channels)
+        channels_.push_back({ .name = name });
+    setState("ready");
+}
+
+Result<std::shared_ptr<TranscribeSession>> TranscribeSession::start(
+    Options options, Tasks& tasks, Log& log, Clock& clock)
+{
+    auto id = TRY(newShutdownToken());
+    auto pin = TRY(newShutdownToken());
+    std::shared_ptr<TranscribeSession> const session(
+        new TranscribeSession(std::move(id), std::move(pin), std::move(options), log));
+
+    session->timer_ = tasks.start("transcription timer", [session, &clock, now = clock.steadyNow()](auto& context) {
+        (void)session->enforceTimeLimits(context, clock, now);
+    });
+    if (session->timer_)
+        session->worker_ = tasks.start("transcription", std::bind_front(&TranscribeSession::run, session));
+    if (!session->worker_) {
+        session->timer_.cancel();
+        return fail("could not start the transcription task");
+    }
+    return session;
+}
+
+Result<> TranscribeSession::ingest(std::size_t channelIndex, std::span<std::int16_t const> samples)
+{
+    std::unique_lock lock(mutex_);
+    if (ingestDone_)
+        return fail("session finished");
+    if (channelIndex >= channels_.size())
+        return fail("channel index {} out of range", channelIndex);
+
+    auto& channel = channels_[channelIndex];
+    for (auto& segment : channel.segmenter.feed(samples)) {
+        channel.push(std::move(segment));
+        work_.tryPush(true);
+    }
+    std::vector<AudioSegment> dropped;
+    while (channel.pendingSamples > maxBacklog && channel.pending.size() > 1)
+        emit(segmentStatus(channel.name, dropped.emplace_back(channel.pop()), "overrun"));
+    lock.unlock();
+
+    if (!dropped.empty()) {
+        log_("[transcribe] session {} channel {} overrun: dropped {} segment(s) [{},{}]ms", id_,
+            options_.channels[channelIndex], dropped.size(), dropped.front().startMs, dropped.back().endMs);
+    }
+    return {};
+}
+
+void TranscribeSession::markIngestAttached()
+{
+    std::lock_guard lock(mutex_);
+    ingestSeen_ = true;
+}
+
+void TranscribeSession::endIngest()
+{
+    std::lock_guard lock(mutex_);
+    endIngestLocked();
+}
+
+// Returns false if ingest had already ended.
+bool TranscribeSession::endIngestLocked()
+{
+    if (std::exchange(ingestDone_, true))
+        return false;
+    for (auto& channel : channels_) {
+        if (auto rest = channel.segmenter.flush())
+            channel.push(*std::move(rest));
+    }
+    work_.tryPush(true);
+    return true;
+}
+
+TranscribeSession::Subscription TranscribeSession::subscribe()
+{
+    auto live = std::make_shared<Queue<TranscribeEvent>>(subscriberBuffer);
+    std::lock_guard lock(mutex_);
+    std::erase_if(subscribers_, [](auto const& subscriber) { return subscriber.expired(); });
+    if (done_)
+        live->close();
+    else
+        subscribers_.push_back(live);
+    return { events_, std::move(live) };
+}
+
+bool TranscribeSession::isDone() const
+{
+    std::lock_guard lock(mutex_);
+    return done_;
+}
+
+void TranscribeSession::cancel()
+{
+    worker_.cancel();
+    (void)worker_.join();
+}
+
+void TranscribeSession::run(Context const& context)
+{
+    while (auto const job = nextJob(context))
+        transcribe(context, *job);
+    finish();
+}
+
+// Waits for a segment. Returns nothing when there will be none, or when the context ends.
+std::optional<TranscribeSession::Job> TranscribeSession::nextJob(Context const& context)
+{
+    while (!context.ended()) {
+        std::unique_lock lock(mutex_);
+        for (auto& channel : channels_) {
+            if (channel.pending.empty())
+                continue;
+            Job job { channel.name, channel.pop() };
+            setState("transcribing");
+            emit(segmentStatus(job.channel, job.segment, "transcribing"));
+            return job;
+        }
+        setState("ready");
+        if (ingestDone_)
+            break;
+        lock.unlock();
+        (void)work_.pop(context);
+    }
+    return std::nullopt;
+}
+
+void TranscribeSession::transcribe(Context const& context, Job const& job)
+{
+    auto const& [channel, segment] = job;
+    auto const text = options_.transcribe(context, encodeWAV(segment.samples));
+    if (!text && !context.ended()) {
+        log_("[transcribe] session {} channel {} segment [{},{}]ms failed: {}", id_, channel, segment.startMs,
+            segment.endMs, text.error().text());
+        std::lock_guard lock(mutex_);
+        emit(segmentStatus(channel, segment, "segment-error"));
+    } else if (text && !text::isBlank(*text)) {
+        std::lock_guard lock(mutex_);
+        emit({ "segment", channel, segment.startMs, segment.endMs, std::string(text::trim(*text)) });
+    }
+}
+
+void TranscribeSession::finish()
+{
+    timer_.cancel();
+    (void)timer_.join();
+    log_("[transcribe] session {} finished", id_);
+    {
+        std::lock_guard lock(mutex_);
+        ingestDone_ = done_ = true;
+        channels_.clear();
+        emit({ .Type = "done" });
+        for (auto const& subscriber : std::exchange(subscribers_, {})) {
+            if (auto const queue = subscriber.lock())
+                queue->close();
+        }
+    }
+    if (options_.onFinished)
+        options_.onFinished();
+}
+
+Result<> TranscribeSession::enforceTimeLimits(Context const& context, Clock& clock, SteadyTime startedAt)
+{
+    TRY(clock.sleep(context, startedAt + orphanWindow - clock.steadyNow()));
+    if (std::unique_lock lock(mutex_); !ingestSeen_ && endIngestLocked()) {
+        lock.unlock();
+        log_("[transcribe] session {} reaped: no ingest attached within {}m0s", id_, orphanWindow.count());
+    }
+    TRY(clock.sleep(context, startedAt + maxAge - clock.steadyNow()));
+    log_("[transcribe] session {} reached max age; ending ingest", id_);
+    endIngest();
+    return {};
+}
+
+void TranscribeSession::setState(std::string_view state)
+{
+    if (std::exchange(state_, state) != state)
+        emit({ .Type = "status", .State = std::string(state) });
+}
+
+void TranscribeSession::emit(TranscribeEvent const& event)
+{
+    events_.push_back(event);
+    for (auto const& subscriber : subscribers_) {
+        if (auto const queue = subscriber.lock())
+            queue->tryPush(event);
+    }
+}
+
+} // namespace zelvik::speech

@@ -1,0 +1,107 @@
+// A live transcription. Audio arrives on one or more channels and is cut into segments; a worker transcribes them one
+// at a time and publishes events.
+#pragma once
+
+#include "base/json.h"
+#include "base/queue.h"
+#include "base/tasks.h"
+#include "speech/segmenter.h"
+
+namespace zelvik::speech {
+
+struct TranscribeEvent {
+    std::string Type; // "status", "segment" or "done"
+    std::string Channel;
+    std::int64_t StartMs = 0;
+    std::int64_t EndMs = 0;
+    std::string Text;
+    std::string State; // of a status: "ready", "transcribing", "segment-error" or "overrun"
+
+    static constexpr auto fields = json::fields(json::field("Type", &TranscribeEvent::Type),
+        json::optional("Channel", &TranscribeEvent::Channel), json::field("StartMs", &TranscribeEvent::StartMs),
+        json::field("EndMs", &TranscribeEvent::EndMs), json::optional("Text", &TranscribeEvent::Text),
+        json::optional("State", &TranscribeEvent::State));
+};
+
+using Transcribe = std::function<Result<std::string>(Context const&, std::string_view wav)>;
+
+// Thread-safe. It finishes when ingest has ended and every segment is transcribed. Ingest ends by itself after four
+// hours, and after two minutes if no ingest socket has attached.
+class TranscribeSession {
+public:
+    struct Options {
+        std::vector<std::string> channels; // the first one is served first
+        Transcribe transcribe;
+        std::function<void()> onFinished; // optional; called once by the worker, after the last event
+    };
+
+    // Every event is in exactly one of the two, except that a full live queue drops events.
+    struct Subscription {
+        std::vector<TranscribeEvent> past;
+        std::shared_ptr<Queue<TranscribeEvent>> live; // closed when the session finishes; release it to unsubscribe
+    };
+
+    static Result<std::shared_ptr<TranscribeSession>> start(Options, Tasks&, Log&, Clock&);
+
+    std::string const& id() const { return id_; }
+    std::string const& pin() const { return pin_; }
+
+    // Never waits. When more than 60 s of a channel are waiting for the worker, its oldest segments are dropped.
+    Result<> ingest(std::size_t channelIndex, std::span<std::int16_t const>);
+    void markIngestAttached();
+    void endIngest();
+
+    Subscription subscribe();
+    bool isDone() const;
+
+    // Finishes the session without transcribing what is left, and waits until onFinished has returned.
+    void cancel();
+
+private:
+    struct Channel {
+        std::string name;
+        Segmenter segmenter;
+        std::deque<AudioSegment> pending;
+        std::size_t pendingSamples = 0;
+
+        void push(AudioSegment);
+        AudioSegment pop();
+    };
+
+    struct Job {
+        std::string channel;
+        AudioSegment segment;
+    };
+
+    TranscribeSession(std::string id, std::string pin, Options, Log&);
+
+    void run(Context const&);
+    std::optional<Job> nextJob(Context const&);
+    void transcribe(Context const&, Job const&);
+    void finish();
+    Result<> enforceTimeLimits(Context const&, Clock&, SteadyTime startedAt);
+
+    // These require mutex_.
+    bool endIngestLocked();
+    void setState(std::string_view);
+    void emit(TranscribeEvent const&);
+
+    std::string const id_;
+    std::string const pin_;
+    Options const options_;
+    Log& log_;
+    Task timer_;
+    Task worker_;
+    Queue<bool> work_ { 1 }; // wakes the worker
+
+    mutable std::mutex mutex_; // guards the fields below; held while events are offered, which keeps them in order
+    std::vector<Channel> channels_;
+    std::vector<TranscribeEvent> events_;
+    std::vector<std::weak_ptr<Queue<TranscribeEvent>>> subscribers_;
+    std::string_view state_;
+    bool ingestSeen_ = false;
+    bool ingestDone_ = false;
+    bool done_ = false;
+};
+
+} // namespace zelvik::speech

@@ -1,0 +1,161 @@
+#include "speech/transcribe_session.h"
+
+#include "testing/recorded_log.h"
+#include "testing/test_clock.h"
+
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace zelvik::speech {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::EndsWith;
+
+Samples sound(int milliseconds)
+{
+    return Samples(milliseconds * 16, 9000);
+}
+
+// "transcribing mic 0-8000", "segment mic 0-8000 Hello"
+std::string describe(TranscribeEvent const& event)
+{
+    auto description = event.Type == "status" ? event.State : event.Type;
+    if (!event.Channel.empty())
+        description += fmt::format(" {} {}-{}", event.Channel, event.StartMs, event.EndMs);
+    return event.Text.empty() ? description : description + " " + event.Text;
+}
+
+// Each transcription waits until the test provides its result.
+class Session : public ::testing::Test {
+protected:
+    ~Session() override { session->cancel(); }
+
+    Result<std::string> transcribe(Context const& sessionContext, std::string_view wav)
+    {
+        started.tryPush(wav.size());
+        return TRY(results.pop(sessionContext));
+    }
+
+    // Waits until the session has finished by itself, and returns all its events.
+    std::vector<std::string> finishedLog()
+    {
+        EXPECT_TRUE(finished.pop(context));
+        auto const subscription = session->subscribe();
+        EXPECT_TRUE(subscription.live->closed());
+        std::vector<std::string> events;
+        std::ranges::transform(subscription.past, std::back_inserter(events), describe);
+        return events;
+    }
+
+    Context const context = Context::background().withTimeout(30s);
+    testing::TestClock clock;
+    testing::RecordedLog log;
+    Queue<std::size_t> started { 1000 };
+    Queue<Result<std::string>> results { 1000 };
+    Queue<bool> finished { 2 };
+    Tasks tasks { Context::background(), log };
+    std::shared_ptr<TranscribeSession> const session = TranscribeSession::start(
+        { { "mic", "system" }, std::bind_front(&Session::transcribe, this), [this] { finished.tryPush(true); } }, tasks,
+        log, clock)
+                                                           .value();
+};
+
+TEST_F(Session, TranscribesTheFirstChannelFirstAndTheRemainderAtTheEnd)
+{
+    ASSERT_TRUE(session->ingest(1, sound(16'000)));
+    EXPECT_EQ(started.pop(context).value(), 256'044u);
+    ASSERT_TRUE(session->ingest(0, sound(8300)));
+    EXPECT_EQ(session->ingest(2, sound(10)).error().text(), "channel index 2 out of range");
+    session->endIngest();
+    EXPECT_EQ(session->ingest(0, sound(10)).error().text(), "session finished");
+    EXPECT_FALSE(session->isDone());
+
+    for (auto const& result : std::vector<Result<std::string>> { " One.\n", fail("broken"), " \n", "Four." })
+        results.tryPush(result);
+    EXPECT_THAT(finishedLog(),
+        ElementsAre("ready", "transcribing", "transcribing system 0-8000", "segment system 0-8000 One.",
+            "transcribing mic 0-8000", "segment-error mic 0-8000", "transcribing mic 8000-8300",
+            "transcribing system 8000-16000", "segment system 8000-16000 Four.", "ready", "done"));
+    EXPECT_THAT(log.take(), Contains(EndsWith("channel mic segment [0,8000]ms failed: broken")));
+}
+
+TEST_F(Session, ABacklogOfMoreThanAMinuteLosesItsOldestSegments)
+{
+    ASSERT_TRUE(session->ingest(0, sound(72'000)));
+    ASSERT_TRUE(started.pop(context));
+    session->cancel();
+    EXPECT_THAT(finishedLog(),
+        ElementsAre("ready", "overrun mic 0-8000", "overrun mic 8000-16000", "transcribing",
+            "transcribing mic 16000-24000", "done"));
+    EXPECT_THAT(log.take(), Contains(EndsWith("channel mic overrun: dropped 2 segment(s) [0,16000]ms")));
+    EXPECT_FALSE(finished.tryPop());
+}
+
+TEST_F(Session, EndsAfterTwoMinutesWithoutAnIngestSocket)
+{
+    EXPECT_EQ(clock.waitForSleeper(), 120s);
+    clock.advance(120s);
+    EXPECT_THAT(finishedLog(), ElementsAre("ready", "done"));
+    EXPECT_THAT(log.take(), Contains(EndsWith("reaped: no ingest attached within 2m0s")));
+}
+
+TEST_F(Session, WithAnIngestSocketEndsAfterFourHours)
+{
+    session->markIngestAttached();
+    EXPECT_EQ(clock.waitForSleeper(), 120s);
+    clock.advance(120s);
+    EXPECT_EQ(clock.waitForSleeper(), 4h - 120s);
+    ASSERT_TRUE(session->ingest(0, sound(300)));
+    results.tryPush("Bye.");
+    clock.advance(4h - 120s);
+    EXPECT_THAT(finishedLog(), Contains("segment mic 0-300 Bye."));
+}
+
+TEST_F(Session, ASubscriberThatDoesNotReadMissesEventsButDelaysNothing)
+{
+    auto const slow = session->subscribe();
+    for (int i = 0; i < 200; ++i) {
+        results.tryPush("Word.");
+        ASSERT_TRUE(session->ingest(0, Samples(19'200)));
+        ASSERT_TRUE(started.pop(context));
+    }
+    session->endIngest();
+    EXPECT_GT(finishedLog().size(), 400u);
+    EXPECT_EQ(slow.live->drain().size(), 256u);
+    EXPECT_TRUE(slow.live->closed());
+}
+
+// Overruns are published by the ingesting threads, everything else by the worker.
+TEST_F(Session, EverySubscriberSeesTheEventsInTheOrderOfTheLog)
+{
+    for (int i = 0; i < 50; ++i)
+        results.tryPush("Word.");
+    std::vector<TranscribeSession::Subscription> subscriptions[2];
+    auto const feed = [&](std::size_t channel) {
+        for (int i = 0; i < 25; ++i) {
+            subscriptions[channel].push_back(session->subscribe());
+            EXPECT_TRUE(session->ingest(channel, sound(i == 0 ? 80'000 : 8000)));
+        }
+    };
+    {
+        std::jthread const first(feed, 0);
+        std::jthread const second(feed, 1);
+    }
+    session->cancel();
+
+    auto const expected = finishedLog();
+    for (auto const& list : subscriptions) {
+        for (auto const& [past, live] : list) {
+            std::vector<std::string> seen;
+            std::ranges::transform(past, std::back_inserter(seen), describe);
+            std::ranges::transform(live->drain(), std::back_inserter(seen), describe);
+            ASSERT_EQ(seen, expected);
+        }
+    }
+}
+
+} // namespace
+} // namespace zelvik::speech
