@@ -49,23 +49,23 @@ std::string sampleDocument()
 
 struct Conversion {
     std::string name;
-    char const* what;
+    char const* title;
     char const* peer;
     std::string (*sample)();
     std::string (*run)(std::string_view);
 };
 
 Conversion const conversions[] = {
-    { "body", "5 MB of a document to its text", "JSON.parse of Node.js", sampleDocument, flattenBodyText },
+    { "body", "5 MB document to plain text", "JSON.parse on Node.js", sampleDocument, flattenBodyText },
     { "markdown", "5 MB of Markdown to a document", "marked on Node.js", sampleMarkdown, MarkdownToTiptapJSON },
-    { "page", "5 MB of a web page to Markdown", "Turndown on Node.js", samplePage,
+    { "page", "5 MB web page to Markdown", "Turndown on Node.js", samplePage,
         [](std::string_view html) { return HTMLToMarkdown(html).value_or(""); } },
 };
 
 struct Cost {
     double milliseconds = 0;
     double kilobytes = 0;
-    std::string text() const { return fmt::format("{}, {:.0f} MB", asTime(milliseconds), kilobytes / 1024); }
+    std::string text() const { return fmt::format("{}, {:.0f} MB", formatTime(milliseconds), kilobytes / 1024); }
 };
 
 Result<Cost> costOf(Command const& command)
@@ -80,9 +80,7 @@ Result<Cost> costOf(Command const& command)
     return Cost { median(times), median(memory) };
 }
 
-} // namespace
-
-// Prints the milliseconds and the kilobytes that it took, the text itself included.
+// Prints the time in milliseconds and the peak memory in kilobytes, including the input.
 Result<> convertFile(Arguments const& arguments)
 {
     auto const conversion = std::ranges::find(conversions, arguments.at(0), &Conversion::name);
@@ -102,12 +100,17 @@ Result<> measureConversion()
     for (auto const& conversion : conversions) {
         auto const file = (home / conversion.name).string();
         TRY(createFile(file, conversion.sample(), Access::Private));
-        auto const ours = TRY(costOf(ourselves({ "convert-file", conversion.name, file })));
+        auto const ours = TRY(costOf(subcommand({ "convert-file", conversion.name, file })));
         auto const theirs = TRY(costOf(node("convert.js", { conversion.name, file })));
-        print({ conversion.what, ours.text(), theirs.text(), conversion.peer, "300 ms, 50 MB",
+        print({ conversion.title, ours.text(), theirs.text(), conversion.peer, "300 ms, 50 MB",
             ours.milliseconds <= 300 && ours.kilobytes <= 50 << 10 });
     }
     return {};
 }
+
+Benchmark const benchmark("conversion", measureConversion);
+Subcommand const convertFileCommand("convert-file", convertFile);
+
+} // namespace
 
 } // namespace zelvik::bench

@@ -7,7 +7,7 @@ namespace zelvik::bench {
 namespace {
 
 constexpr auto layout = "{:<42} {:>16}   {:>16}  {:<27} {:<20} {}\n";
-bool held = true;
+bool anyFailed = false;
 
 }
 
@@ -18,7 +18,7 @@ double median(std::vector<double> figures)
     return *middle;
 }
 
-std::string asTime(double milliseconds)
+std::string formatTime(double milliseconds)
 {
     if (milliseconds < 1)
         return fmt::format("{:.3f} ms", milliseconds);
@@ -29,20 +29,20 @@ std::string asTime(double milliseconds)
 
 void printHeading()
 {
-    fmt::print(layout, "", "Zelvik", "beside it", "", "limit", "holds");
+    fmt::print(layout, "", "Zelvik", "baseline", "", "limit", "result");
 }
 
-void print(Finding const& finding)
+void print(Row const& row)
 {
-    fmt::print(
-        layout, finding.what, finding.ours, finding.theirs, finding.peer, finding.limit, finding.holds ? "yes" : "NO");
+    auto const* const verdict = !row.passed ? "" : *row.passed ? "pass" : "FAIL";
+    fmt::print(layout, row.name, row.ours, row.theirs, row.baseline, row.limit, verdict);
     std::fflush(stdout); // the next row may take a while
-    held = held && finding.holds;
+    anyFailed = anyFailed || row.passed == false;
 }
 
-bool allHeld()
+bool allPassed()
 {
-    return held;
+    return !anyFailed;
 }
 
 } // namespace zelvik::bench

@@ -1,8 +1,9 @@
-// How figures are taken and shown.
+// Timing and the result table.
 #pragma once
 
 #include "base/context.h"
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -19,20 +20,20 @@ double timed(Work&& work)
     return std::chrono::duration<double, std::milli>(SteadyClock::now() - start).count();
 }
 
-std::string asTime(double milliseconds); // "0.031 ms", "9.8 ms", "1.2 s"
+std::string formatTime(double milliseconds); // "0.031 ms", "9.8 ms", "1.2 s"
 
 // A row of the table.
-struct Finding {
-    std::string what;
+struct Row {
+    std::string name;
     std::string ours;
     std::string theirs;
-    std::string peer; // whose figure that is
+    std::string baseline; // what `theirs` was measured on
     std::string limit;
-    bool holds = false;
+    std::optional<bool> passed; // empty if the row is for information only
 };
 
 void printHeading();
-void print(Finding const&);
-bool allHeld(); // so far
+void print(Row const&);
+bool allPassed(); // all rows printed so far
 
 } // namespace zelvik::bench

@@ -1,4 +1,4 @@
-// Measures Zelvik beside what its users could compare it with, and prints one table. Fails when a limit isn't held.
+// Measures Zelvik against baselines and prints one table. Fails if a figure misses its limit.
 //
 //     zelvik-bench [name …]
 
@@ -6,8 +6,9 @@
 #include "figures.h"
 #include "platform/program.h"
 
-#include <algorithm>
 #include <cstdlib>
+#include <fmt/format.h>
+#include <ranges>
 #include <thread>
 
 using namespace zelvik;
@@ -15,75 +16,53 @@ using namespace zelvik::bench;
 
 namespace {
 
-constexpr struct {
-    std::string_view name;
-    Result<> (*measure)();
-} benchmarks[] = {
-    { "start", measureStart },
-    { "requests", measureRequests },
-    { "memory", measureMemory },
-    { "writing", measureWriting },
-    { "tools", measureTools },
-    { "search", measureSearch },
-    { "sync", measureSync },
-    { "conversion", measureConversion },
-};
-
-constexpr struct {
-    std::string_view name;
-    Result<> (*run)(Arguments const&);
-} parts[] = {
-    { "serve-streams", serveStreams },
-    { "write-notes", writeNotes },
-    { "convert-file", convertFile },
-};
-
-int complain(std::string_view name, Error const& error)
+int reportError(std::string_view name, Error const& error)
 {
     fmt::print(stderr, "{}: {}\n", name, error.text());
     return 1;
 }
 
-// Others' work takes time from all that is measured.
-double load()
+double loadAverage()
 {
     double average = 0;
     getloadavg(&average, 1);
     return average;
 }
 
-int measure(Arguments const& wanted)
+int runBenchmarks(Arguments names)
 {
-    auto const before = load();
+    auto const& benchmarks = Benchmark::all();
+    auto const known = std::views::keys(benchmarks);
+    if (names.empty())
+        names.assign(known.begin(), known.end());
+    for (auto const& name : names) {
+        if (!benchmarks.contains(name))
+            return reportError(name, Error(fmt::format("no such benchmark; choose from {}", fmt::join(known, ", "))));
+    }
+
+    auto const load = loadAverage();
     printHeading();
     int status = 0;
-    for (auto const& [name, run] : benchmarks) {
-        if (!wanted.empty() && std::ranges::find(wanted, name) == wanted.end())
-            continue;
-        if (auto const done = run(); !done)
-            status = complain(name, done.error());
+    for (auto const& name : names) {
+        if (auto const done = benchmarks.at(name)(); !done)
+            status = reportError(name, done.error());
     }
     auto const processors = std::thread::hardware_concurrency();
-    if (before > processors / 2.0)
-        fmt::print("\nThe computer was busy with other things (load {:.1f} on {} processors): measure again when it is "
-                   "quiet.\n",
-            before, processors);
-    return allHeld() ? status : 1;
+    if (load > processors / 2.0)
+        fmt::print("\nThe computer was busy (load {:.1f} on {} processors): measure again when it is idle.\n", load,
+            processors);
+    return allPassed() ? status : 1;
 }
 
 } // namespace
 
-int main(int count, char** arguments)
+int main(int argc, char** argv)
 {
     ignoreBrokenPipes();
     releaseLargeAllocations(); // as the bridge does
-    Arguments given(arguments + 1, arguments + count);
-    for (auto const& [name, run] : parts) {
-        if (!given.empty() && given.front() == name) {
-            given.erase(given.begin());
-            auto const done = run(given);
-            return done ? 0 : complain(name, done.error());
-        }
+    if (argc > 1 && Subcommand::all().contains(argv[1])) {
+        auto const done = Subcommand::all().at(argv[1])({ argv + 2, argv + argc });
+        return done ? 0 : reportError(argv[1], done.error());
     }
-    return measure(given);
+    return runBenchmarks({ argv + 1, argv + argc });
 }

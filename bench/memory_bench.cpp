@@ -30,10 +30,10 @@ Result<Socket> openStream(LocalServer const& server)
     return socket;
 }
 
-// How much a server grows with each stream.
+// The memory that each open stream costs the server.
 Result<double> kilobytesPerStream(LocalServer const& server)
 {
-    TRY(openStream(server)); // what the first one needs once isn't counted
+    TRY(openStream(server)); // excludes one-time allocations
     auto const before = server.memory();
     std::vector<Socket> open;
     for (int i = 0; i < streams; ++i)
@@ -41,9 +41,7 @@ Result<double> kilobytesPerStream(LocalServer const& server)
     return (server.memory() - before) / streams;
 }
 
-} // namespace
-
-// Every stream gets one event, and then nothing for a long time.
+// Sends one event on each stream and then keeps it idle.
 Result<> serveStreams(Arguments const&)
 {
     auto const server = TRY(http::Server::listen(
@@ -67,14 +65,19 @@ Result<> measureMemory()
     std::this_thread::sleep_for(1s); // until both are idle
     auto const idle = daemon->memory() / 1024;
     print({ "Memory of an idle daemon", fmt::format("{:.1f} MB", idle), fmt::format("{:.1f} MB", peer->memory() / 1024),
-        "http server of Node.js", "20 MB", idle <= 20 });
+        "Node.js HTTP server", "20 MB", idle <= 20 });
 
-    auto const server = TRY(LocalServer::start(ourselves({ "serve-streams" })));
+    auto const server = TRY(LocalServer::start(subcommand({ "serve-streams" })));
     auto const ours = TRY(kilobytesPerStream(*server));
     auto const theirs = TRY(kilobytesPerStream(*peer));
-    print({ fmt::format("More for each of {} idle event streams", streams), fmt::format("{:.1f} KB", ours),
-        fmt::format("{:.1f} KB", theirs), "http server of Node.js", "64 KB", ours <= 64 });
+    print({ fmt::format("Memory per idle event stream, {} open", streams), fmt::format("{:.1f} KB", ours),
+        fmt::format("{:.1f} KB", theirs), "Node.js HTTP server", "64 KB", ours <= 64 });
     return {};
 }
+
+Benchmark const benchmark("memory", measureMemory);
+Subcommand const serveStreamsCommand("serve-streams", serveStreams);
+
+} // namespace
 
 } // namespace zelvik::bench

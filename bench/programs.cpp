@@ -14,10 +14,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto patience = 60s;
+constexpr auto timeout = 60s;
 
 // The port in "… http://127.0.0.1:1234".
-std::optional<int> portIn(std::string_view line)
+std::optional<int> parsePort(std::string_view line)
 {
     constexpr std::string_view address = "http://127.0.0.1:";
     auto const at = line.find(address);
@@ -56,7 +56,7 @@ Command node(std::string const& script, std::vector<std::string> arguments)
     return { .program = "node", .arguments = std::move(arguments) };
 }
 
-Command ourselves(std::vector<std::string> arguments)
+Command subcommand(std::vector<std::string> arguments)
 {
     return { .program = executablePath().value(), .arguments = std::move(arguments) };
 }
@@ -70,51 +70,52 @@ double memoryOf(std::string_view process, std::string_view figure)
 
 Result<std::string> outputOf(Command const& command)
 {
-    auto ended = TRY(run(Context::background().withTimeout(patience), command));
+    auto ended = TRY(run(Context::background().withTimeout(timeout), command));
     if (!ended.exit.succeeded())
-        return fail("{} ended with status {}: {}{}", command.program, ended.exit.status, ended.out, ended.err);
+        return fail("{} exited with status {}: {}{}", command.program, ended.exit.status, ended.out, ended.err);
     return std::move(ended.out);
 }
 
 Result<std::unique_ptr<LocalServer>> LocalServer::start(Command const& command)
 {
     std::unique_ptr<LocalServer> server(new LocalServer);
-    auto const look = [ports = &server->ports_](std::string_view line) {
-        if (auto const port = portIn(line))
+    auto const findPort = [ports = &server->ports_](std::string_view line) {
+        if (auto const port = parsePort(line))
             (void)ports->tryPush(*port);
     };
-    server->process_ = TRY(ChildProcess::start(command,
-        { .onOutputLine = look, .onErrorLine = look, .onExit = [ports = &server->ports_](Exit) { ports->close(); } }));
-    auto const port = server->ports_.pop(Context::background().withTimeout(patience));
+    auto const onExit = [ports = &server->ports_](Exit) { ports->close(); };
+    server->process_
+        = TRY(ChildProcess::start(command, { .onOutputLine = findPort, .onErrorLine = findPort, .onExit = onExit }));
+    auto const port = server->ports_.pop(Context::background().withTimeout(timeout));
     if (!port)
-        return fail("{} doesn't listen", command.program);
+        return fail("{} did not start listening", command.program);
     server->port_ = *port;
     return server;
 }
 
-Result<std::unique_ptr<Assistant>> Assistant::start(Command const& command)
+Result<std::unique_ptr<McpClient>> McpClient::start(Command const& command)
 {
     auto input = TRY(openPipe());
     auto output = TRY(openPipe());
-    Descriptor const nowhere(open("/dev/null", O_WRONLY | O_CLOEXEC));
-    int const process = TRY(spawn(command, { input.reading.number(), output.writing.number(), nowhere.number() }));
-    return std::unique_ptr<Assistant>(new Assistant(process, std::move(input.writing), std::move(output.reading)));
+    Descriptor const devNull(open("/dev/null", O_WRONLY | O_CLOEXEC));
+    int const process = TRY(spawn(command, { input.reading.number(), output.writing.number(), devNull.number() }));
+    return std::unique_ptr<McpClient>(new McpClient(process, std::move(input.writing), std::move(output.reading)));
 }
 
-Assistant::Assistant(int process, Descriptor input, Descriptor output)
+McpClient::McpClient(int process, Descriptor input, Descriptor output)
     : process_(process)
     , input_(std::move(input))
     , output_(std::move(output))
 {
 }
 
-Assistant::~Assistant()
+McpClient::~McpClient()
 {
     input_.close();
     waitpid(process_, nullptr, 0);
 }
 
-Result<std::string> Assistant::ask(std::string_view method, std::string_view parameters)
+Result<std::string> McpClient::request(std::string_view method, std::string_view parameters)
 {
     TRY(writeAll(input_.number(),
         fmt::format(R"({{"jsonrpc":"2.0","id":{},"method":"{}","params":{}}})"
@@ -125,17 +126,17 @@ Result<std::string> Assistant::ask(std::string_view method, std::string_view par
         char piece[64 << 10];
         auto const count = read(output_.number(), piece, sizeof piece);
         if (count <= 0)
-            return fail("the server has ended");
+            return fail("the server has exited");
         reply.append(piece, static_cast<std::size_t>(count));
     }
     if (reply.find(R"("result":{)") == std::string::npos || reply.find(R"("isError":true)") != std::string::npos)
-        return fail("{} was answered with {}", method, reply);
+        return fail("{} failed: {}", method, reply);
     return reply;
 }
 
-Result<std::string> Assistant::initialize()
+Result<std::string> McpClient::initialize()
 {
-    return ask("initialize",
+    return request("initialize",
         R"({"protocolVersion":"2024-11-05","capabilities":{},"clientInfo":{"name":"bench","version":"1"}})");
 }
 

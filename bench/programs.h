@@ -10,19 +10,19 @@ namespace zelvik::bench {
 
 // The bridge, with its files in the given home.
 Command bridge(Path const& home, std::vector<std::string> arguments);
-Command node(std::string const& script, std::vector<std::string> arguments = {}); // a file among the peers
-// The official TypeScript SDK's own example of a server on standard streams.
+Command node(std::string const& script, std::vector<std::string> arguments = {}); // a script in peers/
+// The stdio server example of the official TypeScript SDK for MCP.
 inline constexpr auto exampleServer
     = "node_modules/@modelcontextprotocol/sdk/dist/esm/examples/server/mcpServerOutputSchema.js";
-Command ourselves(std::vector<std::string> arguments);
+Command subcommand(std::vector<std::string> arguments); // runs a registered Subcommand of this program
 
-// What the system says about a process, or "self": "VmRSS" is its memory now, "VmHWM" the most it had. In kilobytes.
+// A memory figure of a process id or "self", in kilobytes: "VmRSS" is the current use, "VmHWM" the peak.
 double memoryOf(std::string_view process, std::string_view figure);
 
-// Its output, when it ends with success.
+// Runs the command and returns its standard output. Fails if the command does.
 Result<std::string> outputOf(Command const&);
 
-// A server on this computer that tells its address in one of its first lines.
+// A server process that prints its loopback address when it is ready.
 class LocalServer {
 public:
     static Result<std::unique_ptr<LocalServer>> start(Command const&);
@@ -38,19 +38,19 @@ private:
     std::unique_ptr<ChildProcess> process_;
 };
 
-// The client of an MCP server on standard streams. It asks and waits on the calling thread, so that nothing is measured
-// but the server and two pipes.
-class Assistant {
+// A client for an MCP server on standard streams. It sends and receives on the calling thread, so that only the server
+// and two pipes are measured.
+class McpClient {
 public:
-    static Result<std::unique_ptr<Assistant>> start(Command const&);
-    ~Assistant();
+    static Result<std::unique_ptr<McpClient>> start(Command const&);
+    ~McpClient();
 
-    // The reply to a method; one that is an error is ours, too.
-    Result<std::string> ask(std::string_view method, std::string_view parameters = "{}");
+    // Returns the response. Fails if the response reports an error.
+    Result<std::string> request(std::string_view method, std::string_view parameters = "{}");
     Result<std::string> initialize();
 
 private:
-    Assistant(int process, Descriptor input, Descriptor output);
+    McpClient(int process, Descriptor input, Descriptor output);
     int const process_;
     Descriptor input_;
     Descriptor output_;

@@ -1,4 +1,4 @@
-// Text in which, as in people's, a few words are frequent and most are rare. The same in every run.
+// Deterministic sample text. As in natural language, a few words are frequent and most are rare.
 #pragma once
 
 #include <cmath>
@@ -10,7 +10,7 @@ namespace zelvik::bench {
 
 class SampleText {
 public:
-    // The rarer, the higher its rank. Ranks differ in their first letters, so that no two words have one stem.
+    // A higher rank is a rarer word. Words differ in their first letters, so that no two share a stem.
     static std::string word(int rank)
     {
         std::string word;
@@ -22,7 +22,7 @@ public:
         return word + "k";
     }
 
-    // Between two ranks, the lower ones more often.
+    // A random rank in the range; lower ranks are more likely.
     int rank(int lowest, int highest)
     {
         auto const part = static_cast<double>(random_()) / static_cast<double>(std::mt19937::max());
@@ -38,7 +38,7 @@ public:
         return text;
     }
 
-    // A document as the cloud keeps it: headings, paragraphs, and bold words.
+    // A document as the cloud stores it: headings, paragraphs, and bold words.
     std::string tiptapDocument(std::size_t bytes)
     {
         std::string document = R"({"type":"doc","content":[)";
@@ -52,11 +52,11 @@ public:
         return document + R"({"type":"paragraph"}]})";
     }
 
-    // Around 0.
+    // Between -0.5 and 0.5.
     float number() { return static_cast<float>(random_()) / static_cast<float>(std::mt19937::max()) - 0.5F; }
 
 private:
-    std::mt19937 random_; // its numbers are the same everywhere; those of the standard distributions aren't
+    std::mt19937 random_; // used directly: the standard distributions differ between implementations
 };
 
 } // namespace zelvik::bench

@@ -20,7 +20,7 @@ constexpr int dimensions = 384;
 constexpr int queries = 200;
 constexpr std::uint64_t tenant = 1;
 
-// A point that lies as close to others as texts of one wiki do.
+// A random vector, about as similar to the others as the embeddings of one wiki's documents are.
 embeddings::EmbeddingVector sampleVector(SampleText& sample)
 {
     embeddings::EmbeddingVector vector(dimensions, 0.3F);
@@ -29,8 +29,8 @@ embeddings::EmbeddingVector sampleVector(SampleText& sample)
     return vector;
 }
 
-// Knows no language, but answers as fast as a model can.
-class StandIn final : public embeddings::localEmbeddingProvider {
+// Returns random vectors immediately.
+class FakeEmbeddingModel final : public embeddings::localEmbeddingProvider {
 public:
     Result<std::vector<embeddings::EmbeddingVector>> Embed(
         Context const&, std::vector<std::string> const& texts) override
@@ -40,14 +40,14 @@ public:
     std::string const& ModelID() const override { return id_; }
 
 private:
-    std::string const id_ = "stand-in";
+    std::string const id_ = "fake";
     SampleText sample_;
 };
 
 Result<> fill(DB& cache)
 {
     SampleText sample;
-    StandIn const model;
+    FakeEmbeddingModel const model;
     return cache.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
         for (std::uint64_t id = 1; id <= documents; ++id) {
             wiki::remoteDoc const document {
@@ -63,7 +63,7 @@ Result<> fill(DB& cache)
     });
 }
 
-// The query as somebody would write it who has nothing but SQLite.
+// The baseline: a direct FTS5 query through the SQLite C API.
 class BareSearch {
 public:
     explicit BareSearch(std::string const& path)
@@ -107,11 +107,11 @@ std::vector<std::string> sampleQueries()
     return all;
 }
 
-// Through the program, beside SQLite.
-Result<> measureByWords(Path const& home, std::string const& cachePath)
+// Keyword search through the bridge process, compared with the direct query.
+Result<> measureKeywordSearch(Path const& home, std::string const& cachePath)
 {
-    auto const assistant = TRY(Assistant::start(bridge(home, { "--config", (home / "config.json").string() })));
-    TRY(assistant->initialize());
+    auto const client = TRY(McpClient::start(bridge(home, { "--config", (home / "config.json").string() })));
+    TRY(client->initialize());
     BareSearch bare(cachePath);
     std::vector<double> ours, theirs;
     for (auto const& query : sampleQueries()) {
@@ -119,7 +119,7 @@ Result<> measureByWords(Path const& home, std::string const& cachePath)
         theirs.push_back(timed([&] { titles = bare.titles(query); }));
         Result<std::string> reply;
         auto const parameters = fmt::format(R"({{"name":"zelvik_search","arguments":{{"query":"{}"}}}})", query);
-        ours.push_back(timed([&] { reply = assistant->ask("tools/call", parameters); }));
+        ours.push_back(timed([&] { reply = client->request("tools/call", parameters); }));
         auto const text = TRY(std::move(reply));
         for (auto const& title : titles) {
             if (text.find(title) == std::string::npos)
@@ -127,21 +127,21 @@ Result<> measureByWords(Path const& home, std::string const& cachePath)
         }
     }
     auto const limit = 1.3 * median(theirs) + 0.1;
-    print({ "zelvik_search in 10,000 documents", asTime(median(ours)), asTime(median(theirs)), "the bare FTS5 query",
-        fmt::format("1.3 x + 0.1 = {}", asTime(limit)), median(ours) <= limit });
+    print({ "zelvik_search in 10,000 documents", formatTime(median(ours)), formatTime(median(theirs)),
+        "the bare FTS5 query", fmt::format("1.3 x + 0.1 = {}", formatTime(limit)), median(ours) <= limit });
     return {};
 }
 
-// The tool with a model and without.
-Result<> measureByMeaning(ConfigStore const& config, DB& cache)
+// The search tool with and without an embedding model.
+Result<> measureHybridSearch(ConfigStore const& config, DB& cache)
 {
     wiki::WikiQueries const wiki(cache);
     embeddings::EmbeddingModels const none(config, nullptr);
-    embeddings::EmbeddingModels const models(config, nullptr, std::make_shared<StandIn>());
-    wiki::HybridSearch byWords(cache, wiki, none);
-    wiki::HybridSearch byMeaning(cache, wiki, models);
-    wiki::WikiTools plain(config, wiki, byWords);
-    wiki::WikiTools hybrid(config, wiki, byMeaning);
+    embeddings::EmbeddingModels const models(config, nullptr, std::make_shared<FakeEmbeddingModel>());
+    wiki::HybridSearch keywordSearch(cache, wiki, none);
+    wiki::HybridSearch hybridSearch(cache, wiki, models);
+    wiki::WikiTools plain(config, wiki, keywordSearch);
+    wiki::WikiTools hybrid(config, wiki, hybridSearch);
 
     std::vector<double> with, without;
     for (auto const& query : sampleQueries()) {
@@ -154,23 +154,25 @@ Result<> measureByMeaning(ConfigStore const& config, DB& cache)
         }
     }
     auto const more = median(with) - median(without);
-    print({ "The same with 10,000 vectors", asTime(median(with)), asTime(median(without)), "without them",
-        fmt::format("5 ms more, is {}", asTime(more)), more <= 5 });
+    print({ "zelvik_search with 10,000 vectors", formatTime(median(with)), formatTime(median(without)),
+        "without vectors", fmt::format("5 ms more, is {}", formatTime(more)), more <= 5 });
     return {};
 }
-
-} // namespace
 
 Result<> measureSearch()
 {
     testing::TemporaryHome const home;
     ConfigStore config(home / "config.json", { .tenant_id = tenant, .local_data_dir = home.path().string() });
-    TRY(config.change([](Config&) {})); // writes it
+    TRY(config.change([](Config&) {})); // creates the file
     auto const path = config.DBPath();
     auto const cache = TRY(OpenDB(path));
     TRY(fill(*cache));
-    TRY(measureByWords(home.path(), path.string()));
-    return measureByMeaning(config, *cache);
+    TRY(measureKeywordSearch(home.path(), path.string()));
+    return measureHybridSearch(config, *cache);
 }
+
+Benchmark const benchmark("search", measureSearch);
+
+} // namespace
 
 } // namespace zelvik::bench

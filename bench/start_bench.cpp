@@ -11,11 +11,11 @@ namespace {
 Result<double> firstReply(Command const& command)
 {
     Result<std::string> reply;
-    std::unique_ptr<Assistant> assistant; // its end isn't measured
+    std::unique_ptr<McpClient> client; // declared here so that its exit isn't measured
     auto const time = timed([&] {
-        if (auto started = Assistant::start(command)) {
-            assistant = *std::move(started);
-            reply = assistant->initialize();
+        if (auto started = McpClient::start(command)) {
+            client = *std::move(started);
+            reply = client->initialize();
         } else {
             reply = fail(started.error());
         }
@@ -23,8 +23,6 @@ Result<double> firstReply(Command const& command)
     TRY(std::move(reply));
     return time;
 }
-
-} // namespace
 
 Result<> measureStart()
 {
@@ -38,12 +36,17 @@ Result<> measureStart()
         peer.push_back(TRY(firstReply(node(exampleServer))));
     }
     constexpr double limit = 30;
-    auto const show = [&](char const* what, double time) {
-        print({ what, asTime(time), asTime(median(peer)), "MCP server on Node.js", asTime(limit), time <= limit });
+    auto const show = [&](char const* title, double time) {
+        print({ title, formatTime(time), formatTime(median(peer)), "MCP server on Node.js", formatTime(limit),
+            time <= limit });
     };
     show("Start to first reply", median(next));
-    show("The same in a new home", median(first));
+    show("Start to first reply, new home folder", median(first));
     return {};
 }
+
+Benchmark const benchmark("start", measureStart);
+
+} // namespace
 
 } // namespace zelvik::bench

@@ -26,10 +26,10 @@ struct Page {
     static constexpr auto fields = json::fields(json::field("rows", &Page::rows), json::field("total", &Page::total));
 };
 
-// A cloud that has its pages ready, so that what is measured is how they are taken.
-class ReadyPages {
+// A fake cloud that serves pre-encoded pages, so that only the client side is measured.
+class FakeCloud {
 public:
-    ReadyPages()
+    FakeCloud()
     {
         SampleText sample;
         for (std::uint64_t id = 1; id <= documents;) {
@@ -44,15 +44,15 @@ public:
             }
             pages_.push_back(json::encode(page));
         }
-        server_ = http::Server::listen(0, std::bind_front(&ReadyPages::answer, this), silentLog()).value();
+        server_ = http::Server::listen(0, std::bind_front(&FakeCloud::handle, this), silentLog()).value();
         serving_ = std::jthread([this] { (void)server_->serve(); });
     }
-    ~ReadyPages() { server_->shutdown({}); }
+    ~FakeCloud() { server_->shutdown({}); }
 
     std::string base() const { return fmt::format("http://127.0.0.1:{}", server_->port()); }
 
 private:
-    void answer(http::Request& request, http::Reply& reply) const
+    void handle(http::Request& request, http::Reply& reply) const
     {
         auto const number = static_cast<std::size_t>(std::atoi(request.queryValue("page").c_str()));
         reply.headers.set("Content-Type", "application/json");
@@ -64,8 +64,8 @@ private:
     std::jthread serving_;
 };
 
-// The plain way: read a page, parse it, insert its rows.
-Result<> syncPlainly(std::string const& base, std::string const& cachePath)
+// The baseline: read a page, parse it, insert its rows.
+Result<> syncBaseline(std::string const& base, std::string const& cachePath)
 {
     std::unique_ptr<CURL, void (*)(CURL*)> const curl(curl_easy_init(), curl_easy_cleanup);
     std::string body;
@@ -108,18 +108,16 @@ Result<> syncPlainly(std::string const& base, std::string const& cachePath)
     return {};
 }
 
-} // namespace
-
 Result<> measureSync()
 {
-    ReadyPages const cloud;
+    FakeCloud const cloud;
     std::vector<double> ours, theirs;
     for (int round = 0; round < 5; ++round) {
         testing::TemporaryHome const home;
         ConfigStore const config(
             home / "config.json", { .api_base = cloud.base(), .access_token = "bench", .tenant_id = 1 });
         auto const cache = TRY(OpenDB(home / "ours.db"));
-        TRY(OpenDB(home / "theirs.db")); // the tables
+        TRY(OpenDB(home / "theirs.db")); // creates the tables
 
         Result<std::size_t> synced;
         ours.push_back(timed(
@@ -127,13 +125,17 @@ Result<> measureSync()
         if (TRY(synced) != documents)
             return fail("only {} documents were synced", *synced);
         Result<> done;
-        theirs.push_back(timed([&] { done = syncPlainly(cloud.base(), (home / "theirs.db").string()); }));
+        theirs.push_back(timed([&] { done = syncBaseline(cloud.base(), (home / "theirs.db").string()); }));
         TRY(done);
     }
     auto const limit = 1.5 * median(theirs);
-    print({ "Sync of 2,000 documents of 10 KB", asTime(median(ours)), asTime(median(theirs)), "read, parse and insert",
-        fmt::format("1.5 x = {}", asTime(limit)), median(ours) <= limit });
+    print({ "Sync of 2,000 documents of 10 KB", formatTime(median(ours)), formatTime(median(theirs)),
+        "read, parse and insert", fmt::format("1.5 x = {}", formatTime(limit)), median(ours) <= limit });
     return {};
 }
+
+Benchmark const benchmark("sync", measureSync);
+
+} // namespace
 
 } // namespace zelvik::bench

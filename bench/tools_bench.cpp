@@ -7,52 +7,54 @@ namespace zelvik::bench {
 
 namespace {
 
-struct Question {
+struct Request {
     std::string_view method;
     std::string_view parameters;
 };
 
-Result<> addRoundTrips(std::vector<double>& times, Assistant& assistant, Question const& question)
+Result<> addRoundTrips(std::vector<double>& times, McpClient& client, Request const& request)
 {
     for (int i = 0; i < 200; ++i) {
         Result<std::string> reply;
-        times.push_back(timed([&] { reply = assistant.ask(question.method, question.parameters); }));
+        times.push_back(timed([&] { reply = client.request(request.method, request.parameters); }));
         TRY(std::move(reply));
     }
     return {};
 }
 
-} // namespace
-
 Result<> measureTools()
 {
     testing::TemporaryHome const home;
-    auto const ours = TRY(Assistant::start(bridge(home.path(), {})));
-    auto const theirs = TRY(Assistant::start(node(exampleServer)));
+    auto const ours = TRY(McpClient::start(bridge(home.path(), {})));
+    auto const theirs = TRY(McpClient::start(node(exampleServer)));
     TRY(ours->initialize());
     TRY(theirs->initialize());
 
     constexpr double limit = 0.1;
     struct {
-        char const* what;
-        Question ours;
-        Question theirs;
+        char const* title;
+        Request ours;
+        Request theirs;
     } const rows[] = {
         { "Round trip of tools/list", { "tools/list", "{}" }, { "tools/list", "{}" } },
         { "Round trip of a small tools/call", { "tools/call", R"({"name":"zelvik_list_spaces","arguments":{}})" },
             { "tools/call", R"({"name":"get_weather","arguments":{"city":"Ghent","country":"BE"}})" } },
     };
-    for (auto const& [what, ourQuestion, theirQuestion] : rows) {
+    for (auto const& [title, ourRequest, theirRequest] : rows) {
         std::vector<double> ourTimes, theirTimes;
         for (int round = 0; round < 10; ++round) {
-            TRY(addRoundTrips(ourTimes, *ours, ourQuestion));
-            TRY(addRoundTrips(theirTimes, *theirs, theirQuestion));
+            TRY(addRoundTrips(ourTimes, *ours, ourRequest));
+            TRY(addRoundTrips(theirTimes, *theirs, theirRequest));
         }
         auto const time = median(ourTimes);
-        print(
-            { what, asTime(time), asTime(median(theirTimes)), "MCP server on Node.js", asTime(limit), time <= limit });
+        print({ title, formatTime(time), formatTime(median(theirTimes)), "MCP server on Node.js", formatTime(limit),
+            time <= limit });
     }
     return {};
 }
+
+Benchmark const benchmark("tools", measureTools);
+
+} // namespace
 
 } // namespace zelvik::bench

@@ -14,14 +14,14 @@ namespace {
 
 constexpr int processes = 2;
 constexpr int threads = 8;
-constexpr int notes = 625; // of each thread
+constexpr int notes = 625; // per thread
 constexpr int allNotes = processes * threads * notes;
 
 constexpr auto table = "CREATE TABLE notes (id INTEGER PRIMARY KEY, author INTEGER NOT NULL, text TEXT NOT NULL)";
 constexpr auto insert = "INSERT INTO notes (author, text) VALUES (?, ?)";
 constexpr std::string_view text = "The kettle is descaled and back in the kitchen.";
 
-Result<> writeOurs(sqlite::Pool& pool, int author)
+Result<> writeWithPool(sqlite::Pool& pool, int author)
 {
     return pool.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
         TRY(connection.run(insert, author, text));
@@ -29,7 +29,7 @@ Result<> writeOurs(sqlite::Pool& pool, int author)
     });
 }
 
-// The same with SQLite's own library and its own way to wait.
+// The baseline: the SQLite C API with its busy timeout.
 class BareConnection {
 public:
     explicit BareConnection(std::string const& path)
@@ -72,10 +72,10 @@ void onAllThreads(std::function<void(int author)> const& work)
 struct Outcome {
     std::int64_t stored = 0;
     double time = 0;
-    std::string text() const { return fmt::format("{} in {}", stored, asTime(time)); }
+    std::string text() const { return fmt::format("{} in {}", stored, formatTime(time)); }
 };
 
-Result<Outcome> writeAllNotes(std::string const& way)
+Result<Outcome> writeAllNotes(std::string const& method)
 {
     testing::TemporaryHome const home;
     auto const path = (home / "notes.db").string();
@@ -87,7 +87,7 @@ Result<Outcome> writeAllNotes(std::string const& way)
     outcome.time = timed([&] {
         std::vector<std::jthread> waiting;
         for (auto& output : ended)
-            waiting.emplace_back([&] { output = outputOf(ourselves({ "write-notes", way, path })); });
+            waiting.emplace_back([&] { output = outputOf(subcommand({ "write-notes", method, path })); });
     });
     for (auto& output : ended)
         TRY(std::move(output));
@@ -98,9 +98,7 @@ Result<Outcome> writeAllNotes(std::string const& way)
     return outcome;
 }
 
-} // namespace
-
-// Nothing is tried twice: what is refused is missing in the end.
+// There are no retries, so a failed write shows up as a missing row.
 Result<> writeNotes(Arguments const& arguments)
 {
     auto const& path = arguments.at(1);
@@ -108,7 +106,7 @@ Result<> writeNotes(Arguments const& arguments)
         auto const pool = TRY(sqlite::Pool::open(path));
         onAllThreads([&](int author) {
             for (int i = 0; i < notes; ++i)
-                (void)writeOurs(*pool, author);
+                (void)writeWithPool(*pool, author);
         });
     } else {
         onAllThreads([&](int author) {
@@ -125,8 +123,13 @@ Result<> measureWriting()
     auto const ours = TRY(writeAllNotes("pool"));
     auto const theirs = TRY(writeAllNotes("bare"));
     print({ fmt::format("Writes by {} processes, {} threads each", processes, threads), ours.text(), theirs.text(),
-        "SQLite with a busy time-out", fmt::format("all {}", allNotes), ours.stored == allNotes });
+        "SQLite with a busy timeout", fmt::format("all {}", allNotes), ours.stored == allNotes });
     return {};
 }
+
+Benchmark const benchmark("writing", measureWriting);
+Subcommand const writeNotesCommand("write-notes", writeNotes);
+
+} // namespace
 
 } // namespace zelvik::bench

@@ -1,4 +1,4 @@
-// Converts a file with what a Node.js program would use for it, and prints the milliseconds and kilobytes it took.
+// Converts a file with the usual Node.js library and prints the time in milliseconds and the peak memory in kilobytes.
 import { readFileSync } from 'node:fs'
 import { marked } from 'marked'
 import TurndownService from 'turndown'

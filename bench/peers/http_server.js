@@ -1,4 +1,4 @@
-// The bridge's GET /health and an endless event stream, as Node's own http server answers them.
+// The bridge's GET /health and an endless event stream, served by Node's http module.
 import http from 'node:http'
 
 const health = JSON.stringify({ ok: true, version: '1.0.0' }) + '\n'
