@@ -1,4 +1,4 @@
-# Writes the source file that tells which build this is. Run by the build whenever the program is linked anew.
+# Generates the source file with the version, commit and build time. Runs whenever the bridge is relinked.
 string(TIMESTAMP date "%Y-%m-%dT%H:%M:%S" UTC)
 execute_process(COMMAND date -u +%3N OUTPUT_VARIABLE milliseconds OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)
 if(NOT milliseconds MATCHES "^[0-9][0-9][0-9]$")
