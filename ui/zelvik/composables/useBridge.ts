@@ -12,7 +12,7 @@ interface BridgeInfo {
 }
 
 interface RequestOptions {
-  method?: 'GET' | 'POST' | 'PUT'
+  method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
   body?: object
   signal?: AbortSignal
   /** Retry once if the connection fails. Never set it for a request that writes. */
@@ -76,6 +76,11 @@ async function connect() {
 }
 
 export async function requestBridge<T>(path: string, options: RequestOptions = {}): Promise<T> {
+  return (await fetchBridge(path, options)).json()
+}
+
+/** For responses that are not JSON, such as event streams (see readEventStream). Throws unless the status is 2xx. */
+export async function fetchBridge(path: string, options: RequestOptions = {}): Promise<Response> {
   const { method = 'GET', body, signal, retry = method === 'GET' } = options
   await bridgeReady()
   signal?.throwIfAborted()
@@ -91,9 +96,9 @@ export async function requestBridge<T>(path: string, options: RequestOptions = {
     signal?.throwIfAborted()
     reconnectBridge()
     if (!retry) throw new Error('the bridge went away before it answered')
-    return requestBridge(path, { ...options, retry: false })
+    return fetchBridge(path, { ...options, retry: false })
   }
-  if (response.ok) return response.json()
+  if (response.ok) return response
   throw new HttpError(
     response.status,
     errorMessageOf(await response.text()) || `the bridge answered ${response.status}`,
