@@ -9,7 +9,7 @@ namespace zelvik::testing {
 
 using namespace std::chrono_literals;
 
-constexpr auto timeout = 20s;
+constexpr auto timeout = 60s; // the largest page channel test takes over 20 s on a busy machine
 
 static Context timeout_context()
 {

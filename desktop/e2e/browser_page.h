@@ -18,7 +18,7 @@ public:
 
     void crash(); // crashes the renderer process
 
-    // These poll for up to 20 s; the failure message contains the page's text.
+    // These poll for up to 60 s; the failure message contains the page's text.
     ::testing::AssertionResult wait_until(std::string const& expression);
     ::testing::AssertionResult shows(std::string_view text);
 
