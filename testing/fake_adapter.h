@@ -25,7 +25,7 @@ std::vector<airuntimeprotocol::EventEnvelope> readAllEvents(airuntimeprotocol::E
 // One line for each event, as in "status.changed running", "message.delta Hi" or "error cancelled".
 std::vector<std::string> outline(std::vector<airuntimeprotocol::EventEnvelope> const&);
 
-class FakeAdapter final : public airuntimeprotocol::Adapter {
+class FakeAdapter : public airuntimeprotocol::Adapter {
 public:
     // The events are not validated, so that a script can send rubbish.
     struct Turn {

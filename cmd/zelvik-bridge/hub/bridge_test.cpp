@@ -1,4 +1,5 @@
 #include "hub/test_bridge.h"
+#include "testing/fake_adapter.h"
 
 #include "base/queue.h"
 
@@ -16,11 +17,7 @@ protected:
 
 TEST_F(BridgeTest, ProvidersEndBeforeThePortClosesAndASecondShutdownWaitsForThem)
 {
-    struct SlowToClose : runtime::Adapter {
-        Result<runtime::ProviderInstance> Describe(Context const&) override
-        {
-            return runtime::ProviderInstance { .ID = "slow" };
-        }
+    struct SlowToClose : testing::FakeAdapter {
         Result<> Close() override
         {
             closing.tryPush(true);

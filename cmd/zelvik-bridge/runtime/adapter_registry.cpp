@@ -1,32 +1,35 @@
 #include "runtime/adapter_registry.h"
 
-#include "base/queue.h"
+#include "base/text.h"
 
 #include <algorithm>
 
 namespace zelvik::runtime {
 
+using namespace airuntimeprotocol;
+
 namespace {
 
 aiRuntimeInstanceSnapshot unreachable(std::string id, Error error)
 {
-    auto message = "Provider could not be described: " + error.text();
-    return { std::move(id), { .State = "unavailable", .Message = std::move(message) }, std::nullopt, std::move(error) };
+    AdapterHealth health { .State = "unavailable",
+        .Message = "Provider could not be described: " + error.text(),
+        .CheckedAt = systemClock().now() };
+    return { std::move(id), std::move(health), std::nullopt, std::move(error) };
 }
 
 Error overBudget()
 {
-    return Error("provider did not answer inside the health budget", Cause::DeadlineExceeded);
+    return fail(errAIRuntimeDescribeBudget).error();
 }
 
 aiRuntimeInstanceSnapshot describe(Context const& context, std::string const& id, Adapter& adapter)
 {
-    auto instance = adapter.Describe(context);
-    if (!instance)
-        return unreachable(id, context.ended() ? overBudget() : instance.error());
-    auto health = instance->Health;
-    auto described = instance->ID;
-    return { std::move(described), std::move(health), *std::move(instance), std::nullopt };
+    auto const instance = adapter.Describe(context);
+    auto const valid = instance ? instance->Validate() : fail(instance.error());
+    if (!valid)
+        return unreachable(id, context.ended() ? overBudget() : valid.error());
+    return { instance->ID, instance->Health, *instance, std::nullopt };
 }
 
 } // namespace
@@ -36,8 +39,9 @@ Result<> localAIRuntimeRegistry::Register(Context const& context, std::shared_pt
     if (!adapter)
         return fail("AI runtime adapter is required");
     auto const instance = TRY(within("describe AI runtime adapter", adapter->Describe(context)));
+    TRY(within("invalid AI runtime adapter descriptor", instance.Validate()));
     std::lock_guard lock(mutex_);
-    adapters_.insert_or_assign(instance.ID, std::move(adapter));
+    adapters_[instance.ID].swap(adapter); // the replaced adapter is released after the lock
     return {};
 }
 
@@ -47,8 +51,9 @@ std::vector<aiRuntimeInstanceSnapshot> localAIRuntimeRegistry::Snapshot(Context 
     auto const adapters = adapters_;
     lock.unlock();
 
-    using Answer = std::pair<std::size_t, aiRuntimeInstanceSnapshot>;
-    auto const answers = std::make_shared<Queue<Answer>>(adapters.size()); // room for all: a late answer never waits
+    // The tasks may outlive this call, so they share ownership of their adapter and of the queue.
+    using indexedSnapshot = std::pair<std::size_t, aiRuntimeInstanceSnapshot>;
+    auto const answers = std::make_shared<Queue<indexedSnapshot>>(adapters.size());
     std::vector<aiRuntimeInstanceSnapshot> snapshot;
     for (auto const& [id, adapter] : adapters) {
         describing_.start("describing " + id, [=, index = snapshot.size(), id = id, adapter = adapter](Context const&) {
@@ -65,6 +70,33 @@ std::vector<aiRuntimeInstanceSnapshot> localAIRuntimeRegistry::Snapshot(Context 
     }
     std::ranges::sort(snapshot, {}, &aiRuntimeInstanceSnapshot::ID);
     return snapshot;
+}
+
+Result<std::vector<ProviderInstance>> localAIRuntimeRegistry::Instances(Context const& context)
+{
+    std::vector<ProviderInstance> instances;
+    for (auto& entry : Snapshot(context)) {
+        if (entry.Err)
+            return fail(*entry.Err);
+        instances.push_back(*std::move(entry.Instance));
+    }
+    return instances;
+}
+
+Result<ResolvedAdapter> localAIRuntimeRegistry::Resolve(Context const& context, std::string_view id) const
+{
+    id = text::trim(id);
+    std::shared_lock lock(mutex_);
+    auto const entry = adapters_.find(id);
+    if (entry == adapters_.end())
+        return fail(errLocalRuntimeNotFound);
+    auto adapter = entry->second;
+    lock.unlock();
+
+    auto instance = TRY(adapter->Describe(context));
+    if (!instance.Validate() || instance.ID != id)
+        return fail("AI runtime provider descriptor is invalid");
+    return ResolvedAdapter { std::move(adapter), std::move(instance) };
 }
 
 Result<> localAIRuntimeRegistry::Close()

@@ -1,49 +1,28 @@
-// The one table of the AI providers that this bridge can run turns on.
+// The table of the AI providers that this bridge can run turns on.
 #pragma once
 
 #include "base/tasks.h"
+#include "lib/airuntimeprotocol/adapter.h"
+#include "runtime/errors.h"
 
 #include <map>
-#include <memory>
-#include <optional>
 #include <shared_mutex>
-#include <string>
-#include <vector>
 
 namespace zelvik::runtime {
 
-struct AdapterHealth {
-    std::string State; // "ready" when turns can run
-    std::string Version;
-    std::string Message;
-};
-
-struct ProviderInstance {
-    std::string ID;
-    std::string Provider;
-    std::string AdapterID;
-    std::string Transport;
-    std::string Location;
-    std::vector<std::string> Models;
-    AdapterHealth Health;
-};
-
-class Adapter {
-public:
-    virtual ~Adapter() = default;
-
-    // Asked anew whenever somebody wants to know; may take as long as the context allows. Safe from several threads.
-    virtual Result<ProviderInstance> Describe(Context const&) = 0;
-    virtual Result<> Close() { return {}; }
-};
-
 struct aiRuntimeInstanceSnapshot {
     std::string ID;
-    AdapterHealth Health;
-    std::optional<ProviderInstance> Instance; // none when the adapter could not be described
+    airuntimeprotocol::AdapterHealth Health;
+    std::optional<airuntimeprotocol::ProviderInstance> Instance; // empty when the adapter could not be described
     std::optional<Error> Err;
 };
 
+struct ResolvedAdapter {
+    std::shared_ptr<airuntimeprotocol::Adapter> adapter;
+    airuntimeprotocol::ProviderInstance instance;
+};
+
+// Thread-safe. Descriptors are never cached: every call asks the adapters again.
 class localAIRuntimeRegistry {
 public:
     explicit localAIRuntimeRegistry(Log& log)
@@ -51,19 +30,25 @@ public:
     {
     }
 
-    // Files the adapter under the id it describes itself with; one that was filed there before is replaced.
-    Result<> Register(Context const&, std::shared_ptr<Adapter>);
+    // Adds the adapter under the id of its descriptor. An earlier one with that id is replaced, but not closed.
+    Result<> Register(Context const&, std::shared_ptr<airuntimeprotocol::Adapter>);
 
-    // One entry for each adapter, by id. All are asked at once; one that gives no answer before the context ends is
-    // told as unavailable, and so is one that fails.
+    // One entry for each adapter, sorted by id. The adapters are described in parallel; one that fails, or doesn't
+    // answer before the context ends, is reported as unavailable.
     std::vector<aiRuntimeInstanceSnapshot> Snapshot(Context const&);
 
-    // Empties the table and closes every adapter. Gives the first failure. The table can be filled again.
+    // The descriptors of a snapshot, or the error of its first entry that has one.
+    Result<std::vector<airuntimeprotocol::ProviderInstance>> Instances(Context const&);
+
+    // Fails with errLocalRuntimeNotFound for an unknown id.
+    Result<ResolvedAdapter> Resolve(Context const&, std::string_view id) const;
+
+    // Removes and closes every adapter, and returns the first error. The registry can be filled again.
     Result<> Close();
 
 private:
-    std::shared_mutex mutex_; // guards adapters_; never held while an adapter is called
-    std::map<std::string, std::shared_ptr<Adapter>> adapters_;
+    mutable std::shared_mutex mutex_; // guards adapters_; never held while an adapter is called or destroyed
+    std::map<std::string, std::shared_ptr<airuntimeprotocol::Adapter>, std::less<>> adapters_;
     Tasks describing_;
 };
 

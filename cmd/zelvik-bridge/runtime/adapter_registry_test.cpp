@@ -1,51 +1,47 @@
 #include "runtime/adapter_registry.h"
 
 #include "base/log.h"
+#include "testing/error_text.h"
+#include "testing/fake_adapter.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace zelvik::runtime {
 namespace {
 
 using namespace std::chrono_literals;
+using ::testing::ElementsAre;
+using testing::errorText;
+using testing::FakeAdapter;
+using testing::sampleProviderInstance;
 
-struct FakeAdapter : Adapter {
-    explicit FakeAdapter(std::string id)
-        : name(std::move(id))
+class AdapterRegistry : public ::testing::Test {
+protected:
+    std::shared_ptr<FakeAdapter> add(std::string id)
     {
+        auto adapter = std::make_shared<FakeAdapter>(sampleProviderInstance(std::move(id)));
+        EXPECT_TRUE(registry.Register(context, adapter));
+        return adapter;
     }
 
-    Result<ProviderInstance> Describe(Context const& context) override
-    {
-        if (blocks)
-            TRY(context.sleep(1h));
-        if (!failure.empty())
-            return fail(Error(failure));
-        return ProviderInstance { .ID = name, .Health = { .State = "ready" } };
-    }
-    Result<> Close() override
-    {
-        closed = true;
-        return fail("close {}", name);
-    }
-
-    std::string name;
-    std::string failure;
-    std::atomic<bool> blocks = false;
-    bool closed = false;
+    Context const context = Context::background();
+    localAIRuntimeRegistry registry { silentLog() };
 };
 
-TEST(AdapterRegistry, TellsEveryAdapterWhateverOneDoes)
+TEST_F(AdapterRegistry, ASlowOrFailingAdapterDoesNotHideTheOthersInASnapshot)
 {
-    localAIRuntimeRegistry registry(silentLog());
-    auto const context = Context::background();
-    auto const good = std::make_shared<FakeAdapter>("c-good");
-    auto const slow = std::make_shared<FakeAdapter>("b-slow");
-    auto const broken = std::make_shared<FakeAdapter>("a-broken");
-    for (auto const& adapter : { good, slow, broken })
-        ASSERT_TRUE(registry.Register(context, adapter));
-    slow->blocks = true;
-    broken->failure = "no such program";
+    struct Slow : FakeAdapter {
+        using FakeAdapter::FakeAdapter;
+        Result<airuntimeprotocol::ProviderInstance> Describe(Context const& context) override
+        {
+            if (context.deadline())
+                TRY(context.sleep(1h));
+            return FakeAdapter::Describe(context);
+        }
+    };
+    add("c-good");
+    ASSERT_TRUE(registry.Register(context, std::make_shared<Slow>(sampleProviderInstance("b-slow"))));
+    add("a-broken")->setFailure("Describe", Error("no such program"));
 
     // Long enough for the others to answer on a busy machine.
     auto const snapshot = registry.Snapshot(context.withTimeout(1s));
@@ -56,12 +52,37 @@ TEST(AdapterRegistry, TellsEveryAdapterWhateverOneDoes)
     EXPECT_EQ(snapshot[1].Health.State, "unavailable");
     EXPECT_EQ(snapshot[2].Health.State, "ready");
     EXPECT_TRUE(snapshot[2].Instance);
+    EXPECT_EQ(errorText(registry.Instances(context)), "no such program");
+}
 
-    EXPECT_EQ(registry.Close().error().text(), "close a-broken");
-    EXPECT_TRUE(good->closed && slow->closed && broken->closed);
-    EXPECT_TRUE(registry.Snapshot(context).empty());
-    slow->blocks = false;
-    EXPECT_TRUE(registry.Register(context, slow)) << "it can be filled again";
+TEST_F(AdapterRegistry, RefusesInvalidDescriptors)
+{
+    EXPECT_EQ(errorText(registry.Register(context, nullptr)), "AI runtime adapter is required");
+    EXPECT_THAT(errorText(registry.Register(context, std::make_shared<FakeAdapter>(sampleProviderInstance("")))),
+        ::testing::StartsWith("invalid AI runtime adapter descriptor: "));
+    EXPECT_TRUE(registry.Instances(context).value().empty());
+
+    auto const adapter = add("one");
+    EXPECT_EQ(registry.Resolve(context, " one ").value().adapter, adapter);
+    adapter->setInstance(sampleProviderInstance("another"));
+    EXPECT_EQ(errorText(registry.Resolve(context, "one")), "AI runtime provider descriptor is invalid");
+    EXPECT_EQ(registry.Snapshot(context).at(0).ID, "another");
+}
+
+TEST_F(AdapterRegistry, CloseClosesEveryCurrentAdapterAndAllowsNewOnes)
+{
+    auto const replaced = add("a");
+    auto const first = add("a");
+    auto const second = add("b");
+    first->setFailure("Close", Error("first"));
+    second->setFailure("Close", Error("second"));
+
+    EXPECT_EQ(errorText(registry.Close()), "first");
+    EXPECT_THAT(second->calls(), ElementsAre("Close"));
+    EXPECT_THAT(replaced->calls(), ElementsAre());
+    EXPECT_TRUE(registry.Resolve(context, "a").error().is(errLocalRuntimeNotFound));
+    add("a");
+    EXPECT_TRUE(registry.Resolve(context, "a"));
 }
 
 } // namespace

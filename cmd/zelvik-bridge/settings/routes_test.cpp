@@ -1,5 +1,6 @@
 #include "settings/settings_routes.h"
 #include "settings/status_routes.h"
+#include "testing/fake_adapter.h"
 #include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 
@@ -138,26 +139,21 @@ TEST_F(SettingsTest, TellsWhichBridgeThisIs)
 
 TEST_F(SettingsTest, LogsProviderHealthOnlyWhenItChanges)
 {
-    struct OneAdapter : runtime::Adapter {
-        Result<runtime::ProviderInstance> Describe(Context const&) override
-        {
-            return runtime::ProviderInstance {
-                .ID = "codex", .Provider = "codex", .Models = { "a", "b" }, .Health = health
-            };
-        }
-        runtime::AdapterHealth health { .State = "ready" };
-    };
     EXPECT_EQ(answer("GET", "/health/providers"),
         "200 "
         "{\"available\":true,\"configured\":0,\"ready\":0,\"degraded\":true,\"hasReadyProvider\":false,\"providers\":[]"
         "}\n");
-    auto const adapter = std::make_shared<OneAdapter>();
+    auto instance = testing::sampleProviderInstance("codex");
+    auto const adapter = std::make_shared<testing::FakeAdapter>(instance);
     ASSERT_TRUE(registry.Register(Context::background(), adapter));
     EXPECT_EQ(answer("GET", "/health/providers"),
         "200 "
         "{\"available\":true,\"configured\":1,\"ready\":1,\"degraded\":false,\"hasReadyProvider\":true,\"providers\":"
-        "[{\"instanceId\":\"codex\",\"provider\":\"codex\",\"location\":\"\",\"state\":\"ready\",\"models\":2}]}\n");
-    adapter->health = { .State = "unavailable", .Message = "signed out" };
+        "[{\"instanceId\":\"codex\",\"provider\":\"fake\",\"adapterId\":\"fake\",\"transport\":\"local-cli\","
+        "\"location\":\"desktop\",\"state\":\"ready\",\"version\":\"1.0.0\",\"models\":1}]}\n");
+    instance.Health.State = "unavailable";
+    instance.Health.Message = "signed out";
+    adapter->setInstance(instance);
     (void)answer("GET", "/health/providers");
     (void)answer("GET", "/health/providers");
     EXPECT_EQ(log.take(),
