@@ -34,6 +34,36 @@ std::string encodeBase64(std::string_view bytes, int variant)
     return text;
 }
 
+constexpr std::size_t aesGcmTagSize = 16;
+
+// OpenSSL's, because libsodium's AES-GCM needs processor support. Sealing writes the tag; opening checks it.
+Result<std::string> runAesGcm(bool sealing, std::string_view key, std::string_view nonce, std::string_view input,
+    std::string_view additionalData, std::string& tag)
+{
+    if (key.size() != aesKeySize)
+        return fail("an AES key has {} bytes, not {}", aesKeySize, key.size());
+    if (!std::in_range<int>(input.size()) || !std::in_range<int>(additionalData.size()))
+        return fail("the value is too large to encrypt");
+    std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> const state(
+        openSslReady() ? EVP_CIPHER_CTX_new() : nullptr, EVP_CIPHER_CTX_free);
+    std::string output(input.size(), '\0');
+    int size = 0;
+    auto const add = [&](std::string_view bytes, unsigned char* target) {
+        return bytes.empty()
+            || EVP_CipherUpdate(state.get(), target, &size, bytesOf(bytes), static_cast<int>(bytes.size()));
+    };
+    auto const exchangeTag
+        = [&](int operation) { return EVP_CIPHER_CTX_ctrl(state.get(), operation, aesGcmTagSize, tag.data()) > 0; };
+
+    if (state && EVP_CipherInit_ex(state.get(), EVP_aes_256_gcm(), nullptr, bytesOf(key), bytesOf(nonce), sealing)
+        && add(additionalData, nullptr) && add(input, bytesOf(output)) && (sealing || exchangeTag(EVP_CTRL_GCM_SET_TAG))
+        && EVP_CipherFinal_ex(state.get(), bytesOf(output) + output.size(), &size) > 0
+        && (!sealing || exchangeTag(EVP_CTRL_GCM_GET_TAG)))
+        return output;
+    wipe(output);
+    return fail(Error(sealing ? "encryption failed" : "message authentication failed"));
+}
+
 } // namespace
 
 bool openSslReady()
@@ -143,6 +173,23 @@ Result<std::string> decodeBase64(std::string_view text)
         return fail(Error("not valid base64", Cause::Syntax));
     bytes.resize(size);
     return bytes;
+}
+
+Result<std::string> sealAesGcm(std::string_view key, std::string_view plaintext, std::string_view additionalData)
+{
+    auto const nonce = TRY(randomBytes(aesGcmNonceSize));
+    std::string tag(aesGcmTagSize, '\0');
+    auto const ciphertext = TRY(runAesGcm(true, key, nonce, plaintext, additionalData, tag));
+    return nonce + ciphertext + tag;
+}
+
+Result<std::string> openAesGcm(std::string_view key, std::string_view sealed, std::string_view additionalData)
+{
+    if (sealed.size() < aesGcmNonceSize + aesGcmTagSize)
+        return fail("the sealed value is too short");
+    auto const ciphertext = sealed.substr(aesGcmNonceSize, sealed.size() - aesGcmNonceSize - aesGcmTagSize);
+    std::string tag(sealed.substr(sealed.size() - aesGcmTagSize));
+    return runAesGcm(false, key, sealed.substr(0, aesGcmNonceSize), ciphertext, additionalData, tag);
 }
 
 Result<std::string> newSigningKey()

@@ -60,6 +60,13 @@ std::string base64(std::string_view bytes);         // standard alphabet, with p
 Result<std::string> decodeBase64(std::string_view); // strict: no blanks, padding required
 std::string base64Url(std::string_view bytes);      // URL alphabet, without padding
 
+// AES-256-GCM. A sealed value is a random nonce, the ciphertext and the tag. It opens only with the same key and
+// additional data.
+inline constexpr std::size_t aesKeySize = 32;
+inline constexpr std::size_t aesGcmNonceSize = 12;
+Result<std::string> sealAesGcm(std::string_view key, std::string_view plaintext, std::string_view additionalData);
+Result<std::string> openAesGcm(std::string_view key, std::string_view sealed, std::string_view additionalData);
+
 // Ed25519. A private key is 64 bytes, whose last 32 are the public key.
 Result<std::string> newSigningKey();
 Result<std::string> sign(std::string_view privateKey, std::string_view message);

@@ -101,5 +101,27 @@ TEST(Crypto, SignsAndVerifies)
     EXPECT_FALSE(sign(key.substr(1), "message"));
 }
 
+TEST(Crypto, AesGcmOpensOnlyWhatWasSealedWithTheSameKeyAndData)
+{
+    // The standard's vector for a zero key, a zero nonce and 16 zero bytes.
+    std::string const zeroKey(aesKeySize, '\0');
+    auto const vector
+        = std::string(aesGcmNonceSize, '\0') + decodeBase64("zqdAPU1ga24HTsXTuvOdGNDRyKeZmWvwJluYtdSKuRk=").value();
+    EXPECT_EQ(openAesGcm(zeroKey, vector, "").value(), std::string(16, '\0'));
+
+    auto const key = randomBytes(aesKeySize).value();
+    for (std::string const plaintext : { "", "a secret" }) {
+        auto sealed = sealAesGcm(key, plaintext, "row 1").value();
+        EXPECT_NE(sealed, sealAesGcm(key, plaintext, "row 1").value());
+        EXPECT_EQ(openAesGcm(key, sealed, "row 1").value(), plaintext);
+        EXPECT_FALSE(openAesGcm(key, sealed, "row 2"));
+        EXPECT_FALSE(openAesGcm(zeroKey, sealed, "row 1"));
+        EXPECT_FALSE(openAesGcm(key, sealed.substr(1), "row 1"));
+        sealed[aesGcmNonceSize] ^= 1;
+        EXPECT_FALSE(openAesGcm(key, sealed, "row 1"));
+    }
+    EXPECT_FALSE(sealAesGcm("short", "text", ""));
+}
+
 } // namespace
 } // namespace zelvik::crypto
