@@ -139,6 +139,8 @@ void CloudService::registerRoutes(http::routeMux& routes, std::string const& bas
         { "/chat/local-tools/invoke", nullptr, &Service::runBuilderTool },
         { "/chat/", nullptr, &Service::appendMessage },
         { "/desktop-device/register", nullptr, &Service::acknowledge },
+        { "/ai-runtime/offline-grant", nullptr, &Service::issueOfflineGrant },
+        { "/ai-runtime/desktop-sync", nullptr, &Service::storeRuntimeSession },
     };
     for (auto const& [path, onGet, onPost] : table)
         add(path, std::bind_front(&Service::serve, this, onGet, onPost));

@@ -45,13 +45,23 @@ private:
     JsonResult runBuilderTool(http::Request const&, std::string const& body);
     JsonResult appendMessage(http::Request const&, std::string const& body);
     JsonResult acknowledge(http::Request const&, std::string const& body); // device registration, skill sync event
+    JsonResult issueOfflineGrant(http::Request const&, std::string const& body);
+    JsonResult storeRuntimeSession(http::Request const&, std::string const& body);
 
     void serve(Action onGet, Action onPost, http::Request&, http::Reply&);
     void streamSkillEvents(http::Request&, http::Reply&);
 
+    struct SyncedSession {
+        std::uint64_t id = 0;
+        std::uint64_t lastSequence = 0;
+    };
+
     std::mutex mutex_; // guards what follows
     Workspace workspace_;
     std::map<std::string, std::uint64_t, std::less<>> idempotencyKeys_; // key -> document ID
+    std::string signingKey_;                                            // of grants; made on first use
+    std::map<std::string, SyncedSession> syncedSessions_;               // by the desktop's id
+    std::map<std::string, std::uint64_t> syncedSegments_;
     std::condition_variable streamOpened_;
     std::list<Queue<std::string>> skillStreams_;
 };
