@@ -16,7 +16,7 @@ Bridge::Bridge(Foundation prepared)
     , localModels(*foundation.config, tasks, foundation.log)
     , skills(*foundation.config, tasks, foundation.log)
     , webTools(*foundation.config)
-    , AIRuntimeRegistry(foundation.log)
+    , runtime(*foundation.ledger, foundation.device->InstallID(), foundation.log)
     , embeddings(*foundation.config, *foundation.cache, localModels, tasks, foundation.log)
     , modelSetup(*foundation.config, localModels, foundation.log, [this] { embeddings.onModelInstalled(); })
     , builder(*foundation.config, generation.registry, diagnostics)
@@ -36,10 +36,10 @@ Bridge::Bridge(Foundation prepared)
           { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
               .flushPendingMessages
               = [this](Context const& context) { generation.answers.flushPendingMessages(context); } })
-    , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, AIRuntimeRegistry,
+    , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, runtime.registry,
           foundation.log,
           { .onSignedIn = [this] { device.registerWithCloud(); },
-              .refreshProviders = [this] { return AIRuntimeRegistry.Close(); } },
+              .refreshProviders = [this] { return runtime.registry.Close(); } },
           [this] { startShutdown(); })
 {
 }
@@ -74,7 +74,7 @@ void Bridge::Shutdown()
 {
     std::call_once(shutdown_, [this] {
         localModels.Shutdown();
-        (void)AIRuntimeRegistry.Close();
+        runtime.stop();
         stop();
     });
 }

@@ -11,6 +11,7 @@
 #include "generation/generation.h"
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
+#include "runtime/runtime.h"
 #include "settings/settings.h"
 #include "skills/skills.h"
 #include "sync/sync.h"
@@ -31,6 +32,7 @@ struct Foundation {
     std::unique_ptr<DeviceState> device;
     device::Keys keys;
     std::unique_ptr<DB> cache;
+    std::unique_ptr<runtime::localAIRuntimeStore> ledger;
 };
 
 class Bridge {
@@ -75,7 +77,7 @@ public:
     llmserver::LocalModels localModels;
     skills::Skills skills;
     webtools::WebTools webTools;
-    runtime::localAIRuntimeRegistry AIRuntimeRegistry;
+    runtime::Runtime runtime;
     embeddings::Embeddings embeddings;
     llmserver::ModelSetup modelSetup;
     builder::Builder builder;

@@ -1,7 +1,7 @@
 #include "hub/test_bridge.h"
-#include "testing/fake_adapter.h"
 
 #include "base/queue.h"
+#include "testing/fake_adapter.h"
 
 #include <future>
 
@@ -28,7 +28,7 @@ TEST_F(BridgeTest, ProvidersEndBeforeThePortClosesAndASecondShutdownWaitsForThem
         Queue<bool> mayEnd { 1 };
     };
     auto const adapter = std::make_shared<SlowToClose>();
-    ASSERT_TRUE(bridge.AIRuntimeRegistry.Register(timeout, adapter));
+    ASSERT_TRUE(bridge.runtime.registry.Register(timeout, adapter));
 
     auto const shutDown = [&] { return std::async(std::launch::async, [&] { bridge.Shutdown(); }); };
     auto const first = shutDown();

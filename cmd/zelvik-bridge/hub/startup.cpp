@@ -60,6 +60,8 @@ Result<Foundation> prepare(BuildStamps stamps, CommandLine const& flags, Console
     auto const cachePath = configStore->DBPath();
     auto cache = TRY(within("open db", OpenDB(cachePath)));
     log("local db at {}", cachePath.string());
+    auto ledgerKey = TRY(within("local AI runtime key", runtime::loadOrCreateLocalAIRuntimeKey(folder)));
+    auto ledger = TRY(within("local AI runtime store", runtime::newLocalAIRuntimeStore(*cache, std::move(ledgerKey))));
 
     return Foundation {
         .stamps = std::move(stamps),
@@ -70,6 +72,7 @@ Result<Foundation> prepare(BuildStamps stamps, CommandLine const& flags, Console
         .device = std::move(device),
         .keys = std::move(keys),
         .cache = std::move(cache),
+        .ledger = std::move(ledger),
     };
 }
 

@@ -12,13 +12,16 @@ class TestBridge : public ::testing::Test {
 protected:
     Foundation foundation(std::string profile)
     {
+        auto cache = OpenDB(home / "cache.db").value();
+        auto ledger = runtime::newLocalAIRuntimeStore(*cache, std::string(32, 'k')).value();
         return {
             .runtime = std::move(profile),
             .log = log,
             .config = std::make_unique<ConfigStore>(home / "config.json", Config { .local_data_dir = home.path() }),
             .diagnostics = newBridgeDiagnosticLog(home.path(), "daemon").value(),
             .device = LoadDeviceState(home.path()).value(),
-            .cache = OpenDB(home / "cache.db").value(),
+            .cache = std::move(cache),
+            .ledger = std::move(ledger),
         };
     }
 

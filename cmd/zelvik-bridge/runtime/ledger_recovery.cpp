@@ -1,0 +1,139 @@
+// What the ledger does with the turns that were running when the daemon stopped.
+
+#include "runtime/ledger_sql.h"
+
+namespace zelvik::runtime {
+
+using namespace airuntimeprotocol;
+
+namespace {
+
+constexpr std::int64_t maxClaimedTurns = 25;
+
+struct Classification {
+    std::string_view status;
+    std::string_view eventIdPrefix; // fixed, so that a repeated pass adds no second event
+};
+
+Classification classify(std::string_view effectState, bool hasNativeRef, bool hasRequest)
+{
+    if (effectState == "legacy_running" || (effectState == "started" && !hasNativeRef))
+        return { TurnStatus::outcomeUnknown, "recovery:outcome-unknown:" };
+    if (effectState == "admitted" && !hasRequest)
+        return { TurnStatus::failed, "recovery:prelaunch-failed:" };
+    return { TurnStatus::recovering, "recovery:reattach:" };
+}
+
+struct strandedTurn {
+    localAIRuntimeScope scope;
+    std::string sessionId;
+    std::string segmentId;
+    std::string requestId;
+    Classification classification;
+};
+
+Result<std::vector<strandedTurn>> readRunningTurns(DB& db)
+{
+    auto rows = TRY(readRows(db, R"(
+        SELECT tenant_id, owner_user_id, session_id, segment_id, request_id, effect_state, length(native_effect_ref),
+               length(execution_request)
+        FROM ai_runtime_turns WHERE status = 'running' ORDER BY created_at)"));
+    std::vector<strandedTurn> turns;
+    while (TRY(rows.next())) {
+        turns.push_back({ { static_cast<std::uint64_t>(rows.integer(0)), static_cast<std::uint64_t>(rows.integer(1)) },
+            std::string(rows.text(2)), std::string(rows.text(3)), std::string(rows.text(4)),
+            classify(rows.text(5), rows.integer(6) > 0, rows.integer(7) > 0) });
+    }
+    return turns;
+}
+
+struct SealedRecovery {
+    localAIRuntimeRecovery turn; // without NativeRef and Request
+    std::string nativeRef;
+    std::string request;
+};
+
+Result<std::vector<SealedRecovery>> readRecoveringTurns(DB& db, localAIRuntimeScope scope, std::int64_t limit)
+{
+    auto rows = TRY(readRows(db, R"(
+        SELECT t.session_id, t.segment_id, t.request_id, g.provider_instance_id, t.effect_state, t.native_effect_ref,
+               t.execution_request
+        FROM ai_runtime_turns t JOIN ai_runtime_segments g ON g.id = t.segment_id
+        WHERE t.tenant_id = ? AND t.owner_user_id = ? AND t.status = 'recovering' AND t.execution_request IS NOT NULL
+            AND (t.effect_state = 'admitted' OR (t.effect_state = 'started' AND t.native_effect_ref IS NOT NULL))
+        ORDER BY t.updated_at LIMIT ?)",
+        scope.TenantID, scope.UserID, limit));
+    auto const text = [&](int column) { return std::string(rows.text(column)); };
+    std::vector<SealedRecovery> turns;
+    while (TRY(rows.next())) {
+        localAIRuntimeRecovery turn { .Scope = scope,
+            .SessionID = text(0),
+            .SegmentID = text(1),
+            .RequestID = text(2),
+            .ProviderID = text(3),
+            .EffectState = text(4) };
+        turns.push_back({ std::move(turn), std::string(rows.blob(5)), std::string(rows.blob(6)) });
+    }
+    return turns;
+}
+
+Result<localAIRuntimeRecovery> unseal(localAIRuntimeStore const& store, SealedRecovery const& sealed)
+{
+    auto turn = sealed.turn;
+    if (!sealed.nativeRef.empty())
+        turn.NativeRef = TRY(store.openReference(sealed.nativeRef, referenceBinding(turn.SessionID, turn.RequestID)));
+    auto const request = TRY(store.openReference(sealed.request, executionBinding(turn.SessionID, turn.RequestID)));
+    turn.Request = TRY(json::decode<ExecutionRequest>(request));
+    return turn;
+}
+
+} // namespace
+
+Result<std::size_t> localAIRuntimeStore::RecoverRunningTurns()
+{
+    auto const turns = TRY(readRunningTurns(db_));
+    for (auto const& [scope, sessionId, segmentId, requestId, classification] : turns) {
+        Event event { .EventID = std::string(classification.eventIdPrefix) + requestId,
+            .Kind = EventKind::statusChanged,
+            .Data = { .Status = std::string(classification.status) } };
+        TRY(AppendEvent(scope, sessionId, segmentId, std::move(event)));
+        TRY(CompleteTurn(scope, sessionId, requestId, classification.status));
+    }
+    return turns.size();
+}
+
+Result<std::vector<localAIRuntimeRecovery>> localAIRuntimeStore::ClaimRecoveringTurns(Scope scope, std::int64_t limit)
+{
+    if (!scope.valid())
+        return fail("local AI runtime recovery scope is invalid");
+    if (limit < 1 || limit > maxClaimedTurns)
+        limit = maxClaimedTurns;
+
+    std::vector<localAIRuntimeRecovery> claimed;
+    for (auto const& sealed : TRY(readRecoveringTurns(db_, scope, limit))) {
+        auto const taken = changeOneRow(db_, R"(
+            UPDATE ai_runtime_turns SET status = 'running', updated_at = ?
+            WHERE session_id = ? AND request_id = ? AND status = 'recovering')",
+            now(), sealed.turn.SessionID, sealed.turn.RequestID);
+        if (!taken && taken.error().is(errLocalRuntimeNotFound))
+            continue; // another claimer was faster
+        TRY(taken);
+        if (auto turn = unseal(*this, sealed))
+            claimed.push_back(*std::move(turn));
+        else
+            TRY(ParkTurn(sealed.turn, "adapter_reattach_failed"));
+    }
+    return claimed;
+}
+
+Result<> localAIRuntimeStore::ParkTurn(localAIRuntimeRecovery const& turn, std::string_view reasonCode)
+{
+    // The turn must end even when its event can't be stored.
+    (void)AppendEvent(turn.Scope, turn.SessionID, turn.SegmentID,
+        { .EventID = fmt::format("recovery:failed:{}:{}", turn.RequestID, reasonCode),
+            .Kind = EventKind::statusChanged,
+            .Data = { .Status = TurnStatus::outcomeUnknown, .Code = std::string(reasonCode) } });
+    return CompleteTurn(turn.Scope, turn.SessionID, turn.RequestID, TurnStatus::outcomeUnknown);
+}
+
+} // namespace zelvik::runtime

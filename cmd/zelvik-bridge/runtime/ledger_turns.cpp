@@ -1,0 +1,134 @@
+// The ledger's turns and native references.
+
+#include "base/text.h"
+#include "runtime/ledger_sql.h"
+
+namespace zelvik::runtime {
+
+namespace {
+
+constexpr std::size_t maxExecutionRequestSize = 256 << 10;
+
+constexpr auto setSegmentReference = R"(
+    UPDATE ai_runtime_segments SET native_session_ref = ?, updated_at = ?
+    WHERE id = ? AND session_id = ? AND tenant_id = ? AND owner_user_id = ?)";
+
+} // namespace
+
+Result<BegunTurn> localAIRuntimeStore::BeginTurn(
+    Scope scope, std::string_view sessionId, std::string_view segmentId, std::string_view requestId)
+{
+    return transact(db_, [&](sqlite::Connection& connection) -> Result<BegunTurn> {
+        // The effect state is given because its default is "legacy_running" in a migrated table.
+        auto const inserted = TRY(connection.run(R"(
+            INSERT INTO ai_runtime_turns (session_id, tenant_id, owner_user_id, request_id, segment_id, status,
+                effect_state, created_at, updated_at)
+            SELECT session_id, tenant_id, owner_user_id, ?1, id, 'running', 'admitted', ?2, ?2
+            FROM ai_runtime_segments WHERE id = ?3 AND session_id = ?4 AND tenant_id = ?5 AND owner_user_id = ?6
+            ON CONFLICT DO NOTHING)",
+            requestId, now(), segmentId, sessionId, scope.TenantID, scope.UserID));
+        auto const turn = TRY(firstRow(connection.query(R"(
+            SELECT first_event_sequence, last_event_sequence FROM ai_runtime_turns
+            WHERE session_id = ? AND request_id = ? AND tenant_id = ? AND owner_user_id = ?)",
+            sessionId, requestId, scope.TenantID, scope.UserID)));
+        return BegunTurn { static_cast<std::uint64_t>(turn.integer(0)), static_cast<std::uint64_t>(turn.integer(1)),
+            inserted == 0 };
+    });
+}
+
+Result<> localAIRuntimeStore::SetTurnFirstEventSequence(
+    Scope scope, std::string_view sessionId, std::string_view requestId, std::uint64_t sequence)
+{
+    return changeOneRow(db_, R"(
+        UPDATE ai_runtime_turns
+        SET first_event_sequence = IIF(first_event_sequence = 0, ?, first_event_sequence), updated_at = ?
+        WHERE session_id = ? AND request_id = ? AND tenant_id = ? AND owner_user_id = ?)",
+        sequence, now(), sessionId, requestId, scope.TenantID, scope.UserID);
+}
+
+Result<> localAIRuntimeStore::BindTurnExecutionRequest(Scope scope, std::string_view sessionId,
+    std::string_view requestId, airuntimeprotocol::ExecutionRequest const& request)
+{
+    auto const encoded = json::encode(request);
+    if (encoded.size() > maxExecutionRequestSize)
+        return fail("local AI runtime execution request is invalid");
+    auto const sealed = TRY(sealReference(encoded, executionBinding(sessionId, requestId)));
+    return changeOneRow(db_, R"(
+        UPDATE ai_runtime_turns SET execution_request = ?, updated_at = ?
+        WHERE session_id = ? AND request_id = ? AND tenant_id = ? AND owner_user_id = ?
+            AND effect_state = 'admitted')",
+        sqlite::Blob { sealed }, now(), sessionId, requestId, scope.TenantID, scope.UserID);
+}
+
+Result<> localAIRuntimeStore::MarkTurnEffectStarted(Scope scope, std::string_view sessionId, std::string_view requestId)
+{
+    return changeOneRow(db_, R"(
+        UPDATE ai_runtime_turns SET effect_state = 'started', updated_at = ?
+        WHERE session_id = ? AND request_id = ? AND tenant_id = ? AND owner_user_id = ?
+            AND effect_state = 'admitted')",
+        now(), sessionId, requestId, scope.TenantID, scope.UserID);
+}
+
+Result<> localAIRuntimeStore::BindTurnNativeEffectRef(Scope scope, std::string_view sessionId,
+    std::string_view segmentId, std::string_view requestId, std::string_view ref)
+{
+    if (text::isBlank(ref))
+        return fail("local AI runtime native effect reference is required");
+    auto const forSegment = TRY(sealReference(ref, referenceBinding(sessionId, segmentId)));
+    auto const forTurn = TRY(sealReference(ref, referenceBinding(sessionId, requestId)));
+    return transact(db_, [&](sqlite::Connection& connection) -> Result<> {
+        TRY(oneRowChanged(connection.run(setSegmentReference, sqlite::Blob { forSegment }, now(), segmentId, sessionId,
+            scope.TenantID, scope.UserID)));
+        return oneRowChanged(connection.run(R"(
+            UPDATE ai_runtime_turns SET native_effect_ref = ?, updated_at = ?
+            WHERE session_id = ? AND request_id = ? AND effect_state = 'started')",
+            sqlite::Blob { forTurn }, now(), sessionId, requestId));
+    });
+}
+
+Result<> localAIRuntimeStore::SetNativeSessionRef(
+    Scope scope, std::string_view sessionId, std::string_view segmentId, std::string_view ref)
+{
+    if (text::isBlank(ref))
+        return {};
+    auto const sealed = TRY(sealReference(ref, referenceBinding(sessionId, segmentId)));
+    return changeOneRow(
+        db_, setSegmentReference, sqlite::Blob { sealed }, now(), segmentId, sessionId, scope.TenantID, scope.UserID);
+}
+
+Result<std::string> localAIRuntimeStore::NativeSessionRef(
+    Scope scope, std::string_view sessionId, std::string_view segmentId) const
+{
+    auto const segment = TRY(firstRow(readRows(db_, R"(
+        SELECT native_session_ref FROM ai_runtime_segments
+        WHERE id = ? AND session_id = ? AND tenant_id = ? AND owner_user_id = ? AND length(native_session_ref) > 0)",
+        segmentId, sessionId, scope.TenantID, scope.UserID)));
+    auto ref = openReference(segment.blob(0), referenceBinding(sessionId, segmentId));
+    if (!ref) {
+        return fail("local AI runtime native session reference is {}",
+            ref.error().is(Cause::Syntax) ? "corrupt" : "unavailable");
+    }
+    return ref;
+}
+
+Result<> localAIRuntimeStore::CompleteTurn(
+    Scope scope, std::string_view sessionId, std::string_view requestId, std::string_view status)
+{
+    return transact(db_, [&](sqlite::Connection& connection) -> Result<> {
+        TRY(oneRowChanged(connection.run(R"(
+            UPDATE ai_runtime_turns
+            SET status = ?, updated_at = ?,
+                last_event_sequence = (SELECT s.last_event_sequence FROM ai_runtime_sessions s WHERE s.id = session_id)
+            WHERE session_id = ? AND request_id = ? AND tenant_id = ? AND owner_user_id = ?)",
+            status, now(), sessionId, requestId, scope.TenantID, scope.UserID)));
+        if (!TRY(hasActiveTurn(connection, sessionId))) {
+            TRY(connection.run(R"(
+                UPDATE ai_runtime_requests SET status = 'resolved', decided_at = ?1, updated_at = ?1
+                WHERE session_id = ?2 AND status = 'pending')",
+                now(), sessionId));
+        }
+        return {};
+    });
+}
+
+} // namespace zelvik::runtime
