@@ -18,6 +18,8 @@ public:
         lines_.emplace_back(message);
     }
 
+    void writeRaw(std::string_view bytes) override { write(bytes); }
+
     // The lines since the last call.
     std::vector<std::string> take()
     {

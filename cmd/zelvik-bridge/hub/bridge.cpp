@@ -1,6 +1,7 @@
 #include "hub/bridge.h"
 
 #include "llmserver/model_routes.h"
+#include "services/airuntime/legacy_generation.h"
 #include "video/video_routes.h"
 
 namespace zelvik {
@@ -32,6 +33,7 @@ Bridge::Bridge(Foundation prepared)
           .edit = &wiki.editTools })
     , mcp(foundation.stamps.Version, tools, skills.delivery(),
           { std::bind_front(&artifacts::ArtifactTools::maybeSurfaceGeneratedArtifact, &artifacts.tools) })
+    , chat(*foundation.config, *foundation.cache, wiki, tools, localModels, generation, tasks, foundation.log)
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
           { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
               .flushPendingMessages
@@ -52,6 +54,8 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     llmserver::registerModelRoutes(routes, modelSetup);
     builder.registerRoutes(routes);
     artifacts.registerRoutes(routes);
+    if (airuntime::LegacyGenerationEnabled())
+        chat.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
     // mcp/ lies below api/, so it cannot add its row itself.

@@ -4,6 +4,7 @@
 
 #include "artifacts/artifacts.h"
 #include "builder/builder.h"
+#include "chat/chat.h"
 #include "core/console_log.h"
 #include "core/diagnostic_log.h"
 #include "device/device.h"
@@ -85,6 +86,7 @@ public:
     wiki::Wiki wiki;
     mcp::ToolCatalogue tools;
     mcp::MCPServer mcp;
+    chat::Chat chat;
     sync::Sync sync;
     settings::Settings settings;
 };
