@@ -43,6 +43,7 @@ Bridge::Bridge(Foundation prepared)
           { .onSignedIn = [this] { device.registerWithCloud(); },
               .refreshProviders = [this] { return runtime.registry.Close(); } },
           [this] { startShutdown(); })
+    , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics)
 {
 }
 
@@ -58,6 +59,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
         chat.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
+    sessions.registerRoutes(routes);
     // mcp/ lies below api/, so it cannot add its row itself.
     routes.add({ "/mcp/messages", api::Guard::localClient(), api::Profile::Desktop,
         std::bind_front(&mcp::MCPServer::handleMCPHTTP, &mcp) });
@@ -65,6 +67,8 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
 
 void Bridge::startDaemonTasks()
 {
+    sessions.classifyUnfinishedTurns();
+    sessions.start();
     generation.start();
     if (isDesktop()) {
         localModels.prewarm();
@@ -77,6 +81,7 @@ void Bridge::startDaemonTasks()
 void Bridge::Shutdown()
 {
     std::call_once(shutdown_, [this] {
+        sessions.stop();
         localModels.Shutdown();
         runtime.stop();
         stop();

@@ -13,6 +13,7 @@
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
 #include "runtime/runtime.h"
+#include "sessions/sessions.h"
 #include "settings/settings.h"
 #include "skills/skills.h"
 #include "sync/sync.h"
@@ -89,6 +90,7 @@ public:
     chat::Chat chat;
     sync::Sync sync;
     settings::Settings settings;
+    sessions::Sessions sessions;
 };
 
 } // namespace zelvik

@@ -1,0 +1,52 @@
+// What the user can do to a running turn: answer its approvals and questions, steer it, interrupt it.
+#pragma once
+
+#include "base/log.h"
+#include "sessions/caller.h"
+
+namespace zelvik::sessions {
+
+inline constexpr Duration localAIRuntimeControlTimeout = std::chrono::seconds(15);
+
+// Names one approval or question.
+struct InteractionID {
+    std::string sessionId;
+    std::string kind; // "approval" or "question"
+    std::string requestKey;
+
+    std::string logFields() const; // session=… request=… kind=…
+};
+
+struct ControlRequest {
+    std::string SegmentID;
+    std::string Input; // for steering
+
+    static constexpr auto fields = json::fields(
+        json::field("SegmentID", &ControlRequest::SegmentID), json::optional("Input", &ControlRequest::Input));
+};
+
+class TurnControls {
+public:
+    TurnControls(runtime::Runtime& runtime, Log& diagnostics)
+        : runtime_(runtime)
+        , diagnostics_(diagnostics)
+    {
+    }
+
+    // Passes the answer to the provider once; a later answer succeeds and does nothing. When the provider refuses it,
+    // the request is pending again.
+    Result<> resolve(Context const&, Caller const&, InteractionID const&, runtime::localAIRuntimeResolution);
+
+    // The operation is "steer" or "interrupt". It reaches the provider even when the client leaves.
+    Result<> control(
+        Context const&, Caller const&, std::string_view sessionId, std::string_view operation, ControlRequest const&);
+
+private:
+    Result<> validateApproval(InteractionID const&, runtime::localAIRuntimeResolution&);
+    Result<> finishResolution(InteractionID const&, std::string_view result, Result<>);
+
+    runtime::Runtime& runtime_;
+    Log& diagnostics_;
+};
+
+} // namespace zelvik::sessions

@@ -1,0 +1,89 @@
+#include "sessions/recovery.h"
+
+#include "base/text.h"
+
+namespace zelvik::sessions {
+
+using namespace airuntimeprotocol;
+using runtime::localAIRuntimeRecovery;
+
+namespace {
+
+constexpr std::int64_t maxReattachedTurns = 25;
+
+// Starts the provider again when it never acted, and resumes its session otherwise. The error's text is a reason code.
+Result<EventStream> reattach(Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn)
+{
+    bool const neverStarted = turn.EffectState == "admitted";
+    auto const provider = runtime.registry.Resolve(context, turn.ProviderID);
+    if (!provider || (!neverStarted && !provider->instance.Capabilities.Resume))
+        return fail("adapter_resume_unavailable");
+    if (neverStarted && !runtime.ledger.MarkTurnEffectStarted(turn.Scope, turn.SessionID, turn.RequestID))
+        return fail("effect_intent_failed");
+
+    auto request = turn.Request;
+    if (!neverStarted)
+        request.ResumeCursor = turn.NativeRef;
+    auto handle
+        = neverStarted ? provider->adapter->Start(context, request) : provider->adapter->Resume(context, request);
+    if (!handle || text::isBlank(handle->NativeSessionRef))
+        return fail("adapter_reattach_failed");
+    if (!runtime.ledger.BindTurnNativeEffectRef(
+            turn.Scope, turn.SessionID, turn.SegmentID, turn.RequestID, handle->NativeSessionRef))
+        return fail("native_session_persist_failed");
+    return std::move(handle->Events);
+}
+
+// Returns when the provider has closed its stream.
+Result<> recordEvents(Context const& context, EventStream& events, TurnRecorder& recorder)
+{
+    while (true) {
+        auto event = events.next(context);
+        TRY(context.check());
+        if (!event)
+            return {};
+        TRY(recorder.appendFromProvider(*std::move(event)));
+    }
+}
+
+// A turn that is cut off by its context or by a failed append stays running, and is classified at the next start.
+void runRecoveredAIRuntimeTurn(Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn)
+{
+    auto events = reattach(context, runtime, turn);
+    if (!events) {
+        if (!context.cancelled())
+            (void)runtime.ledger.ParkTurn(turn, events.error().text());
+        return;
+    }
+
+    TurnRecorder recorder(runtime, turn.Scope, turn.SessionID, turn.SegmentID, turn.RequestID);
+    auto const closed = recordEvents(context, *events, recorder);
+    if (recorder.hasFinalStatus() && (closed || context.ended()))
+        recorder.complete();
+    else if (closed && recorder.hasProviderEvents())
+        recorder.completeAsFailed();
+    else if (closed)
+        (void)runtime.ledger.ParkTurn(turn, "reattach_stream_empty");
+}
+
+} // namespace
+
+std::size_t resumeRecoveringAIRuntimeTurns(TurnEnvironment const& environment, ConfigStore const& config, Tasks& tasks)
+{
+    auto const caller = signedInCaller(config);
+    if (!caller)
+        return 0;
+    auto const turns = environment.runtime.ledger.ClaimRecoveringTurns(caller->scope, maxReattachedTurns);
+    if (!turns) {
+        environment.diagnostics("runtime_recovery_claim result=failed error={}", loggable(turns.error()));
+        return 0;
+    }
+    for (auto const& turn : *turns) {
+        tasks.start("recovered turn", [&environment, turn](Context const& context) {
+            runRecoveredAIRuntimeTurn(context.withTimeout(environment.timeout), environment.runtime, turn);
+        });
+    }
+    return turns->size();
+}
+
+} // namespace zelvik::sessions

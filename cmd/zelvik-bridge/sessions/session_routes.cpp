@@ -1,0 +1,199 @@
+#include "sessions/session_routes.h"
+
+#include "base/text.h"
+#include "sessions/runtime_http.h"
+#include "sessions/session_upload.h"
+
+#include <charconv>
+
+namespace zelvik::sessions {
+
+using text::quote;
+
+namespace {
+
+constexpr std::string_view sessionPrefix = "/ai-runtime/session/";
+
+template <class Number>
+Number numberOr(Number fallback, std::string_view text)
+{
+    Number number {};
+    auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    return error == std::errc() && end == text.data() + text.size() ? number : fallback;
+}
+
+class StreamingListener final : public TurnListener {
+public:
+    explicit StreamingListener(http::Reply& reply)
+        : reply_(reply)
+    {
+    }
+
+    void onBegin() override { prepareLocalAIRuntimeSSE(reply_); }
+    void onEvent(airuntimeprotocol::EventEnvelope const& event) override { writeLocalAIRuntimeSSE(reply_, event); }
+    void onDone() override { finishLocalAIRuntimeSSE(reply_); }
+
+private:
+    http::Reply& reply_;
+};
+
+} // namespace
+
+SessionRoutes::SessionRoutes(
+    ConfigStore const& config, TurnEnvironment const& turns, CatalogueRefresh refreshCatalogues)
+    : config_(config)
+    , turns_(turns)
+    , refreshCatalogues_(std::move(refreshCatalogues))
+    , diagnostics_(turns.diagnostics)
+    , admissions_(turns.runtime, diagnostics_)
+    , controls_(turns.runtime, diagnostics_)
+{
+}
+
+void SessionRoutes::registerRoutes(api::RouteTable& routes)
+{
+    routes.add({ "/ai-runtime/provider-instance/", runtimeGuard(), api::Profile::Desktop,
+        std::bind_front(&SessionRoutes::handleAIRuntimeProviders, this) });
+    routes.add({ std::string(sessionPrefix), runtimeGuard(), api::Profile::Desktop,
+        std::bind_front(&SessionRoutes::handleAIRuntimeSessions, this) });
+}
+
+void SessionRoutes::handleAIRuntimeProviders(http::Request& request, http::Reply& reply)
+{
+    if (!requireMethod(request, reply, "GET"))
+        return;
+    if (auto const caller = signedInCaller(config_); !caller)
+        return writeLocalAIRuntimeError(reply, caller.error());
+    if (refreshCatalogues_ && request.queryValue("refresh") == "true")
+        refreshCatalogues_(request.context);
+    writeResult(reply, admissions_.desktopProviders(request.context));
+}
+
+void SessionRoutes::handleAIRuntimeSessions(http::Request& request, http::Reply& reply)
+{
+    static constexpr struct {
+        std::string_view name;
+        std::size_t pathParts;
+        void (SessionRoutes::*handler)(Call const&);
+    } operations[] = {
+        { "segment", 2, &SessionRoutes::handleAIRuntimeSegmentTransition },
+        { "turn", 2, &SessionRoutes::handleAIRuntimeTurn },
+        { "event", 2, &SessionRoutes::handleAIRuntimeReplay },
+        { "approval", 3, &SessionRoutes::handleAIRuntimeResolution },
+        { "question", 3, &SessionRoutes::handleAIRuntimeResolution },
+        { "steer", 2, &SessionRoutes::handleAIRuntimeControl },
+        { "interrupt", 2, &SessionRoutes::handleAIRuntimeControl },
+        { "sync", 2, &SessionRoutes::handleAIRuntimeCloudSync },
+    };
+
+    auto const caller = signedInCaller(config_);
+    if (!caller)
+        return writeLocalAIRuntimeError(reply, caller.error());
+    auto const rest = std::string_view(request.path).substr(sessionPrefix.size());
+    if (rest.empty())
+        return handleAIRuntimeAdmission({ request, reply, *caller });
+
+    auto const parts = text::split(text::trimRight(rest, "/"), '/');
+    for (auto const& [name, pathParts, handler] : operations) {
+        if (parts.size() == pathParts && parts[1] == name && !text::isBlank(parts[0])) {
+            return (this->*handler)({ request, reply, *caller, std::string(parts[0]), std::string(name),
+                std::string(pathParts == 3 ? parts[2] : "") });
+        }
+    }
+    writeLocalAIRuntimeError(reply, 404);
+}
+
+void SessionRoutes::handleAIRuntimeAdmission(Call const& call)
+{
+    if (!requireMethod(call.request, call.reply, "POST"))
+        return;
+    auto const body = decodeLocalAIRuntimeJSON<runtime::localAIRuntimeAdmissionRequest>(call.request);
+    if (!body) {
+        diagnostics_("runtime_admission result=failed stage=decode");
+        return writeLocalAIRuntimeError(call.reply, body.error());
+    }
+    writeResult(call.reply, admissions_.admit(call.request.context, call.caller, *body));
+}
+
+void SessionRoutes::handleAIRuntimeSegmentTransition(Call const& call)
+{
+    if (!requireMethod(call.request, call.reply, "POST"))
+        return;
+    auto const body = decodeLocalAIRuntimeJSON<runtime::localAIRuntimeSegmentTransitionRequest>(call.request);
+    if (!body)
+        return writeLocalAIRuntimeError(call.reply, body.error());
+    writeResult(call.reply, admissions_.switchSegment(call.request.context, call.caller, call.sessionId, *body));
+}
+
+void SessionRoutes::handleAIRuntimeTurn(Call const& call)
+{
+    if (!requireMethod(call.request, call.reply, "POST"))
+        return;
+    auto const body = decodeLocalAIRuntimeJSON<localAIRuntimeTurnRequest>(call.request);
+    if (!body) {
+        auto const& headers = call.request.headers;
+        diagnostics_("runtime_turn_rejected session={} stage=\"decode\" content_type={} content_length={} error={}",
+            quote(call.sessionId), quote(headers.get("Content-Type")),
+            numberOr<std::int64_t>(-1, headers.get("Content-Length")), loggable(body.error()));
+        return writeLocalAIRuntimeError(call.reply, body.error());
+    }
+    StreamingListener listener(call.reply);
+    if (auto const ran = runTurn(call.request.context, turns_, call.caller, call.sessionId, *body, listener); !ran)
+        writeLocalAIRuntimeError(call.reply, ran.error());
+}
+
+void SessionRoutes::handleAIRuntimeReplay(Call const& call)
+{
+    if (!requireMethod(call.request, call.reply, "GET"))
+        return;
+    auto const events = turns_.runtime.ledger.ListEvents(call.caller.scope, call.sessionId,
+        numberOr<std::uint64_t>(0, call.request.queryValue("after")),
+        numberOr<std::int64_t>(0, call.request.queryValue("limit")));
+    if (!events || !call.request.headers.get("Accept").contains("text/event-stream"))
+        return writeResult(call.reply, events);
+
+    prepareLocalAIRuntimeSSE(call.reply);
+    for (auto const& event : *events)
+        writeLocalAIRuntimeSSE(call.reply, event);
+    finishLocalAIRuntimeSSE(call.reply);
+}
+
+void SessionRoutes::handleAIRuntimeResolution(Call const& call)
+{
+    InteractionID const id { call.sessionId, call.operation, call.requestKey };
+    diagnostics_("runtime_resolution_start {}", id.logFields());
+    if (!requireMethod(call.request, call.reply, "POST"))
+        return;
+    diagnostics_("runtime_resolution_stage {} stage=\"decode\"", id.logFields());
+    auto const body = decodeLocalAIRuntimeJSON<runtime::localAIRuntimeResolution>(call.request);
+    auto const resolved = body ? controls_.resolve(call.request.context, call.caller, id, *body) : fail(body.error());
+    if (!resolved)
+        return writeLocalAIRuntimeError(call.reply, resolved.error());
+    http::writeJSON(call.reply, 200, json::Object { { "RequestKey", call.requestKey }, { "Status", "resolved" } });
+}
+
+void SessionRoutes::handleAIRuntimeControl(Call const& call)
+{
+    diagnostics_("runtime_control_start session={} operation={}", quote(call.sessionId), quote(call.operation));
+    if (!requireMethod(call.request, call.reply, "POST"))
+        return;
+    auto const body = decodeLocalAIRuntimeJSON<ControlRequest>(call.request);
+    auto const done = body ? controls_.control(call.request.context, call.caller, call.sessionId, call.operation, *body)
+                           : fail(body.error());
+    if (!done)
+        return writeLocalAIRuntimeError(call.reply, done.error());
+    http::writeJSON(call.reply, 200, json::Object { { "ok", true } });
+}
+
+void SessionRoutes::handleAIRuntimeCloudSync(Call const& call)
+{
+    if (!requireMethod(call.request, call.reply, "POST"))
+        return;
+    auto const body = decodeLocalAIRuntimeJSON<localAIRuntimeSyncOptions>(call.request);
+    if (!body)
+        return writeLocalAIRuntimeError(call.reply, body.error());
+    writeResult(call.reply,
+        uploadSession(call.request.context, turns_.runtime, call.caller, call.sessionId, *body, diagnostics_));
+}
+
+} // namespace zelvik::sessions

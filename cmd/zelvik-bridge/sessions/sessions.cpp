@@ -1,0 +1,47 @@
+#include "sessions/sessions.h"
+
+#include "services/airuntime/legacy_generation.h"
+#include "sessions/recovery.h"
+
+namespace zelvik::sessions {
+
+Sessions::Sessions(ConfigStore const& config, runtime::Runtime& runtime, builder::BuilderEvents& builderEvents,
+    Context const& untilStop, Log& log, Log& diagnostics, CatalogueRefresh refreshCatalogues)
+    : config_(config)
+    , log_(log)
+    , running_(untilStop)
+    , turns_ { runtime, builderEvents, diagnostics, running_.context() }
+    , routes_(config, turns_, std::move(refreshCatalogues))
+    , recoveredTurns_(running_.context(), log)
+{
+}
+
+void Sessions::registerRoutes(api::RouteTable& routes)
+{
+    if (!airuntime::LegacyGenerationEnabled())
+        routes_.registerRoutes(routes);
+}
+
+void Sessions::classifyUnfinishedTurns()
+{
+    auto const count = turns_.runtime.ledger.RecoverRunningTurns();
+    if (!count)
+        log_("warning: local AI runtime recovery failed: {}", count.error().text());
+    else if (*count > 0)
+        log_("classified {} unfinished AI runtime turn(s) for safe recovery", *count);
+}
+
+void Sessions::start()
+{
+    if (auto const count = resumeRecoveringAIRuntimeTurns(turns_, config_, recoveredTurns_))
+        log_("reattaching {} recoverable AI runtime turn(s)", count);
+}
+
+void Sessions::stop()
+{
+    running_.cancel();
+    for (auto const& name : recoveredTurns_.join(std::chrono::seconds(1)))
+        log_("warning: {} did not end in time", name);
+}
+
+} // namespace zelvik::sessions

@@ -1,0 +1,89 @@
+#include "sessions/turn_recorder.h"
+
+#include "base/crypto.h"
+#include "base/text.h"
+
+namespace zelvik::sessions {
+
+using namespace airuntimeprotocol;
+namespace TurnStatus = runtime::TurnStatus;
+
+std::string_view localAIRuntimeTurnStatus(std::string_view current, EventEnvelope const& event)
+{
+    if (current == TurnStatus::failed || event.Kind == EventKind::error)
+        return TurnStatus::failed;
+    if (event.Kind != EventKind::statusChanged)
+        return current;
+    auto const status = text::toLower(text::trim(event.Data.Status));
+    if (text::isOneOf(status, { "error", "failed" }))
+        return TurnStatus::failed;
+    if (text::isOneOf(status, { "canceled", "cancelled", "interrupted" }))
+        return TurnStatus::interrupted;
+    if (status == "completed" && current == TurnStatus::running)
+        return TurnStatus::completed;
+    return current;
+}
+
+TurnRecorder::TurnRecorder(runtime::Runtime& runtime, runtime::localAIRuntimeScope scope, std::string sessionId,
+    std::string segmentId, std::string requestId)
+    : runtime_(runtime)
+    , scope_(scope)
+    , sessionId_(std::move(sessionId))
+    , segmentId_(std::move(segmentId))
+    , requestId_(std::move(requestId))
+{
+}
+
+Result<EventEnvelope> TurnRecorder::append(Event event)
+{
+    return runtime_.ledger.AppendEvent(scope_, sessionId_, segmentId_, std::move(event));
+}
+
+Result<EventEnvelope> TurnRecorder::appendFromProvider(Event event)
+{
+    auto stored = append(std::move(event));
+    if (stored) {
+        status_ = localAIRuntimeTurnStatus(status_, *stored);
+        hasProviderEvents_ = true;
+    }
+    return stored;
+}
+
+// When this write fails, the turn stays running and is classified at the next start.
+void TurnRecorder::complete()
+{
+    (void)runtime_.ledger.CompleteTurn(scope_, sessionId_, requestId_, status_);
+}
+
+EventEnvelope TurnRecorder::completeAsFailed()
+{
+    return completeWith(TurnStatus::failed,
+        { .EventID = "error:" + crypto::newUuid().value_or(requestId_),
+            .Kind = EventKind::error,
+            .Data = { .Message = runtime::genericErrorMessage, .Code = "execution_failed" } });
+}
+
+EventEnvelope TurnRecorder::completeAsInterrupted()
+{
+    return completeWith(TurnStatus::interrupted,
+        { .EventID = "interrupted:" + requestId_,
+            .Kind = EventKind::statusChanged,
+            .Data = { .Status = TurnStatus::interrupted } });
+}
+
+EventEnvelope TurnRecorder::completeWith(std::string_view status, Event event)
+{
+    // What the reader gets when the append fails.
+    event.SchemaVersion = SchemaVersion;
+    event.LogicalConversationID = sessionId_;
+    event.SegmentID = segmentId_;
+    event.Sequence = 1;
+    event.OccurredAt = runtime_.clock.now();
+
+    auto stored = append(event).value_or(event);
+    status_ = status;
+    complete();
+    return stored;
+}
+
+} // namespace zelvik::sessions
