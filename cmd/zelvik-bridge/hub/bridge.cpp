@@ -20,6 +20,7 @@ Bridge::Bridge(Foundation prepared)
     , runtime(*foundation.ledger, foundation.device->InstallID(), foundation.log)
     , embeddings(*foundation.config, *foundation.cache, localModels, tasks, foundation.log)
     , modelSetup(*foundation.config, localModels, foundation.log, [this] { embeddings.onModelInstalled(); })
+    , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)
     , builder(*foundation.config, generation.registry, diagnostics)
     , artifacts(*foundation.config, generation.registry)
     , wiki(*foundation.config, *foundation.cache, embeddings.models)
@@ -53,6 +54,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     video::registerRoutes(routes);
     embeddings.registerRoutes(routes);
     llmserver::registerModelRoutes(routes, modelSetup);
+    speech.registerRoutes(routes);
     builder.registerRoutes(routes);
     artifacts.registerRoutes(routes);
     if (airuntime::LegacyGenerationEnabled())
@@ -83,6 +85,7 @@ void Bridge::Shutdown()
     std::call_once(shutdown_, [this] {
         sessions.stop();
         localModels.Shutdown();
+        speech.Shutdown();
         runtime.stop();
         stop();
     });

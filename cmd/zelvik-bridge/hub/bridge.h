@@ -16,6 +16,7 @@
 #include "sessions/sessions.h"
 #include "settings/settings.h"
 #include "skills/skills.h"
+#include "speech/speech.h"
 #include "sync/sync.h"
 #include "webtools/web_tools.h"
 #include "wiki/wiki.h"
@@ -82,6 +83,7 @@ public:
     runtime::Runtime runtime;
     embeddings::Embeddings embeddings;
     llmserver::ModelSetup modelSetup;
+    speech::Speech speech;
     builder::Builder builder;
     artifacts::Artifacts artifacts;
     wiki::Wiki wiki;

@@ -1,5 +1,7 @@
 #include "hub/daemon.h"
 #include "hub/test_bridge.h"
+#include "testing/environment_variable.h"
+#include "testing/fake_model.h"
 
 #include <set>
 
@@ -18,6 +20,20 @@ int statusOf(http::Handler const& daemon, std::string const& method, std::string
     daemon(request, reply);
     return reply.status();
 }
+
+bool allowsAnonymous(api::Guard const& guard, std::string const& method, std::string const& path)
+{
+    http::Request request(method, path, "{}");
+    http::RecordedReply reply;
+    return guard.allows(request, reply);
+}
+
+// These answer 404 unless the request names a running session, so a test of their own checks the pin.
+std::map<std::string, std::pair<std::string, std::string>> const pinRoutes {
+    { "/transcribe/session/", { "POST", "{0}/stop?pin={1}" } },
+    { "/transcribe/ingest", { "GET", "?session={0}&pin={1}" } },
+    { "/transcribe/events", { "GET", "?session={0}&pin={1}" } },
+};
 
 TEST_F(RouteGuards, EveryRouteRefusesCallersThatItsGuardExcludes)
 {
@@ -40,15 +56,59 @@ TEST_F(RouteGuards, EveryRouteRefusesCallersThatItsGuardExcludes)
             EXPECT_EQ(statusOf(daemon, "GET", path, "Host", "evil.example"), 403);
         }
 
+        if (guard.kind() != Kind::LocalClient) {
+            EXPECT_FALSE(allowsAnonymous(guard, "GET", path));
+            EXPECT_FALSE(allowsAnonymous(guard, "POST", path));
+        }
         if (guard.kind() == Kind::ListedOrigin) {
-            EXPECT_EQ(statusOf(daemon, "GET", path), 403);
-            EXPECT_EQ(statusOf(daemon, "POST", path), 403);
-        } else if (guard.kind() == Kind::Credential) {
+            auto const statuses = { statusOf(daemon, "GET", path), statusOf(daemon, "POST", path) };
+            EXPECT_THAT(statuses, ::testing::Contains(403));
+            EXPECT_THAT(statuses, ::testing::Each(::testing::AnyOf(403, 405))) << "a route may check the method first";
+        } else if (guard.kind() == Kind::Credential && !pinRoutes.contains(path)) {
             EXPECT_THAT(statusOf(daemon, "POST", path), ::testing::AnyOf(401, 403));
         }
     }
     EXPECT_THAT(paths, ::testing::IsSupersetOf({ "/auth", "/internal/shutdown", "/remote-host/access" }));
     EXPECT_FALSE(bridge.untilStop().ended());
+}
+
+TEST_F(RouteGuards, PinRoutesRequireThePinOfASessionThatShutdownEnds)
+{
+    testing::EnvironmentVariable const engines("WHISPER_DIR", testing::fakeEnginesFolder());
+    testing::FakeModel const model(home / "models/base.bin");
+    Bridge recording(foundation("desktop"));
+    api::RouteTable table;
+    recording.registerDaemonRoutes(table);
+    auto const fromPage = [](std::string method, std::string const& target, std::string body = {}) {
+        http::Request request(std::move(method), target, std::move(body));
+        request.headers.set("Origin", "zelvik-app://localhost");
+        return request;
+    };
+    auto create = fromPage("POST", "/transcribe/session", R"({"Channels": ["mic"], "Model": "base"})");
+    http::RecordedReply created;
+    table.serve(create, created);
+    ASSERT_EQ(created.status(), 200) << created.body;
+    auto const session = json::decode(created.body).value();
+
+    auto const expectGuards = [&](std::string_view pin, int refusal) { // 0: the guard lets it pass
+        for (auto const& [path, call] : pinRoutes) {
+            auto const row = std::ranges::find(table.rows(), path, &api::Route::path);
+            ASSERT_NE(row, table.rows().end()) << path;
+            auto request
+                = fromPage(call.first, path + fmt::format(fmt::runtime(call.second), session.textAt("SessionID"), pin));
+            http::RecordedReply reply;
+            EXPECT_EQ(row->guard.allows(request, reply), refusal == 0) << path;
+            EXPECT_EQ(reply.status(), refusal) << path;
+        }
+    };
+    expectGuards("", 403);
+    expectGuards(std::string(64, '0'), 403);
+    expectGuards(session.textAt("Pin"), 0);
+
+    EXPECT_EQ(model.runningServers(), 1);
+    recording.Shutdown();
+    expectGuards(session.textAt("Pin"), 404);
+    EXPECT_EQ(model.runningServers(), 0);
 }
 
 TEST_F(RouteGuards, AHostedDaemonHasNoDesktopRoutesAndAcceptsAnyHost)
