@@ -24,6 +24,8 @@ Bridge::Bridge(Foundation prepared)
     , builder(*foundation.config, generation.registry, diagnostics)
     , artifacts(*foundation.config, generation.registry)
     , wiki(*foundation.config, *foundation.cache, embeddings.models)
+    , providers(
+          *foundation.config, foundation.device->InstallID(), localModels, runtime.registry, tasks, foundation.log)
     , tools({ .wiki = &wiki.readTools,
           .office = &artifacts.tools,
           .synced = &wiki.syncedTools,
@@ -42,7 +44,7 @@ Bridge::Bridge(Foundation prepared)
     , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, runtime.registry,
           foundation.log,
           { .onSignedIn = [this] { device.registerWithCloud(); },
-              .refreshProviders = [this] { return runtime.registry.Close(); } },
+              .refreshProviders = [this] { return providers.refreshManagedAIRuntimeProviders(); } },
           [this] { startShutdown(); })
     , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics)
 {
@@ -70,6 +72,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
 void Bridge::startDaemonTasks()
 {
     sessions.classifyUnfinishedTurns();
+    providers.start();
     sessions.start();
     generation.start();
     if (isDesktop()) {
@@ -84,6 +87,7 @@ void Bridge::Shutdown()
 {
     std::call_once(shutdown_, [this] {
         sessions.stop();
+        providers.stop();
         localModels.Shutdown();
         speech.Shutdown();
         runtime.stop();

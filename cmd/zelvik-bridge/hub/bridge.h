@@ -12,6 +12,7 @@
 #include "generation/generation.h"
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
+#include "providers/providers.h"
 #include "runtime/runtime.h"
 #include "sessions/sessions.h"
 #include "settings/settings.h"
@@ -87,6 +88,7 @@ public:
     builder::Builder builder;
     artifacts::Artifacts artifacts;
     wiki::Wiki wiki;
+    providers::Providers providers;
     mcp::ToolCatalogue tools;
     mcp::MCPServer mcp;
     chat::Chat chat;
