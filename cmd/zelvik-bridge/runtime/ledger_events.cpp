@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "base/time_text.h"
+#include "runtime/append_statements.h"
 #include "runtime/ledger_sql.h"
 
 #include <limits>
@@ -94,14 +95,10 @@ struct EventWriter {
 
 Result<std::uint64_t> EventWriter::takeNextSequence(EventEnvelope const& event) const
 {
-    auto const next = 1
-        + TRY(firstRow(connection.query(R"(
-        SELECT s.last_event_sequence FROM ai_runtime_sessions s JOIN ai_runtime_segments g ON g.session_id = s.id
-        WHERE s.id = ? AND g.id = ? AND s.tenant_id = ? AND s.owner_user_id = ?)",
-                  event.LogicalConversationID, event.SegmentID, scope.TenantID, scope.UserID)))
-              .integer(0);
-    TRY(connection.run("UPDATE ai_runtime_sessions SET last_event_sequence = ?, updated_at = ? WHERE id = ?", next, now,
-        event.LogicalConversationID));
+    auto const session = TRY(firstRow(connection.query(
+        appendStatements::readSequence, event.LogicalConversationID, event.SegmentID, scope.TenantID, scope.UserID)));
+    auto const next = session.integer(0) + 1;
+    TRY(connection.run(appendStatements::writeSequence, next, now, event.LogicalConversationID));
     return static_cast<std::uint64_t>(next);
 }
 
@@ -110,12 +107,9 @@ Result<> EventWriter::insert(EventEnvelope const& event) const
     auto const data = json::encode(event.Data);
     if (data.size() > maxEventDataSize)
         return fail("AI runtime event payload is invalid");
-    return oneRowChanged(connection.run(R"(
-        INSERT INTO ai_runtime_events (session_id, tenant_id, owner_user_id, segment_id, sequence, delivery_id, kind,
-            sanitized_data_json, occurred_at)
-        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?))",
-        event.LogicalConversationID, scope.TenantID, scope.UserID, event.SegmentID, event.Sequence, event.EventID,
-        event.Kind, data, formatRfc3339(event.OccurredAt)));
+    return oneRowChanged(
+        connection.run(appendStatements::insertEvent, event.LogicalConversationID, scope.TenantID, scope.UserID,
+            event.SegmentID, event.Sequence, event.EventID, event.Kind, data, formatRfc3339(event.OccurredAt)));
 }
 
 // The event is valid, so it has the payload of its kind.
@@ -172,10 +166,8 @@ Result<EventEnvelope> localAIRuntimeStore::AppendEvent(
         event.OccurredAt = clock_.now();
 
     return transact(db_, [&](sqlite::Connection& connection) -> Result<Event> {
-        auto earlier = TRY(connection.query(R"(
-            SELECT sequence, delivery_id, kind, sanitized_data_json, occurred_at FROM ai_runtime_events
-            WHERE session_id = ? AND delivery_id = ? AND tenant_id = ? AND owner_user_id = ?)",
-            sessionId, event.EventID, scope.TenantID, scope.UserID));
+        auto earlier = TRY(
+            connection.query(appendStatements::findDelivery, sessionId, event.EventID, scope.TenantID, scope.UserID));
         if (TRY(earlier.next()))
             return hydrateLocalRuntimeEvent(earlier, sessionId, segmentId);
 

@@ -1,0 +1,114 @@
+#include "sessions/test_sessions.h"
+
+namespace zelvik::sessions {
+namespace {
+
+using namespace airuntimeprotocol;
+using ::testing::ElementsAre;
+
+class Controls : public testing::TestSessions {
+protected:
+    // Stores a request with the key "1", as a running turn would.
+    void ask(char const* kind)
+    {
+        ledger
+            ->AppendEvent(scope, session.ID, session.SegmentID,
+                { .EventID = std::to_string(storedEvents(session).size()),
+                    .Kind = kind,
+                    .Data = { .Approval = ApprovalEvent { "1", "shell" }, .Question = QuestionEvent { "1", "Why?" } } })
+            .value();
+    }
+
+    int approve() { return post("approval/1", { { "Decision", "allow" } }).status(); }
+};
+
+TEST_F(Controls, NormalisesDecisions)
+{
+    struct {
+        char const* decision;
+        char const* scope;
+        std::string passedOn; // empty when refused
+    } const cases[] = {
+        { "allow", "", "allow once" },
+        { "deny", " Session", "deny session" },
+        { "reject", "", "deny once" },
+        { "reject", "session", "deny session" },
+        { "approve_once", "session", "allow once" },
+        { " Approve_Session ", "", "allow session" },
+        { "always_allow", "forever", "allow session" },
+        { "allow", "forever", "" },
+        { "maybe", "once", "" },
+    };
+    for (auto const& [decision, answerScope, passedOn] : cases) {
+        ask(EventKind::approvalRequested);
+        auto const status = post("approval/1", { { "Decision", decision }, { "Scope", answerScope } }).status();
+        EXPECT_EQ(status, passedOn.empty() ? 400 : 200) << decision;
+        if (status == 200) {
+            EXPECT_EQ(provider->calls().back(), "ResolveApproval 1 " + passedOn);
+        }
+    }
+}
+
+TEST_F(Controls, AnAnswerReachesTheProviderOnceAndUnchanged)
+{
+    ask(EventKind::questionRequested);
+    EXPECT_EQ(post("question/1", { { "Answer", " " } }).status(), 400);
+    EXPECT_EQ(post("question/2", { { "Answer", "x" } }).status(), 404);
+    EXPECT_EQ(approve(), 404);
+    for (char const* answer : { " because ", "again" })
+        EXPECT_EQ(
+            post("question/1", { { "Answer", answer } }).body, "{\"RequestKey\":\"1\",\"Status\":\"resolved\"}\n");
+    EXPECT_THAT(provider->calls(), ElementsAre("ResolveQuestion 1  because "));
+    EXPECT_THAT(storedEvents(session), ElementsAre("question.requested", "question.resolved"));
+}
+
+TEST_F(Controls, ARefusedAnswerCanBeRepeatedEvenIfItsClientHadLeft)
+{
+    ask(EventKind::approvalRequested);
+    client.cancel();
+    provider->setFailure("ResolveApproval", client.context().check().error());
+    EXPECT_EQ(approve(), 502);
+    provider->setFailure("ResolveApproval", std::nullopt);
+    EXPECT_EQ(approve(), 200);
+    EXPECT_EQ(provider->calls().size(), 2u);
+    EXPECT_THAT(storedEvents(session), ElementsAre("approval.requested", "approval.resolved"));
+}
+
+TEST_F(Controls, EachTurnMayUseTheSameRequestKey)
+{
+    provider->setScript([](Turn& turn) {
+        turn.emit(EventKind::approvalRequested, { .Approval = ApprovalEvent { "1", "shell" } });
+        if (turn.controls->pop(turn.context.withTimeout(std::chrono::seconds(20))))
+            turn.answer("Done");
+    });
+    for (char const* id : { "t1", "t2" }) {
+        auto running = startTurn(id);
+        EXPECT_TRUE(
+            eventually([&] { return column("SELECT status FROM ai_runtime_requests") == Lines { "pending" }; }));
+        EXPECT_EQ(approve(), 200);
+        running.wait();
+        EXPECT_EQ(turnStatus(id), "completed");
+    }
+}
+
+TEST_F(Controls, SteersAndInterruptsWhereTheProviderCan)
+{
+    auto const control = [&](char const* operation, char const* input = "") {
+        return post(operation, { { "SegmentID", session.SegmentID }, { "Input", input } }).status();
+    };
+    EXPECT_EQ(post("interrupt", {}).status(), 400);
+    EXPECT_EQ(control("steer", " "), 409);
+    EXPECT_EQ(control("steer", " shorter"), 200);
+    EXPECT_EQ(control("interrupt"), 200);
+    EXPECT_THAT(provider->calls(), ElementsAre("Steer  shorter", "Interrupt"));
+
+    provider->setFailure("Interrupt", Error("not running"));
+    EXPECT_EQ(control("interrupt"), 502);
+    instance.Capabilities = { .TextOutput = true };
+    provider->setInstance(instance);
+    EXPECT_EQ(control("steer", "shorter"), 409);
+    EXPECT_EQ(control("interrupt"), 409);
+}
+
+} // namespace
+} // namespace zelvik::sessions

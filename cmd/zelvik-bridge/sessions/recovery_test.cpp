@@ -1,0 +1,72 @@
+#include "sessions/test_sessions.h"
+
+namespace zelvik::sessions {
+namespace {
+
+using namespace airuntimeprotocol;
+using ::testing::ElementsAre;
+
+class Recovery : public testing::TestSessions {
+protected:
+    // Restarts with one turn that was cut off after this step. Returns its final status and its last event.
+    std::string recover(Step step)
+    {
+        auto const id = std::to_string(storedEvents(session).size());
+        strandTurn(session, id, step);
+        sessions.classifyUnfinishedTurns();
+        sessions.start();
+        EXPECT_TRUE(eventually([&] { return turnStatus(id) != "running"; }));
+        auto const last = ledger->ListEvents(scope, session.ID, 0, 0).value().back();
+        return fmt::format("{} {}", turnStatus(id), last.Data.Code.empty() ? last.Data.Status : last.Data.Code);
+    }
+
+    void report(std::string status)
+    {
+        provider->setScript([status](Turn& turn) { turn.emit(EventKind::statusChanged, { .Status = status }); });
+    }
+};
+
+TEST_F(Recovery, StartsATurnAgainOnlyWhenItsProviderNeverActed)
+{
+    EXPECT_EQ(recover(Step::RequestBound), "completed completed");
+    EXPECT_EQ(recover(Step::EffectStarted), "outcome_unknown outcome_unknown");
+    report("cancelled");
+    EXPECT_EQ(recover(Step::ReferenceBound), "interrupted cancelled");
+    EXPECT_THAT(provider->calls(), ElementsAre("Start", "Resume"));
+    EXPECT_EQ(provider->requests().back().ResumeCursor, "native-0");
+    EXPECT_EQ(ledger->NativeSessionRef(scope, session.ID, session.SegmentID).value(), "native-1");
+}
+
+TEST_F(Recovery, EndsATurnThatCannotBeContinuedWithTheReason)
+{
+    report("running");
+    EXPECT_EQ(recover(Step::ReferenceBound), "failed execution_failed");
+    provider->setScript([](Turn&) {});
+    EXPECT_EQ(recover(Step::ReferenceBound), "outcome_unknown reattach_stream_empty");
+    provider->setNativeSessionRef("");
+    EXPECT_EQ(recover(Step::RequestBound), "outcome_unknown adapter_reattach_failed");
+    instance.Capabilities.Resume = false;
+    provider->setInstance(instance);
+    EXPECT_EQ(recover(Step::ReferenceBound), "outcome_unknown adapter_resume_unavailable");
+    ASSERT_TRUE(runtime.registry.Close());
+    EXPECT_EQ(recover(Step::RequestBound), "outcome_unknown adapter_resume_unavailable");
+}
+
+TEST_F(Recovery, TakesAtMost25TurnsOfTheSignedInUserAndLeavesThemRunningAtShutdown)
+{
+    provider->setScript([](Turn& turn) { (void)turn.nextControl(); });
+    for (int i = 0; i < 30; ++i)
+        strandTurn(admit(admissionRequest(std::to_string(i))), "turn", Step::ReferenceBound);
+    sessions.classifyUnfinishedTurns();
+    for (std::uint64_t const user : { 0, 2, 1 }) {
+        ASSERT_TRUE(config.change([&](Config& values) { values.user_id = user; }));
+        sessions.start();
+    }
+    EXPECT_TRUE(eventually([&] { return provider->calls().size() == 25; }));
+    sessions.stop();
+    EXPECT_THAT(column("SELECT status || ' ' || count(*) FROM ai_runtime_turns GROUP BY status"),
+        ElementsAre("recovering 5", "running 25"));
+}
+
+} // namespace
+} // namespace zelvik::sessions
