@@ -1,6 +1,7 @@
 #include "sessions/sessions.h"
 
 #include "services/airuntime/legacy_generation.h"
+#include "sessions/doctor_route.h"
 #include "sessions/recovery.h"
 
 namespace zelvik::sessions {
@@ -18,8 +19,10 @@ Sessions::Sessions(ConfigStore const& config, runtime::Runtime& runtime, builder
 
 void Sessions::registerRoutes(api::RouteTable& routes)
 {
-    if (!airuntime::LegacyGenerationEnabled())
-        routes_.registerRoutes(routes);
+    if (airuntime::LegacyGenerationEnabled())
+        return;
+    routes_.registerRoutes(routes);
+    routes.add(doctorRoute(config_, turns_.runtime.registry, turns_.runtime.clock));
 }
 
 void Sessions::classifyUnfinishedTurns()
