@@ -140,7 +140,7 @@ TEST_F(ManagerTest, ADeadServerIsReplaced)
 TEST_F(ManagerTest, AnExitDuringTheStartIsReportedWithTheEndOfTheErrorOutput)
 {
     std::string const failed = "llama-server failed to become healthy: process exited before becoming ready";
-    auto const tail = std::string(8182, 'y') + "bad magic\n";
+    auto const tail = fmt::format("{:y>8192}", "bad magic\n");
     FakeModel const bad(home / "bad.gguf", { .errorOutput = std::string(100'000, 'x') + tail, .exitStatus = 1 });
     EXPECT_EQ(ensure(bad).error().text(), fmt::format("{}: exit status 1; last stderr: {}", failed, text::trim(tail)));
     EXPECT_EQ(log.size, 100'000 + tail.size());
