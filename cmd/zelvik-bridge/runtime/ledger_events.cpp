@@ -72,8 +72,10 @@ Result<std::vector<EventEnvelope>> listEvents(
         scope.TenantID, scope.UserID, sessionId, std::min(range.after, maxSequence),
         std::min(range.through, maxSequence), range.segmentId, limit));
     std::vector<EventEnvelope> events;
-    while (TRY(rows.next()))
+    while (TRY(rows.next())) {
+        events.reserve(limit); // an envelope is large, so growing the list would cost more than reading it
         events.push_back(TRY(hydrateLocalRuntimeEvent(rows, sessionId, rows.text(5))));
+    }
     return events;
 }
 
