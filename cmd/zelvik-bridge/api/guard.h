@@ -12,7 +12,7 @@ public:
     // Returns true to let the request pass. Otherwise it has written the error response.
     using Check = std::function<bool(http::Request&, http::Reply&)>;
 
-    // Whoever passed the gate: a page with a listed origin, or a local program that sends no origin.
+    // Any request that passed the gate: a page with a listed origin, or a local program that sends no origin.
     static Guard localClient();
 
     // Pages with a listed origin only. The given handler answers all other requests.

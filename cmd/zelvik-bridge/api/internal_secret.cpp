@@ -9,8 +9,8 @@ namespace zelvik::api {
 std::string const& internalLoopbackSecret()
 {
     static std::string const secret = [] {
-        auto const given = environment("ZELVIK_INTERNAL_SECRET");
-        if (auto const trimmed = text::trim(given); !trimmed.empty())
+        auto const inherited = environment("ZELVIK_INTERNAL_SECRET");
+        if (auto const trimmed = text::trim(inherited); !trimmed.empty())
             return std::string(trimmed);
         return crypto::randomHex(32).value_or("");
     }();

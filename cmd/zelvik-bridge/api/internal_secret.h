@@ -1,4 +1,4 @@
-// The secret by which the processes of one bridge know each other on the loopback interface.
+// The secret that authenticates requests between the daemon and its child processes.
 #pragma once
 
 #include <string>
@@ -8,11 +8,11 @@ namespace zelvik::api {
 
 inline constexpr std::string_view internalSecretHeader = "X-Zelvik-Internal-Secret";
 
-// ZELVIK_INTERNAL_SECRET as whoever started this process set it, else one made for this process. Empty only when there
-// is no randomness to be had; an empty secret matches nothing.
+// ZELVIK_INTERNAL_SECRET from the environment, else a random one. Empty only if the random source fails; an empty
+// secret matches nothing.
 std::string const& internalLoopbackSecret();
 
-// The header X-Zelvik-Internal-Secret as it was sent.
+// Checks the value of the X-Zelvik-Internal-Secret header.
 bool isInternalSecret(std::string_view header);
 
 } // namespace zelvik::api

@@ -12,7 +12,7 @@ namespace {
 constexpr std::string_view serviceWebOrigin = "https://" ZELVIK_WEB_HOST;
 
 constexpr std::string_view terminalAllowedOrigins[] = {
-    // The shell's pages, in every spelling that a web view gives their scheme.
+    // The shell's pages, in each form that web views use for a custom scheme.
     "zelvik-app://localhost",
     "http://zelvik-app.localhost",
     "https://zelvik-app.localhost",

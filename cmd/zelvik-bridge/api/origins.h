@@ -1,5 +1,5 @@
-// Which web pages may use the bridge. It listens on this computer only, but every page that a browser here shows could
-// call it, so each request is judged by its Origin header: a listed origin must match whole, whatever its case.
+// Which web pages may use the bridge. Any page open in a local browser can reach a loopback port, so each request's
+// Origin header is checked. It must equal a listed origin, ignoring case.
 #pragma once
 
 #include <string>
@@ -8,13 +8,13 @@
 
 namespace zelvik::api {
 
-// Listed origins, and callers that are no page at all. The rule for every route; the two below narrow it.
+// Listed origins, and callers that send no origin. Applies to every route; the two below are stricter.
 bool terminalOriginAllowed(std::string_view origin);
 
 // Listed origins only.
 bool permissionOriginAllowed(std::string_view origin);
 
-// Pages that the desktop itself shows, not the service's web application.
+// Only pages that the desktop shell shows, not the service's web application.
 bool desktopSetupOriginAllowed(std::string_view origin);
 
 // The hosts whose pages may open a WebSocket.

@@ -7,7 +7,7 @@
 namespace zelvik::api {
 namespace {
 
-TEST(Origins, EachRuleLetsItsPagesIn)
+TEST(Origins, EachRuleAllowsOnlyItsOrigins)
 {
     struct Case {
         std::string_view origin;

@@ -15,17 +15,18 @@ CloudAccount::CloudAccount(Config const& config)
 
 http::ClientRequest CloudAccount::request(std::string method, std::string_view path) const
 {
-    http::ClientRequest outgoing { .method = std::move(method), .url = base + std::string(path) };
-    outgoing.headers.set("Authorization", "Bearer " + token);
-    return outgoing;
+    http::ClientRequest request { .method = std::move(method), .url = base + std::string(path) };
+    request.headers.set("Authorization", "Bearer " + token);
+    return request;
 }
 
-Result<std::string> sendToCloud(Context const& context, http::ClientRequest const& outgoing)
+Result<std::string> sendToCloud(Context const& context, http::ClientRequest const& request)
 {
-    auto answer = TRY(http::send(context, outgoing));
-    if (answer.status >= 400)
-        return fail(Error(fmt::format("HTTP {}: {}", answer.status, answer.body), Cause::HttpStatus, answer.status));
-    return std::move(answer.body);
+    auto response = TRY(http::send(context, request));
+    if (response.status >= 400)
+        return fail(
+            Error(fmt::format("HTTP {}: {}", response.status, response.body), Cause::HttpStatus, response.status));
+    return std::move(response.body);
 }
 
 Result<std::string> cloudPost(
@@ -33,22 +34,22 @@ Result<std::string> cloudPost(
 {
     if (account.token.empty())
         return fail("no access token - sign in via the desktop app or write the token to the config file");
-    auto outgoing = account.request("POST", path);
-    outgoing.headers.set("Content-Type", "application/json");
-    outgoing.headers.set("Idempotency-Key", newIdempotencyKey());
-    outgoing.headers.set("X-Zelvik-Tool", "zelvik-bridge");
-    outgoing.body = std::move(payload);
-    outgoing.timeout = std::chrono::seconds(30);
-    return sendToCloud(context, outgoing);
+    auto request = account.request("POST", path);
+    request.headers.set("Content-Type", "application/json");
+    request.headers.set("Idempotency-Key", newIdempotencyKey());
+    request.headers.set("X-Zelvik-Tool", "zelvik-bridge");
+    request.body = std::move(payload);
+    request.timeout = std::chrono::seconds(30);
+    return sendToCloud(context, request);
 }
 
 Result<std::string> cloudGet(Context const& context, CloudAccount const& account, std::string_view path)
 {
     if (account.token.empty())
         return fail("no access token");
-    auto outgoing = account.request("GET", path);
-    outgoing.timeout = std::chrono::seconds(15);
-    return sendToCloud(context, outgoing);
+    auto request = account.request("GET", path);
+    request.timeout = std::chrono::seconds(15);
+    return sendToCloud(context, request);
 }
 
 std::string newIdempotencyKey()

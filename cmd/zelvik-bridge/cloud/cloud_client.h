@@ -1,4 +1,4 @@
-// Signed-in calls to the cloud service.
+// Authenticated requests to the cloud service.
 #pragma once
 
 #include "core/config_file.h"
@@ -9,39 +9,37 @@
 
 namespace zelvik::cloud {
 
-// The account that a piece of work began with. Taken once and used for all its requests and rows, so that a sign-in in
-// the middle never files one tenant's documents under another.
+// A snapshot of the signed-in account. Use one for all requests and rows of an operation, so that a concurrent sign-in
+// never stores one tenant's documents under another.
 struct CloudAccount {
-    std::string base;  // without slashes at its end
+    std::string base;  // without trailing slashes
     std::string token; // empty when signed out
     std::uint64_t tenant = 0;
     std::uint64_t user = 0;
 
     explicit CloudAccount(Config const& config);
 
-    // A request to base + path with the bearer token. What else it carries, and how long it may take, is the caller's:
-    // the cloud's interfaces differ in that.
+    // A request to base + path with the bearer token. The caller adds other headers, the body and the timeout.
     http::ClientRequest request(std::string method, std::string_view path) const;
 };
 
-// The reply's body. A status of 400 and above is an error that carries it (Cause::HttpStatus).
+// Returns the response body. A status of 400 or above is an error (Cause::HttpStatus) that includes the body.
 Result<std::string> sendToCloud(Context const&, http::ClientRequest const&);
 
-// Calls for documents.
+// Requests for documents.
 Result<std::string> cloudPost(Context const&, CloudAccount const&, std::string_view path, std::string payload);
 Result<std::string> cloudGet(Context const&, CloudAccount const&, std::string_view path);
 
 std::string newIdempotencyKey(); // a new one for each write
 
-// Calls for what the cloud keeps about itself: settings, skills. The failure begins with "fetch" or "decode" and what
-// was fetched.
+// Fetches and decodes a record such as a setting or a skill. Errors start with "fetch <what>" or "decode <what>".
 template <class Record>
 Result<Record> fetchRecord(
     Context const& context, CloudAccount const& account, std::string_view path, std::string const& what)
 {
-    auto outgoing = account.request("GET", path);
-    outgoing.timeout = std::chrono::seconds(20);
-    auto const body = TRY(within("fetch " + what, sendToCloud(context, outgoing)));
+    auto request = account.request("GET", path);
+    request.timeout = std::chrono::seconds(20);
+    auto const body = TRY(within("fetch " + what, sendToCloud(context, request)));
     return within("decode " + what, json::decode<Record>(body));
 }
 

@@ -20,41 +20,41 @@ protected:
     Context const context_ = Context::background();
 };
 
-TEST_F(CloudClient, PostsWithAKeyOfItsOwn)
+TEST_F(CloudClient, EachPostHasItsOwnIdempotencyKey)
 {
     for (int i = 0; i < 2; ++i)
         ASSERT_TRUE(cloudPost(context_, account(cloud_.token), "/document/", R"({"Title":"Tea"})"));
-    auto const seen = cloud_.requests("/document/");
-    ASSERT_EQ(seen.size(), 2u);
-    EXPECT_EQ(seen[0].method, "POST");
-    EXPECT_EQ(seen[0].body, R"({"Title":"Tea"})");
-    EXPECT_EQ(seen[0].headers.get("Authorization"), "Bearer " + cloud_.token);
-    EXPECT_EQ(seen[0].headers.get("Content-Type"), "application/json");
-    EXPECT_EQ(seen[0].headers.get("X-Zelvik-Tool"), "zelvik-bridge");
-    std::string const key(seen[0].headers.get("Idempotency-Key"));
+    auto const received = cloud_.requests("/document/");
+    ASSERT_EQ(received.size(), 2u);
+    EXPECT_EQ(received[0].method, "POST");
+    EXPECT_EQ(received[0].body, R"({"Title":"Tea"})");
+    EXPECT_EQ(received[0].headers.get("Authorization"), "Bearer " + cloud_.token);
+    EXPECT_EQ(received[0].headers.get("Content-Type"), "application/json");
+    EXPECT_EQ(received[0].headers.get("X-Zelvik-Tool"), "zelvik-bridge");
+    std::string const key(received[0].headers.get("Idempotency-Key"));
     EXPECT_THAT(key, MatchesRegex("[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}"));
-    EXPECT_NE(seen[1].headers.get("Idempotency-Key"), key);
+    EXPECT_NE(received[1].headers.get("Idempotency-Key"), key);
 }
 
-TEST_F(CloudClient, GetsWithTheTokenAlone)
+TEST_F(CloudClient, AGetSendsOnlyTheToken)
 {
     cloud_.script("/document/7", { .body = "as it came " });
     EXPECT_EQ(cloudGet(context_, account(cloud_.token), "/document/7"), "as it came ");
-    auto const seen = cloud_.requests().at(0);
-    EXPECT_EQ(seen.headers.get("Authorization"), "Bearer " + cloud_.token);
+    auto const received = cloud_.requests().at(0);
+    EXPECT_EQ(received.headers.get("Authorization"), "Bearer " + cloud_.token);
     for (auto const* header : { "Content-Type", "Idempotency-Key", "X-Zelvik-Tool" })
-        EXPECT_FALSE(seen.headers.has(header)) << header;
+        EXPECT_FALSE(received.headers.has(header)) << header;
 }
 
-TEST_F(CloudClient, AFailureCarriesWhatTheCloudSaid)
+TEST_F(CloudClient, ErrorsIncludeTheStatusAndBody)
 {
     cloud_.script("/document/7", { .status = 422, .body = " {\"error\":\"too long\"}\n" });
-    for (auto const& answer : { cloudPost(context_, account(cloud_.token), "/document/7", "{}"),
+    for (auto const& response : { cloudPost(context_, account(cloud_.token), "/document/7", "{}"),
              cloudGet(context_, account(cloud_.token), "/document/7") }) {
-        ASSERT_FALSE(answer);
-        EXPECT_EQ(answer.error().text(), "HTTP 422:  {\"error\":\"too long\"}\n");
-        EXPECT_TRUE(answer.error().is(Cause::HttpStatus));
-        EXPECT_EQ(answer.error().code(), 422);
+        ASSERT_FALSE(response);
+        EXPECT_EQ(response.error().text(), "HTTP 422:  {\"error\":\"too long\"}\n");
+        EXPECT_TRUE(response.error().is(Cause::HttpStatus));
+        EXPECT_EQ(response.error().code(), 422);
     }
 }
 

@@ -1,4 +1,4 @@
-// Which build this is.
+// The version, commit and date of this build.
 #pragma once
 
 #include <string>

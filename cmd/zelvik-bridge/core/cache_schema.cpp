@@ -8,8 +8,8 @@ namespace zelvik {
 
 namespace {
 
-// Creates what is missing, and never changes what a file already has: a column that came later than its table also
-// needs a line in one of the ensure functions below.
+// Only creates missing objects and never alters existing ones: a column added to an existing table also needs a line in
+// one of the ensure functions below.
 constexpr auto schema = R"sql(
 CREATE TABLE IF NOT EXISTS docs (
     id            INTEGER PRIMARY KEY,
@@ -32,9 +32,9 @@ CREATE TABLE IF NOT EXISTS docs (
 CREATE INDEX IF NOT EXISTS idx_docs_tenant ON docs (tenant_id);
 CREATE INDEX IF NOT EXISTS idx_docs_updated ON docs (tenant_id, updated_at DESC);
 
--- The index keeps no text of its own. Its delete command must be given the old values, so every change of docs has to
--- pass these triggers; INSERT OR REPLACE does not. A sync updates every document, most of them to what they already
--- are: indexing those again would take fifty times as long as the rest of it.
+-- An external-content index. Its delete command needs the old values, so every change to docs must fire these
+-- triggers; INSERT OR REPLACE does not. The update trigger skips unchanged rows: a sync updates every document, and
+-- reindexing them all would take fifty times as long as the rest of the sync.
 CREATE VIRTUAL TABLE IF NOT EXISTS docs_fts USING fts5 (
     title, body_text, summary, content='docs', content_rowid='id', tokenize='porter unicode61'
 );
@@ -64,8 +64,7 @@ CREATE TABLE IF NOT EXISTS spaces (
 );
 CREATE INDEX IF NOT EXISTS idx_spaces_tenant ON spaces (tenant_id);
 
--- One row for each piece of a document and model; piece 0 is the whole document. A vector is its 32-bit floats,
--- little-endian, one after another.
+-- One row per document chunk and model; chunk 0 is the whole document. Vectors are little-endian 32-bit floats.
 CREATE TABLE IF NOT EXISTS embeddings (
     id                   INTEGER PRIMARY KEY AUTOINCREMENT,
     tenant_id            INTEGER NOT NULL,
@@ -129,7 +128,7 @@ CREATE TABLE IF NOT EXISTS synced_tools_cache (
     cached_at TEXT NOT NULL
 );
 
--- Answers that the cloud has yet to take, sent in the order of their ids.
+-- Messages queued for the cloud, sent in id order.
 CREATE TABLE IF NOT EXISTS pending_messages (
     id              INTEGER PRIMARY KEY AUTOINCREMENT,
     conversation_id TEXT NOT NULL,
@@ -160,7 +159,7 @@ CREATE TABLE IF NOT EXISTS remote_assistant_terminal_outbox (
 CREATE INDEX IF NOT EXISTS idx_remote_assistant_terminal_outbox_due
     ON remote_assistant_terminal_outbox (next_attempt_at, created_at);
 
--- The AI runtime's ledger. A session takes all its rows with it.
+-- The AI runtime's ledger. Deleting a session deletes all its rows.
 CREATE TABLE IF NOT EXISTS ai_runtime_sessions (
     id                      TEXT PRIMARY KEY,
     tenant_id               INTEGER NOT NULL,
@@ -270,14 +269,14 @@ struct Column {
     std::string_view definition;
 };
 
-Result<> addMissingColumns(sqlite::Connection& cache, std::string_view table, std::initializer_list<Column> wanted)
+Result<> addMissingColumns(sqlite::Connection& cache, std::string_view table, std::initializer_list<Column> required)
 {
     std::set<std::string, std::less<>> present;
     auto columns = TRY(cache.query(fmt::format("PRAGMA table_info({})", table)));
     while (TRY(columns.next()))
         present.emplace(columns.text(1));
 
-    for (auto const& [name, definition] : wanted) {
+    for (auto const& [name, definition] : required) {
         if (!present.contains(name))
             TRY(cache.script(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", table, name, definition)));
     }
@@ -294,7 +293,7 @@ Result<> ensureAIRuntimeSessionContextColumns(sqlite::Connection& cache)
     return addMissingColumns(cache, "ai_runtime_sessions", { { "resource_type", "TEXT" }, { "resource_ref", "TEXT" } });
 }
 
-// Whether a turn from before these columns has had an effect is unknown, hence another default than a new table's.
+// The default differs from a new table's, because it is unknown whether an older turn has had side effects.
 Result<> ensureAIRuntimeTurnExecutionColumns(sqlite::Connection& cache)
 {
     return addMissingColumns(cache, "ai_runtime_turns",
@@ -333,26 +332,25 @@ Result<std::unique_ptr<DB>> OpenDB(Path const& path)
     auto cache = TRY(DB::open(path));
     auto const context = Context::background();
 
-    std::string_view current;
-    auto const complete = [&](sqlite::Connection& connection) -> Result<> {
+    std::string_view currentStep;
+    auto const migrate = [&](sqlite::Connection& connection) -> Result<> {
         for (auto const& step : steps) {
-            current = step.name;
+            currentStep = step.name;
             TRY(step.run(connection));
         }
-        current = "schema";
+        currentStep = "schema";
         return {};
     };
 
-    // Nearly always nothing is missing, and finding that out needs no write lock: a start doesn't wait until another
-    // process has written its documents.
-    if (cache->view(context, complete))
+    // Usually nothing is missing, and checking that needs no write lock, so start-up doesn't wait for another process's
+    // sync.
+    if (cache->view(context, migrate))
         return cache;
 
-    // All that is missing comes in one transaction. Of two bridges that start after an update, the second then finds
-    // the work done.
-    current = "schema";
-    if (auto const done = cache->write(context, complete); !done)
-        return fail(done.error().within(current));
+    // Migrate in one transaction, so that a second bridge starting at the same time finds the schema complete.
+    currentStep = "schema";
+    if (auto const done = cache->write(context, migrate); !done)
+        return fail(done.error().within(currentStep));
     return cache;
 }
 

@@ -1,5 +1,5 @@
-// cache.db, the bridge's one database: the offline copy of the cloud wiki and its settings, answers that wait to be
-// sent, and the AI runtime's ledger. This is where its tables are; each row is the business of who writes it.
+// The schema of cache.db, the bridge's only database: the offline copy of the cloud wiki and its settings, queued
+// messages, and the AI runtime's ledger. The queries are in the features that use the tables.
 #pragma once
 
 #include "base/sqlite.h"
@@ -11,8 +11,7 @@ namespace zelvik {
 
 using DB = sqlite::Pool; // one for the whole process
 
-// Opens the cache, creating or completing the file when something is missing. Every bridge process does this with the
-// same file, also at the same moment.
+// Opens the cache, creating or migrating the file as needed. Several bridge processes may do this concurrently.
 Result<std::unique_ptr<DB>> OpenDB(Path const& path);
 
 } // namespace zelvik

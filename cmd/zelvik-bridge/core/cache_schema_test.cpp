@@ -32,7 +32,7 @@ protected:
         return *std::move(cache);
     }
 
-    // A file as an earlier release left it: without the columns that came later, and with a turn under way.
+    // Writes a file with an earlier release's schema and a running turn.
     void writeOldFile()
     {
         auto const old = DB::open(path_).value();
@@ -76,7 +76,7 @@ protected:
     Context const context_ = Context::background();
 };
 
-TEST_F(CacheSchemaTest, MakesAFileOnceAndLeavesItAlone)
+TEST_F(CacheSchemaTest, CreatesTheSchemaOnlyOnce)
 {
     auto const count = "SELECT type || ' ' || count(*) FROM sqlite_schema WHERE name NOT LIKE 'sqlite_%' "
                        "AND name NOT LIKE 'docs_fts_%' GROUP BY type ORDER BY type";
@@ -101,7 +101,7 @@ TEST_F(CacheSchemaTest, OpensWhileAnotherProcessWrites)
     EXPECT_TRUE(opened);
 }
 
-TEST_F(CacheSchemaTest, KeepsTheFullTextIndexInStep)
+TEST_F(CacheSchemaTest, KeepsTheFullTextIndexUpToDate)
 {
     auto const cache = open();
     auto const find = [&](std::string_view words) {
@@ -110,7 +110,7 @@ TEST_F(CacheSchemaTest, KeepsTheFullTextIndexInStep)
     ASSERT_TRUE(run(*cache,
         "INSERT INTO docs (id, tenant_id, title, body_text, updated_at, cached_at) "
         "VALUES (5, 1, 'Travelling', 'by train', '', '')"));
-    EXPECT_THAT(find("travel"), ElementsAre("5")) << "by its stem";
+    EXPECT_THAT(find("travel"), ElementsAre("5")) << "stemmed";
     EXPECT_THAT(find("train"), ElementsAre("5"));
     ASSERT_TRUE(run(*cache, "UPDATE docs SET title = 'Budget'"));
     EXPECT_THAT(find("travel"), IsEmpty());
@@ -150,7 +150,7 @@ TEST_F(CacheSchemaTest, DeletesASessionWithItsRows)
         EXPECT_THAT(all(*cache, fmt::format("SELECT * FROM {}", table)), IsEmpty()) << table;
 }
 
-TEST_F(CacheSchemaTest, CompletesAnOldFileOnceForAllWhoOpenIt)
+TEST_F(CacheSchemaTest, MigratesAnOldFileOpenedConcurrently)
 {
     writeOldFile();
     constexpr int bridges = 8;
@@ -171,9 +171,9 @@ TEST_F(CacheSchemaTest, CompletesAnOldFileOnceForAllWhoOpenIt)
         ElementsAre("reattachable legacy_running"));
 }
 
-TEST_F(CacheSchemaTest, SaysWhatStandsInTheWay)
+TEST_F(CacheSchemaTest, ReportsWhyAFileCannotBeOpened)
 {
-    std::ofstream(path_) << "This is a letter and no database, however long it may go on about it.";
+    std::ofstream(path_) << "This is plain text, long enough for SQLite to read a whole file header.";
     EXPECT_EQ(OpenDB(path_).error().text(), "ping: file is not a database");
     EXPECT_THAT(OpenDB(folder_ / "missing" / "cache.db").error().text(), StartsWith("open: unable to open"));
 
@@ -181,7 +181,7 @@ TEST_F(CacheSchemaTest, SaysWhatStandsInTheWay)
     ASSERT_TRUE(run(*DB::open(path_).value(), "CREATE TABLE docs (id INTEGER PRIMARY KEY, tenant_id INTEGER)"));
     EXPECT_THAT(OpenDB(path_).error().text(), StartsWith("schema: no such column: updated_at"));
     EXPECT_THAT(all(*DB::open(path_).value(), "SELECT name FROM sqlite_schema"), ElementsAre("docs"))
-        << "a file that can't be completed stays as it was";
+        << "a failed migration leaves the file unchanged";
 }
 
 } // namespace

@@ -1,4 +1,4 @@
-// config.json: the bridge's one configuration file, and the meeting point with the desktop shell.
+// config.json: the bridge's configuration file, which the desktop shell also reads.
 #pragma once
 
 #include "core/saved_record.h"
@@ -22,7 +22,7 @@ struct RemoteLocalAdapter {
         json::field("base_url", &RemoteLocalAdapter::base_url), json::field("model", &RemoteLocalAdapter::model));
 };
 
-// The members bear the names of their keys.
+// Members are named after their JSON keys.
 struct Config {
     std::string api_base;
     std::string access_token;
@@ -86,17 +86,19 @@ struct Config {
         json::optional("windowless_planner", &Config::windowless_planner));
 };
 
-// The configuration of this process. Take one snapshot for the whole of a piece of work, so that a sign-in in the
-// middle never mixes two accounts.
+// The configuration of this process. Use one snapshot for a whole operation, so that a concurrent sign-in never mixes
+// two accounts.
 class ConfigStore : public SavedRecord<Config> {
 public:
     using SavedRecord::SavedRecord;
 
-    // The cache file's path. Creates the local data folder when it is missing; a failure shows when the file is opened.
+    // The cache file's path. Creates the local data folder if it is missing; a failure is reported when the file is
+    // opened.
     Path DBPath() const;
 };
 
-// The file named, or the default one: read, or created when missing. An unusable file is an error, never replaced.
+// Reads the given file, or the default one, and creates it if it is missing. An invalid file is an error and is never
+// replaced.
 Result<std::unique_ptr<ConfigStore>> LoadConfig(Path const& overridePath);
 
 Result<Path> DefaultConfigPath();

@@ -22,7 +22,7 @@ Result<> put(Path const& path, std::string_view text)
     return createFile(path, text, Access::Private);
 }
 
-TEST(ConfigFile, ANewFileHoldsWhatEveryBridgeNeeds)
+TEST(ConfigFile, ANewFileHasTheDefaultsAndIsPrivate)
 {
     TemporaryHome const home;
     auto const path = home / "Zelvik/config.json";
@@ -56,7 +56,7 @@ TEST(ConfigFile, ACompleteFileIsNotWrittenAtStart)
     EXPECT_EQ((*store)->snapshot().local_data_dir, DefaultDataDir()->native()) << "in memory only, until a save";
 }
 
-TEST(ConfigFile, AMissingTokenIsMadeAndSavedWithTheRest)
+TEST(ConfigFile, AMissingTokenIsGeneratedAndSaved)
 {
     TemporaryHome const home;
     auto const path = home / "config.json";
@@ -110,7 +110,7 @@ TEST(ConfigFile, BridgesThatStartTogetherAgreeOnOneToken)
     }
 }
 
-TEST(ConfigFile, AnUnusableFileStopsTheStartAndStays)
+TEST(ConfigFile, AnInvalidFileIsAnErrorAndIsKept)
 {
     TemporaryHome const home;
     auto const path = home / "config.json";
@@ -128,7 +128,7 @@ TEST(ConfigFile, AnUnusableFileStopsTheStartAndStays)
     EXPECT_TRUE(LoadConfig(home / "file/config.json").error().text().starts_with("seed config: "));
 }
 
-TEST(ConfigFile, ChangesAreSavedWhole)
+TEST(ConfigFile, ConcurrentChangesAreAllSaved)
 {
     TemporaryHome const home;
     auto const path = home / "config.json";
@@ -153,7 +153,7 @@ TEST(ConfigFile, AFailedSaveKeepsTheNewValuesInMemory)
     EXPECT_EQ(store.snapshot().user_id, 7u);
 }
 
-TEST(ConfigFile, TheCacheLiesInTheDataFolder)
+TEST(ConfigFile, TheCacheIsInTheDataFolder)
 {
     TemporaryHome const home;
     ConfigStore const store(home / "config.json", { .local_data_dir = home / "a/b" });

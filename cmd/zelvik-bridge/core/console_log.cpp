@@ -24,9 +24,10 @@ void ConsoleLog::writeRaw(std::string_view bytes)
 
 void ConsoleLog::writeLocked(std::string_view bytes)
 {
-    // Whoever started us may have stopped reading. Lines are then lost, and only the first of them is waited for.
-    auto const patience = std::chrono::milliseconds(lost_ ? 0 : 200);
-    lost_ = !writeAll(descriptor_, bytes, Context::background().withTimeout(patience));
+    // The parent process may have stopped reading. Lines are then dropped, and only the first one waits for the
+    // timeout.
+    auto const timeout = std::chrono::milliseconds(dropped_ ? 0 : 200);
+    dropped_ = !writeAll(descriptor_, bytes, Context::background().withTimeout(timeout));
 }
 
 } // namespace zelvik

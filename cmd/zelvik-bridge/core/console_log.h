@@ -1,4 +1,4 @@
-// The log that whoever started the bridge reads: the desktop shell, an AI assistant, or a person at a terminal.
+// The log on standard error, read by the parent process: the desktop shell, an AI assistant or a terminal.
 #pragma once
 
 #include "base/clock.h"
@@ -10,7 +10,7 @@
 
 namespace zelvik {
 
-// A line as both logs write it: prefix, local time, message, line break.
+// The line format of both logs: prefix, local time, message, line break.
 std::string logLine(std::string_view prefix, Time, std::string_view message);
 
 class ConsoleLog final : public Log {
@@ -30,8 +30,8 @@ private:
 
     int const descriptor_;
     Clock const& clock_;
-    std::mutex mutex_;  // keeps lines whole and in the order of their times; guards lost_
-    bool lost_ = false; // the last line
+    std::mutex mutex_;     // serialises writes; guards dropped_
+    bool dropped_ = false; // whether the last line was dropped
 };
 
 } // namespace zelvik

@@ -1,4 +1,4 @@
-// device.json: which desktop this is, and what its user prefers on it.
+// device.json: this desktop's install id and its per-device settings.
 #pragma once
 
 #include "core/saved_record.h"
@@ -10,7 +10,7 @@ namespace zelvik {
 
 // Where the user's development tools live.
 struct DevEnvironment {
-    std::string Target; // "wsl", "host", or empty: then all is empty
+    std::string Target; // "wsl", "host", or empty; if empty, so are the other members
     std::string Distro;
     std::string ProjectRoot;
     std::string ClaudePath;
@@ -44,12 +44,12 @@ class DeviceState {
 public:
     DeviceState(Path path, DeviceRecord record);
 
-    // Never changes, and is never given to another desktop.
+    // Unique to this desktop; never changes.
     std::string const& InstallID() const { return installId_; }
     DeviceRecord snapshot() const { return record_.snapshot(); }
     Path const& path() const { return record_.path(); }
 
-    // Both save at once. After a failed save the new values stay in memory.
+    // Both save immediately. After a failed save the new values stay in memory.
     Result<> SetPreferredBackend(std::string provider, std::string model);
     Result<> SetDevEnvironment(DevEnvironment environment);
 

@@ -17,7 +17,7 @@ std::string content(Path const& path)
     return readFile(path).value_or("(no file)");
 }
 
-TEST(DeviceState, ANewDesktopGetsAnIdentity)
+TEST(DeviceState, ANewDesktopGetsAnInstallId)
 {
     TemporaryHome const home;
     auto const device = LoadDeviceState(home / "data");
@@ -28,7 +28,7 @@ TEST(DeviceState, ANewDesktopGetsAnIdentity)
         "{\n  \"install_id\": \"" + (*device)->InstallID() + "\",\n  \"dev_environment\": {}\n}");
 }
 
-TEST(DeviceState, AMissingIdentityIsAddedToWhatIsThere)
+TEST(DeviceState, AMissingInstallIdIsAddedToAnExistingFile)
 {
     TemporaryHome const home;
     ASSERT_TRUE(createFile(home / "device.json",
@@ -46,7 +46,7 @@ TEST(DeviceState, AMissingIdentityIsAddedToWhatIsThere)
     }
     EXPECT_EQ(ids[0].size(), 36u);
     for (auto const& id : ids)
-        EXPECT_EQ(id, ids[0]) << "bridges that start together are one desktop";
+        EXPECT_EQ(id, ids[0]) << "concurrent starts get the same id";
     EXPECT_EQ(content(home / "device.json"), "{\n  \"install_id\": \"" + ids[0] + R"(",
   "preferred_backend_provider": "p",
   "dev_environment": {
@@ -55,7 +55,7 @@ TEST(DeviceState, AMissingIdentityIsAddedToWhatIsThere)
 })");
 }
 
-TEST(DeviceState, PreferencesAreSavedAtOnce)
+TEST(DeviceState, PreferencesAreSavedImmediately)
 {
     TemporaryHome const home;
     auto const device = LoadDeviceState(home.path()).value();
@@ -75,7 +75,7 @@ TEST(DeviceState, PreferencesAreSavedAtOnce)
     EXPECT_EQ(saved().DevEnv, DevEnvironment()) << "an unknown target clears all";
 }
 
-TEST(DeviceState, AnUnusableFileStopsTheStartAndStays)
+TEST(DeviceState, AnInvalidFileIsAnErrorAndIsKept)
 {
     TemporaryHome const home;
     ASSERT_TRUE(createFile(home / "device.json", "{", Access::Private));

@@ -22,21 +22,21 @@ Result<FileLock> lockDiagnosticPath(Path const& log)
 
 Result<std::uintmax_t> sizeOf(Path const& path)
 {
-    std::error_code failure;
-    auto const size = std::filesystem::file_size(path, failure);
-    if (failure == std::errc::no_such_file_or_directory)
+    std::error_code error;
+    auto const size = std::filesystem::file_size(path, error);
+    if (error == std::errc::no_such_file_or_directory)
         return 0;
-    if (failure)
-        return fail(Error(failure.message(), Cause::System, failure.value()));
+    if (error)
+        return fail(Error(error.message(), Cause::System, error.value()));
     return size;
 }
 
 Result<> rotate(Path const& path)
 {
-    std::error_code failure;
-    std::filesystem::rename(path, withSuffix(path, ".1"), failure); // replaces the backup before it
-    if (failure)
-        return fail(Error(failure.message(), Cause::System, failure.value()));
+    std::error_code error;
+    std::filesystem::rename(path, withSuffix(path, ".1"), error); // replaces the previous backup
+    if (error)
+        return fail(Error(error.message(), Cause::System, error.value()));
     return {};
 }
 

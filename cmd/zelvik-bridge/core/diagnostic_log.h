@@ -1,5 +1,5 @@
-// The log that stays, for later support. All bridges on this computer append to the same two files, which are limited
-// in size. A line begins with an event's name, then come key=value pairs; never what people and assistants said.
+// The persistent log, for support. All bridges on this computer append to the same two size-limited files. A line is an
+// event name followed by key=value pairs, and never contains conversation content.
 #pragma once
 
 #include "base/clock.h"
@@ -14,13 +14,13 @@
 
 namespace zelvik {
 
-// A file that is moved aside, to its name with ".1" behind it, before it would grow beyond its limit. The file is
-// opened for each write and locked across processes, so that any number of writers can share it.
+// A log file that is renamed to "<name>.1" before it would exceed its limit. The file is opened for each write and
+// locked across processes, so that any number of writers can share it.
 class rotatingLogWriter {
 public:
     rotatingLogWriter(Path path, std::int64_t maxBytes);
 
-    // One line, or several that belong together. Fails with Cause::Closed after Close().
+    // Appends one or more whole lines. Fails with Cause::Closed after Close().
     Result<> Write(std::string_view bytes);
     void Close();
 
@@ -30,17 +30,17 @@ private:
     Path const path_;
     std::int64_t const maxBytes_;
     std::mutex mutex_;                 // one write at a time
-    std::atomic<bool> closed_ = false; // set without waiting for a write that waits for another process
+    std::atomic<bool> closed_ = false; // atomic, because a write may be blocked on another process's lock
 };
 
-// Creates the file when it is missing, to see that it can.
+// Creates the file if it is missing, so that errors are reported early.
 Result<std::unique_ptr<rotatingLogWriter>> newRotatingLogWriter(Path const&, std::int64_t maxBytes);
 
 class DiagnosticLog final : public Log {
 public:
     explicit DiagnosticLog(std::unique_ptr<rotatingLogWriter> writer, Clock const& clock = systemClock());
 
-    // A line that can't be written is lost.
+    // Write errors are ignored.
     void write(std::string_view message) override;
 
     void close() { writer_->Close(); }
@@ -51,10 +51,10 @@ private:
     Clock const& clock_;
 };
 
-// The log of a bridge in this run mode: stdio bridges share one, apart from the daemon's.
+// The log for this run mode: stdio bridges share one file, and the daemon has another.
 Result<std::unique_ptr<DiagnosticLog>> newBridgeDiagnosticLog(Path const& localDataFolder, std::string_view mode);
 
-// Both logs at once, for what the managed coding tools report.
+// Writes to both logs, for messages about the managed coding tools.
 class ManagedRuntimeLog final : public Log {
 public:
     ManagedRuntimeLog(Log& console, Log& diagnostics)

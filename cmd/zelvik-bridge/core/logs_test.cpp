@@ -40,27 +40,27 @@ TEST(ConsoleLog, WritesAWholeLineAtOnce)
                      "\\[zelvik-bridge\\] ..../../.. ..:..:..\\....... with a line break\n"));
 }
 
-TEST(ConsoleLog, HoldsNobodyUpWhenItIsNotRead)
+TEST(ConsoleLog, DoesNotBlockWhenItIsNotRead)
 {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
     ConsoleLog log(ends[1]);
     auto const start = SteadyClock::now();
     std::string const line(1000, 'x');
-    for (int i = 0; i < 200; ++i) // the pipe holds some sixty
+    for (int i = 0; i < 200; ++i) // the pipe's buffer holds about sixty
         log.write(line);
-    EXPECT_LT(SteadyClock::now() - start, std::chrono::seconds(5)) << "one line is waited for, not each";
+    EXPECT_LT(SteadyClock::now() - start, std::chrono::seconds(5)) << "only the first dropped line waits";
 
-    std::string kept(100'000, ' ');
-    while (read(ends[0], kept.data(), kept.size()) == ssize_t(kept.size())) { }
+    std::string buffer(100'000, ' ');
+    while (read(ends[0], buffer.data(), buffer.size()) == ssize_t(buffer.size())) { }
     log.write("somebody reads again");
-    auto const size = read(ends[0], kept.data(), kept.size());
-    EXPECT_TRUE(std::string_view(kept).substr(0, std::size_t(size)).ends_with("somebody reads again\n"));
+    auto const size = read(ends[0], buffer.data(), buffer.size());
+    EXPECT_TRUE(std::string_view(buffer).substr(0, std::size_t(size)).ends_with("somebody reads again\n"));
     close(ends[0]);
     close(ends[1]);
 }
 
-TEST(DiagnosticLog, MovesTheFileAsideBeforeItGrowsTooLarge)
+TEST(DiagnosticLog, RotatesBeforeExceedingTheLimit)
 {
     TemporaryHome const home;
     auto const path = home / "a.log";
@@ -68,11 +68,11 @@ TEST(DiagnosticLog, MovesTheFileAsideBeforeItGrowsTooLarge)
     EXPECT_EQ(content(path), "");
 
     ASSERT_TRUE(log->Write("longer than the limit\n"));
-    EXPECT_EQ(content(path), "longer than the limit\n") << "an empty file takes any line";
+    EXPECT_EQ(content(path), "longer than the limit\n") << "an empty file is never rotated";
     EXPECT_EQ(content(home / "a.log.1"), "(no file)");
     ASSERT_TRUE(log->Write("12345\n"));
     ASSERT_TRUE(log->Write("789\n"));
-    EXPECT_EQ(content(path), "12345\n789\n") << "just full";
+    EXPECT_EQ(content(path), "12345\n789\n") << "exactly at the limit";
     ASSERT_TRUE(log->Write("\n"));
     EXPECT_EQ(content(path), "\n");
     EXPECT_EQ(content(home / "a.log.1"), "12345\n789\n") << "one backup, the newest";
@@ -93,7 +93,7 @@ TEST(DiagnosticLog, WritersThatShareAFileLoseNothing)
         std::vector<std::jthread> threads;
         for (int writer = 0; writer < writers; ++writer)
             threads.emplace_back([&, writer] {
-                auto const log = newRotatingLogWriter(path, 6000).value(); // full once
+                auto const log = newRotatingLogWriter(path, 6000).value(); // rotates once
                 for (int line = 0; line < lines; ++line)
                     EXPECT_TRUE(log->Write(fmt::format("{} {:07}\n", writer, line)));
             });
@@ -101,10 +101,11 @@ TEST(DiagnosticLog, WritersThatShareAFileLoseNothing)
     auto const all = content(home / "a.log.1") + content(path);
     EXPECT_EQ(all.size(), std::size_t(writers * lines * 10));
     auto const found = text::split(all, '\n');
-    EXPECT_EQ(std::set(found.begin(), found.end()).size(), std::size_t(writers * lines + 1)) << "and the empty end";
+    EXPECT_EQ(std::set(found.begin(), found.end()).size(), std::size_t(writers * lines + 1))
+        << "plus the empty string after the last line";
 }
 
-TEST(DiagnosticLog, StdioBridgesShareALogOfTheirOwn)
+TEST(DiagnosticLog, StdioBridgesUseASeparateFile)
 {
     TemporaryHome const home;
     struct Case {

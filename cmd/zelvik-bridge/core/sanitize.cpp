@@ -6,12 +6,12 @@
 
 namespace zelvik {
 
-// The patterns are compiled when first used, since a start that logs no error shall not wait for them. They work on
-// bytes, so that invalid UTF-8 inside a secret doesn't end it early.
+// The patterns are compiled on first use, to keep start-up fast. They match bytes, so that invalid UTF-8 inside a
+// secret doesn't end the match early.
 
 void redactSecrets(std::string& text)
 {
-    // A name that merely ends in such a word: there is no word boundary behind its "_".
+    // For names like OPENAI_API_KEY, which plainName misses because "_" is not a word boundary.
     static RE2 const compoundName(
         R"re((?i)\b([a-z0-9][a-z0-9_-]*)re"
         R"re((?:[_-]key(?:[_-]id)?|[_-]token|[_-]secret|[_-]password|[_-]credentials?|[_-]pat)))re"
@@ -25,7 +25,7 @@ void redactSecrets(std::string& text)
 void hideLocalPaths(std::string& text)
 {
     static RE2 const windowsPath(R"re((?i)\b[a-z]:[\\/][^\s"'<>]+)re", RE2::Latin1);
-    // With the character in front of it, which tells a path from the middle of an address.
+    // Includes the preceding character, to distinguish a path from the middle of a URL.
     static RE2 const unixPath(R"re((^|[\s("'=])/(?:[^/\s"'<>]+/)*[^/\s"'<>]*)re", RE2::Latin1);
     RE2::GlobalReplace(&text, windowsPath, "local path");
     RE2::GlobalReplace(&text, unixPath, R"(\1local path)");

@@ -1,4 +1,4 @@
-// Takes out of a text what must not leave this computer or stay in a log: secrets, and where things lie on its disks.
+// Removes secrets and local paths from text that is logged or leaves this computer.
 #pragma once
 
 #include <string>
@@ -6,13 +6,13 @@
 
 namespace zelvik {
 
-// For error texts, before they are logged or answered. At most 1000 bytes, then "...".
+// For error messages that are logged or returned. Truncates to 1000 bytes plus "...".
 std::string sanitizeManagedDiagnostic(std::string_view text);
 
-// "OPENAI_API_KEY=…", "access_token: …", "password = …": the name stays, with "=[redacted]" behind it.
+// Replaces the values in "OPENAI_API_KEY=…", "access_token: …" and "password = …", leaving "<name>=[redacted]".
 void redactSecrets(std::string& text);
 
-// Absolute paths, of Windows and of Unix, become "local path".
+// Replaces absolute Windows and Unix paths with "local path".
 void hideLocalPaths(std::string& text);
 
 } // namespace zelvik

@@ -7,7 +7,7 @@ namespace {
 
 using namespace std::literals;
 
-TEST(Sanitize, SecretsAndPathsAreTakenOut)
+TEST(Sanitize, RemovesSecretsAndPaths)
 {
     struct Case {
         std::string_view text;
@@ -32,7 +32,7 @@ TEST(Sanitize, SecretsAndPathsAreTakenOut)
         { R"(folder="/srv/a b" (/etc/x) a/b/c)", R"(folder="local path b" (local path a/b/c)" },
         { "GET https://example.com/a/b?c=/d failed", "GET https://example.com/a/b?c=local path failed" },
 
-        // The rest
+        // White space and NULs
         { "\n text\0 with NULs \t"sv, "text with NULs" },
         { "", "" },
     };
@@ -40,17 +40,17 @@ TEST(Sanitize, SecretsAndPathsAreTakenOut)
         EXPECT_EQ(sanitizeManagedDiagnostic(text), safe);
 }
 
-TEST(Sanitize, LongTextsAreCut)
+TEST(Sanitize, TruncatesLongText)
 {
     EXPECT_EQ(sanitizeManagedDiagnostic(std::string(1000, 'x')), std::string(1000, 'x'));
     EXPECT_EQ(sanitizeManagedDiagnostic(std::string(1500, 'x')), std::string(1000, 'x') + "...");
     EXPECT_EQ(sanitizeManagedDiagnostic(std::string(999, 'x') + "\u00e9"), std::string(999, 'x') + "...")
-        << "no half character";
+        << "never splits a character";
 }
 
-TEST(Sanitize, HostileTextsTakeLinearTime)
+TEST(Sanitize, PathologicalInputTakesLinearTime)
 {
-    // Nested repetition over these would keep a backtracking matcher busy for years.
+    // These would take exponential time in a backtracking matcher.
     for (auto const* piece : { "a_", "/a", "token ", "api_key" }) {
         std::string text;
         while (text.size() < 200'000)

@@ -1,4 +1,4 @@
-// A record that lives in memory and in a private JSON file.
+// A record held in memory and saved to a private JSON file.
 #pragma once
 
 #include "base/json.h"
@@ -17,7 +17,7 @@ std::string recordText(Record const& record)
     return json::encode(record, { .indented = true });
 }
 
-// Safe from every thread. Readers take a snapshot and never wait for the disk; changes are saved in their order.
+// Thread-safe. Readers take a snapshot and never wait for the disk; changes are saved in order.
 template <class Record>
 class SavedRecord {
 public:

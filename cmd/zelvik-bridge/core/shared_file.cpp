@@ -2,22 +2,22 @@
 
 namespace zelvik {
 
-static Result<> makeFolderOf(Path const& path)
+static Result<> makeParentFolder(Path const& path)
 {
     return path.has_parent_path() ? makeFolder(path.parent_path(), Access::Private) : Result<>();
 }
 
 bool isMissing(Path const& path)
 {
-    std::error_code unreadable;
-    return !std::filesystem::exists(path, unreadable) && !unreadable;
+    std::error_code error;
+    return !std::filesystem::exists(path, error) && !error;
 }
 
 Result<> createIfMissing(Path const& path, std::string_view content)
 {
     if (!isMissing(path))
         return {};
-    TRY(makeFolderOf(path));
+    TRY(makeParentFolder(path));
     auto created = createFile(path, content, Access::Private);
     if (!created && created.error().is(Cause::AlreadyExists))
         return {};
@@ -33,7 +33,7 @@ Result<FileLock> lockForCompletion(Path const& path)
 
 Result<> savePrivately(Path const& path, std::string_view content)
 {
-    TRY(makeFolderOf(path));
+    TRY(makeParentFolder(path));
     return replaceFile(path, content, Access::Private);
 }
 

@@ -1,4 +1,4 @@
-// Private files that all bridges of this user share, and how those that start together agree on their content.
+// Helpers for private files that several bridge processes may create or update concurrently.
 #pragma once
 
 #include "platform/files.h"
@@ -7,17 +7,17 @@
 
 namespace zelvik {
 
-// Nothing is there; an unreadable file is not missing.
+// An unreadable file does not count as missing.
 bool isMissing(Path const&);
 
-// Creates the file, with its folder, unless another bridge was faster. Whoever calls this must then read the file: what
-// it wanted to write may not be what stands there.
+// Creates the file and its folder unless the file exists. Read the file afterwards: another process may have created it
+// first, with other content.
 Result<> createIfMissing(Path const&, std::string_view content);
 
-// Held while completing a file that lacks something all bridges must agree on. Read the file again under it.
+// Hold this while adding a missing value that all bridges must agree on, and read the file again under it.
 Result<FileLock> lockForCompletion(Path const&);
 
-// Replaces the file whole or not at all, and makes its folder when missing.
+// Replaces the file atomically, creating its folder if needed.
 Result<> savePrivately(Path const&, std::string_view content);
 
 } // namespace zelvik

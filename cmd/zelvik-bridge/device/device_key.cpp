@@ -44,18 +44,18 @@ void registerDeviceKey(
             { "PublicKey", sealKey->PublicBase64() },
         }),
         .timeout = std::chrono::seconds(15),
-        .bodyLimit = 0, // only the status counts
+        .bodyLimit = 0, // only the status is needed
         .truncateAtLimit = true,
     };
     request.headers.set("Authorization", "Bearer " + config.access_token);
     request.headers.set("Content-Type", "application/json");
 
-    auto const answer = http::send(context, request);
-    if (!answer)
-        log("device-key register: {}{}", answer.error().is(Cause::Syntax) ? "build request: " : "",
-            answer.error().text());
-    else if (answer->status != 200)
-        log("device-key register: HTTP {}", answer->status);
+    auto const response = http::send(context, request);
+    if (!response)
+        log("device-key register: {}{}", response.error().is(Cause::Syntax) ? "build request: " : "",
+            response.error().text());
+    else if (response->status != 200)
+        log("device-key register: HTTP {}", response->status);
     else
         log("device sealing public key registered with cloud");
 }

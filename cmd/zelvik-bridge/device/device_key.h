@@ -1,4 +1,4 @@
-// The key pair that others seal credentials to, so that only this desktop can open them.
+// The device's sealing key pair. Credentials sealed to it can be opened only by this desktop.
 #pragma once
 
 #include "base/context.h"
@@ -9,15 +9,15 @@
 
 namespace zelvik::device {
 
-// device.key in the local data folder: the 32 bytes of the private key as they are. An unusable file is never replaced,
-// because credentials may still be sealed to it.
+// device.key in the local data folder holds the raw 32-byte private key. An invalid file is never replaced, because
+// credentials may still be sealed to the key.
 Result<Keypair> LoadOrCreateSealKeypair(Path const& localDataFolder);
 
-// As the cloud shows this desktop to its user; empty when it has no name.
+// The label of this desktop in the cloud; empty if there is no host name.
 std::string bridgeHostName();
 
-// Tells the cloud this desktop's public key, in at most 15 seconds. Does nothing while signed out; what went wrong is
-// only logged, since every start and every sign-in tries again.
+// Registers the public key with the cloud, with a 15-second timeout. Does nothing while signed out. Errors are only
+// logged, because every start and every sign-in retries.
 void registerDeviceKey(Context const&, ConfigStore const&, DeviceState const&, Keypair const*, Log&);
 
 } // namespace zelvik::device

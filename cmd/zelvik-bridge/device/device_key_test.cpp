@@ -16,7 +16,7 @@ namespace {
 using ::testing::ElementsAre;
 using testing::TemporaryHome;
 
-TEST(DeviceKey, IsMadeOnceAndKept)
+TEST(DeviceKey, IsCreatedOnceAndReused)
 {
     TemporaryHome const home;
     auto const key = LoadOrCreateSealKeypair(home / "data");
@@ -25,7 +25,7 @@ TEST(DeviceKey, IsMadeOnceAndKept)
     EXPECT_EQ(LoadOrCreateSealKeypair(home / "data")->PublicBase64(), key->PublicBase64());
 }
 
-TEST(DeviceKey, AnUnusableKeyIsNotReplaced)
+TEST(DeviceKey, AnInvalidKeyIsNotReplaced)
 {
     TemporaryHome const home;
     ASSERT_TRUE(createFile(home / "device.key", std::string(31, 'k'), Access::Private));
@@ -48,16 +48,16 @@ protected:
     Keypair key_ = LoadOrCreateSealKeypair(home_.path()).value();
 };
 
-TEST_F(DeviceRegistrationTest, TellsTheCloudThePublicKey)
+TEST_F(DeviceRegistrationTest, SendsThePublicKeyToTheCloud)
 {
     int status = 200;
-    std::string asked;
+    std::string received;
     auto const cloud = http::Server::listen(
         0,
         [&](http::Request& request, http::Reply& reply) {
-            asked = fmt::format("{} {} {} {}", request.method, request.path, request.headers.get("Authorization"),
+            received = fmt::format("{} {} {} {}", request.method, request.path, request.headers.get("Authorization"),
                 request.body().value_or(""));
-            reply.send(status, "an answer that nobody reads");
+            reply.send(status, "ignored body");
         },
         silentLog())
                            .value();
@@ -65,16 +65,16 @@ TEST_F(DeviceRegistrationTest, TellsTheCloudThePublicKey)
     auto const base = fmt::format("http://127.0.0.1:{}/api//", cloud->port());
 
     EXPECT_THAT(registerWith(base, "t"), ElementsAre("device sealing public key registered with cloud"));
-    EXPECT_EQ(asked,
+    EXPECT_EQ(received,
         "POST /api/desktop-device/register Bearer t "
             + json::encode(json::Object { { "InstallID", device_->InstallID() }, { "Label", bridgeHostName() },
                 { "PublicKey", key_.PublicBase64() } }));
     status = 201;
     EXPECT_THAT(registerWith(base, "t"), ElementsAre("device-key register: HTTP 201")) << "only 200 is success";
 
-    asked.clear();
+    received.clear();
     EXPECT_THAT(registerWith(base, ""), ElementsAre()) << "signed out";
-    EXPECT_EQ(asked, "");
+    EXPECT_EQ(received, "");
     cloud->shutdown(Duration::zero());
 }
 
@@ -86,10 +86,10 @@ TEST_F(DeviceRegistrationTest, FailuresAreOnlyLogged)
     EXPECT_THAT(registerWith("http://127.0.0.1:1", "t"), ElementsAre(::testing::StartsWith("device-key register: ")));
 }
 
-TEST_F(DeviceRegistrationTest, KeysAreShownOnTheirRoutes)
+TEST_F(DeviceRegistrationTest, RoutesReturnThePublicKeys)
 {
     auto const identity = LoadOrCreateRemoteHostIdentity(home_.path()).value();
-    auto const answer = [&](DeviceRoutes const& device, std::string_view path) {
+    auto const get = [&](DeviceRoutes const& device, std::string_view path) {
         api::RouteTable routes;
         device.registerRoutes(routes);
         http::Request request("GET", path);
@@ -98,18 +98,18 @@ TEST_F(DeviceRegistrationTest, KeysAreShownOnTheirRoutes)
         return fmt::format("{} {}", reply.status(), reply.body);
     };
 
-    DeviceRoutes const whole(*device_, &key_, &identity);
+    DeviceRoutes const withKeys(*device_, &key_, &identity);
     for (auto const* path : { "/device/pubkey", "/code-agent/device/pubkey" })
-        EXPECT_EQ(answer(whole, path),
+        EXPECT_EQ(get(withKeys, path),
             fmt::format("200 {{\"host_name\":\"{}\",\"install_id\":\"{}\",\"public_key\":\"{}\"}}\n", bridgeHostName(),
                 device_->InstallID(), key_.PublicBase64()));
-    EXPECT_EQ(answer(whole, "/remote-host/identity"),
+    EXPECT_EQ(get(withKeys, "/remote-host/identity"),
         fmt::format("200 {{\"install_id\":\"{}\",\"signing_public_key\":\"{}\"}}\n", device_->InstallID(),
             identity.PublicBase64()));
 
-    DeviceRoutes const keyless(*device_, nullptr, nullptr);
-    EXPECT_EQ(answer(keyless, "/device/pubkey"), "503 {\"error\":\"device sealing key unavailable\"}\n");
-    EXPECT_EQ(answer(keyless, "/remote-host/identity"), "503 {\"error\":\"remote desktop identity unavailable\"}\n");
+    DeviceRoutes const withoutKeys(*device_, nullptr, nullptr);
+    EXPECT_EQ(get(withoutKeys, "/device/pubkey"), "503 {\"error\":\"device sealing key unavailable\"}\n");
+    EXPECT_EQ(get(withoutKeys, "/remote-host/identity"), "503 {\"error\":\"remote desktop identity unavailable\"}\n");
 }
 
 } // namespace

@@ -6,13 +6,16 @@
 
 namespace zelvik::device {
 
+using api::Guard;
+using api::Profile;
+
 void DeviceRoutes::registerRoutes(api::RouteTable& routes) const
 {
-    routes.add({ "/code-agent/device/pubkey", api::Guard::localClient(), api::Profile::All,
+    routes.add({ "/code-agent/device/pubkey", Guard::localClient(), Profile::All,
         std::bind_front(&DeviceRoutes::handleDevicePubkey, this) });
-    routes.add({ "/device/pubkey", api::Guard::localClient(), api::Profile::Desktop,
+    routes.add({ "/device/pubkey", Guard::localClient(), Profile::Desktop,
         std::bind_front(&DeviceRoutes::handleDevicePubkey, this) });
-    routes.add({ "/remote-host/identity", api::Guard::localClient(), api::Profile::Desktop,
+    routes.add({ "/remote-host/identity", Guard::localClient(), Profile::Desktop,
         std::bind_front(&DeviceRoutes::handleRemoteHostIdentity, this) });
 }
 

@@ -1,4 +1,4 @@
-// What the bridge tells about this desktop: its install id and its public keys.
+// The routes that return this desktop's install id and public keys.
 #pragma once
 
 #include "api/route_table.h"

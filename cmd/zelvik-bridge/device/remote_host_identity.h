@@ -1,4 +1,4 @@
-// The key with which this desktop signs what it tells the cloud as a remote host.
+// The key that signs this desktop's messages to the cloud when it acts as a remote host.
 #pragma once
 
 #include "platform/files.h"
@@ -23,7 +23,7 @@ private:
     std::string privateKey_;
 };
 
-// remote_host.key in the local data folder: the 64 bytes as they are. An unusable file is never replaced.
+// remote_host.key in the local data folder holds the raw 64-byte key. An invalid file is never replaced.
 Result<RemoteHostIdentity> LoadOrCreateRemoteHostIdentity(Path const& localDataFolder);
 
 } // namespace zelvik::device

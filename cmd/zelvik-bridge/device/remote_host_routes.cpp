@@ -60,7 +60,7 @@ void RemoteHostRoutes::handleRemoteHostApproval(http::Request& request, http::Re
         return http::writeError(reply, 400, "valid host_id required");
     if (!identity_)
         return http::writeError(reply, 503, "desktop approval identity is unavailable");
-    // The cloud's pairings are out of this bridge's reach, so none can be approved.
+    // This bridge cannot load pairings from the cloud, so it cannot approve any.
     http::writeError(reply, 502, "could not load the pending desktop pairing");
 }
 

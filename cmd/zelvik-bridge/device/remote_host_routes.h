@@ -1,5 +1,5 @@
-// How the person at this desktop, by way of the shell, opens it to commands from elsewhere and approves who may send
-// them. The caller shows that it is signed in with the same account's token.
+// The routes through which the shell enables remote access and approves remote hosts. Callers must send the signed-in
+// account's access token.
 #pragma once
 
 #include "api/route_table.h"

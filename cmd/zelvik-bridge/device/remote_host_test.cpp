@@ -10,7 +10,7 @@ namespace {
 
 using testing::TemporaryHome;
 
-TEST(RemoteHostIdentity, StaysTheSameAndSigns)
+TEST(RemoteHostIdentity, IsPersistentAndSigns)
 {
     TemporaryHome const home;
     auto const identity = LoadOrCreateRemoteHostIdentity(home / "data");
@@ -22,7 +22,7 @@ TEST(RemoteHostIdentity, StaysTheSameAndSigns)
     EXPECT_EQ(LoadOrCreateRemoteHostIdentity(home / "data")->PublicBase64(), identity->PublicBase64());
 }
 
-TEST(RemoteHostIdentity, AnUnusableKeyIsNotReplaced)
+TEST(RemoteHostIdentity, AnInvalidKeyIsNotReplaced)
 {
     TemporaryHome const home;
     ASSERT_TRUE(createFile(home / "remote_host.key", "short", Access::Private));
@@ -30,7 +30,7 @@ TEST(RemoteHostIdentity, AnUnusableKeyIsNotReplaced)
     EXPECT_EQ(readFile(home / "remote_host.key").value(), "short");
 }
 
-TEST(RemoteHostIdentity, AccessTokensMatchWhole)
+TEST(RemoteHostIdentity, AccessTokensMustMatchExactly)
 {
     EXPECT_TRUE(api::sameRemoteHostAccessToken("Bearer abc", "abc"));
     for (auto const* header : { "", "abc", "bearer abc", "Bearer abd", "Bearer abcd", "Bearer  abc" })
@@ -39,7 +39,7 @@ TEST(RemoteHostIdentity, AccessTokensMatchWhole)
 
 class RemoteHostRoutesTest : public ::testing::Test {
 protected:
-    std::string answer(std::string method, std::string_view path, std::string body = {}, std::string token = "t")
+    std::string send(std::string method, std::string_view path, std::string body = {}, std::string token = "t")
     {
         RemoteHostRoutes handlers(config_, identity_ ? &*identity_ : nullptr);
         api::RouteTable routes;
@@ -56,37 +56,37 @@ protected:
     std::optional<RemoteHostIdentity> identity_ { LoadOrCreateRemoteHostIdentity(home_.path()).value() };
 };
 
-TEST_F(RemoteHostRoutesTest, AccessIsSwitchedByWhoeverIsSignedIn)
+TEST_F(RemoteHostRoutesTest, ChangingAccessRequiresTheAccessToken)
 {
     constexpr auto path = "/remote-host/access";
-    EXPECT_EQ(answer("GET", path), "200 {\"enabled\":false}\n");
-    EXPECT_EQ(answer("POST", path, R"({"enabled":true} and more)"), "200 {\"enabled\":true}\n");
-    EXPECT_EQ(answer("GET", path), "200 {\"enabled\":true}\n");
+    EXPECT_EQ(send("GET", path), "200 {\"enabled\":false}\n");
+    EXPECT_EQ(send("POST", path, R"({"enabled":true} and more)"), "200 {\"enabled\":true}\n");
+    EXPECT_EQ(send("GET", path), "200 {\"enabled\":true}\n");
     EXPECT_TRUE(LoadConfig(config_.path()).value()->snapshot().remote_access_enabled);
 
-    EXPECT_EQ(answer("POST", path, R"({"enabled":"no"})"), "400 {\"error\":\"invalid JSON\"}\n");
-    EXPECT_EQ(answer("PUT", path, R"({"enabled":false})"), "405 {\"error\":\"GET or POST only\"}\n");
-    EXPECT_EQ(answer("PUT", path, {}, "other"), "401 {\"error\":\"desktop bridge authorization required\"}\n");
+    EXPECT_EQ(send("POST", path, R"({"enabled":"no"})"), "400 {\"error\":\"invalid JSON\"}\n");
+    EXPECT_EQ(send("PUT", path, R"({"enabled":false})"), "405 {\"error\":\"GET or POST only\"}\n");
+    EXPECT_EQ(send("PUT", path, {}, "other"), "401 {\"error\":\"desktop bridge authorization required\"}\n");
     EXPECT_TRUE(config_.snapshot().remote_access_enabled);
 
     ASSERT_TRUE(config_.change([](Config& config) { config.access_token = ""; }));
-    EXPECT_EQ(answer("GET", path, {}, ""), "401 {\"error\":\"desktop bridge authorization required\"}\n")
-        << "an empty token opens nothing";
+    EXPECT_EQ(send("GET", path, {}, ""), "401 {\"error\":\"desktop bridge authorization required\"}\n")
+        << "an empty token never matches";
 }
 
 TEST_F(RemoteHostRoutesTest, ApprovalsAreCheckedInOrder)
 {
     constexpr auto path = "/remote-host/approve";
     constexpr auto body = R"({"host_id":7})";
-    EXPECT_EQ(answer("GET", path, {}, "other"), "401 {\"error\":\"desktop bridge authorization required\"}\n");
-    EXPECT_EQ(answer("GET", path), "405 {\"error\":\"POST only\"}\n");
-    EXPECT_EQ(answer("POST", path), "409 {\"error\":\"remote access is disabled on this desktop\"}\n");
+    EXPECT_EQ(send("GET", path, {}, "other"), "401 {\"error\":\"desktop bridge authorization required\"}\n");
+    EXPECT_EQ(send("GET", path), "405 {\"error\":\"POST only\"}\n");
+    EXPECT_EQ(send("POST", path), "409 {\"error\":\"remote access is disabled on this desktop\"}\n");
     ASSERT_TRUE(config_.change([](Config& config) { config.remote_access_enabled = true; }));
     for (auto const* bad : { "", "{}", R"({"host_id":0})", R"({"host_id":-7})", R"({"host_id":"7"})" })
-        EXPECT_EQ(answer("POST", path, bad), "400 {\"error\":\"valid host_id required\"}\n") << bad;
-    EXPECT_EQ(answer("POST", path, body), "502 {\"error\":\"could not load the pending desktop pairing\"}\n");
+        EXPECT_EQ(send("POST", path, bad), "400 {\"error\":\"valid host_id required\"}\n") << bad;
+    EXPECT_EQ(send("POST", path, body), "502 {\"error\":\"could not load the pending desktop pairing\"}\n");
     identity_.reset();
-    EXPECT_EQ(answer("POST", path, body), "503 {\"error\":\"desktop approval identity is unavailable\"}\n");
+    EXPECT_EQ(send("POST", path, body), "503 {\"error\":\"desktop approval identity is unavailable\"}\n");
 }
 
 } // namespace

@@ -10,7 +10,7 @@ namespace zelvik::launch {
 
 namespace {
 
-// Tools that read their sign-in from a file, in a folder that a variable names.
+// Tools that read their sign-in from a file, in a folder set by an environment variable.
 struct SignInFile {
     std::string_view tool;
     std::string_view credentialType;
@@ -30,22 +30,22 @@ bool isJSON(std::string_view text)
     return reader.finish().has_value();
 }
 
-Result<SubscriptionEnvironment> writeSignInFile(SignInFile const& wanted, std::string_view credential)
+Result<SubscriptionEnvironment> writeSignInFile(SignInFile const& signInFile, std::string_view credential)
 {
     auto const folder
         = TRY(within("create private subscription directory", makeTemporaryFolder("zelvik-personal-subscription-")));
-    auto const configFolder = folder / wanted.folder;
-    // From here on the folder goes with this object, whatever fails.
-    SubscriptionEnvironment environment(fmt::format("{}={}", wanted.variable, configFolder.native()), folder);
+    auto const configFolder = folder / signInFile.folder;
+    // This object removes the folder on destruction, also if a step below fails.
+    SubscriptionEnvironment environment(fmt::format("{}={}", signInFile.variable, configFolder.native()), folder);
     TRY(within("create private subscription config", makeFolder(configFolder, Access::Private)));
     TRY(within(
-        "write private subscription config", createFile(configFolder / wanted.file, credential, Access::Private)));
+        "write private subscription config", createFile(configFolder / signInFile.file, credential, Access::Private)));
     return environment;
 }
 
 SubscriptionEnvironment openCodeEnvironment(std::string_view key)
 {
-    // Written piece by piece, so that no copy of the key stays behind in a value.
+    // Written without a json::Value, which would leave a copy of the key in memory.
     json::Writer writer;
     writer.open('{');
     writer.key("opencode-go");
@@ -98,14 +98,14 @@ Result<SubscriptionEnvironment> prepareSubscriptionEnvironment(
             return fail("the personal subscription credential does not match OpenCode");
         return openCodeEnvironment(*opened);
     }
-    auto const* const wanted = std::ranges::find(signInFiles, tool, &SignInFile::tool);
-    if (wanted == std::end(signInFiles))
+    auto const* const signInFile = std::ranges::find(signInFiles, tool, &SignInFile::tool);
+    if (signInFile == std::end(signInFiles))
         return fail("unsupported personal subscription CLI");
-    if (credentialType != wanted->credentialType)
+    if (credentialType != signInFile->credentialType)
         return fail("the personal subscription credential does not match {}", tool);
     if (!isJSON(*opened))
         return fail("the personal subscription credential is malformed");
-    return writeSignInFile(*wanted, *opened);
+    return writeSignInFile(*signInFile, *opened);
 }
 
 } // namespace zelvik::launch

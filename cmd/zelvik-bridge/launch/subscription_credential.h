@@ -1,4 +1,4 @@
-// A user's own subscription to a coding tool, sent sealed to this desktop and put where the tool looks for its sign-in.
+// Opens a user's sealed subscription credential and puts it where the coding tool expects its sign-in.
 #pragma once
 
 #include "lib/sealedbox/sealedbox.h"
@@ -11,7 +11,7 @@
 
 namespace zelvik::launch {
 
-// Keep it for as long as the tool runs: its end removes every trace of the credential.
+// Keep this alive while the tool runs. The destructor wipes the credential and removes its files.
 class SubscriptionEnvironment {
 public:
     SubscriptionEnvironment() = default;
@@ -30,8 +30,8 @@ private:
     std::unique_ptr<Path const, Remove> privateFolder_;
 };
 
-// The tool is "claude", "codex" or "opencode"; the credential is standard base64, or blank when there is none. Errors
-// are meant for the user and hold nothing of it.
+// The tool is "claude", "codex" or "opencode"; the credential is standard base64, or blank if there is none. Errors are
+// safe to show to the user and never contain the credential.
 Result<SubscriptionEnvironment> prepareSubscriptionEnvironment(
     std::string_view tool, std::string_view credentialType, std::string_view sealedCredential, Keypair const* sealKey);
 

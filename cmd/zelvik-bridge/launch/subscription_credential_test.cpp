@@ -11,7 +11,7 @@
 namespace zelvik::launch {
 namespace {
 
-// As the cloud seals it.
+// Seals a message the way the cloud does.
 std::string seal(std::string_view message, Keypair const& to)
 {
     auto const publicKey = crypto::decodeBase64(to.PublicBase64()).value();
@@ -25,7 +25,7 @@ std::string seal(std::string_view message, Keypair const& to)
 
 class SubscriptionTest : public ::testing::Test {
 protected:
-    std::string refusal(std::string_view tool, std::string_view type, std::string_view credential)
+    std::string errorOf(std::string_view tool, std::string_view type, std::string_view credential)
     {
         auto const prepared = prepareSubscriptionEnvironment(tool, type, credential, &key_);
         return prepared ? "" : prepared.error().text();
@@ -34,7 +34,7 @@ protected:
     Keypair key_ = Keypair::Generate().value();
 };
 
-TEST_F(SubscriptionTest, ToolsFindTheCredentialWhereTheyLook)
+TEST_F(SubscriptionTest, WritesTheCredentialFileForEachTool)
 {
     constexpr auto credential = R"({"a": 1})";
     struct Case {
@@ -47,7 +47,7 @@ TEST_F(SubscriptionTest, ToolsFindTheCredentialWhereTheyLook)
         {
             auto prepared = prepareSubscriptionEnvironment(tool, type, " " + seal(credential, key_) + "\n", &key_);
             ASSERT_TRUE(prepared) << prepared.error().text();
-            auto const kept = std::move(*prepared); // as a run keeps it
+            auto const kept = std::move(*prepared); // the files must survive a move
             ASSERT_EQ(kept.entries().size(), 1u);
             auto const& entry = kept.entries()[0];
             ASSERT_TRUE(entry.starts_with(variable)) << entry;
@@ -60,7 +60,7 @@ TEST_F(SubscriptionTest, ToolsFindTheCredentialWhereTheyLook)
             EXPECT_EQ(std::filesystem::status(outer).permissions(), perms::owner_all);
             EXPECT_EQ(std::filesystem::status(config / file).permissions(), perms::owner_read | perms::owner_write);
         }
-        EXPECT_FALSE(std::filesystem::exists(outer)) << "no trace is left";
+        EXPECT_FALSE(std::filesystem::exists(outer)) << "the folder is removed";
     }
 }
 
@@ -78,22 +78,22 @@ TEST_F(SubscriptionTest, WithoutACredentialNothingIsPrepared)
         EXPECT_TRUE(prepareSubscriptionEnvironment("cursor", "", " \n", key).value().entries().empty());
 }
 
-TEST_F(SubscriptionTest, RefusalsSayWhy)
+TEST_F(SubscriptionTest, ReportsWhyACredentialIsRejected)
 {
     auto const json = seal("{}", key_);
     EXPECT_EQ(prepareSubscriptionEnvironment("codex", "codex_auth_json", json, nullptr).error().text(),
         "this agent cannot open the personal subscription credential");
 
-    auto const elsewhere = seal("{}", Keypair::Generate().value());
-    EXPECT_EQ(refusal("cursor", "", elsewhere), "could not open the personal subscription credential");
-    EXPECT_EQ(refusal("codex", "codex_auth_json", "no base64"), "could not open the personal subscription credential");
-    EXPECT_EQ(refusal("cursor", "codex_auth_json", json), "unsupported personal subscription CLI");
+    auto const sealedToAnotherKey = seal("{}", Keypair::Generate().value());
+    EXPECT_EQ(errorOf("cursor", "", sealedToAnotherKey), "could not open the personal subscription credential");
+    EXPECT_EQ(errorOf("codex", "codex_auth_json", "no base64"), "could not open the personal subscription credential");
+    EXPECT_EQ(errorOf("cursor", "codex_auth_json", json), "unsupported personal subscription CLI");
     EXPECT_EQ(
-        refusal("codex", "claude_credentials", json), "the personal subscription credential does not match codex");
+        errorOf("codex", "claude_credentials", json), "the personal subscription credential does not match codex");
     EXPECT_EQ(
-        refusal("opencode", "codex_auth_json", json), "the personal subscription credential does not match OpenCode");
+        errorOf("opencode", "codex_auth_json", json), "the personal subscription credential does not match OpenCode");
     EXPECT_EQ(
-        refusal("codex", "codex_auth_json", seal("{} x", key_)), "the personal subscription credential is malformed");
+        errorOf("codex", "codex_auth_json", seal("{} x", key_)), "the personal subscription credential is malformed");
 }
 
 } // namespace

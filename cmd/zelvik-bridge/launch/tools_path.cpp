@@ -6,7 +6,7 @@
 
 namespace zelvik::launch {
 
-static bool holdsFile(Path const& folder, std::string const& name)
+static bool containsFile(Path const& folder, std::string const& name)
 {
     std::error_code ignored;
     auto const status = std::filesystem::status(folder / name, ignored);
@@ -18,7 +18,7 @@ Result<> configureBundledTools()
     std::string const folder(text::trim(environment("ZELVIK_TOOLS_DIR")));
     if (folder.empty())
         return {};
-    if (!holdsFile(folder, fmt::format("rg{}", programSuffix)))
+    if (!containsFile(folder, fmt::format("rg{}", programSuffix)))
         return fail("bundled ripgrep is missing from {}", folder);
     auto const path = environment("PATH");
     return setEnvironment("PATH", path.empty() ? folder : folder + searchPathSeparator + path);
@@ -27,7 +27,7 @@ Result<> configureBundledTools()
 std::string wslToolsShellPrefix()
 {
     std::string const folder(text::trim(environment("ZELVIK_WSL_TOOLS_DIR")));
-    if (folder.empty() || !holdsFile(folder, "rg"))
+    if (folder.empty() || !containsFile(folder, "rg"))
         return {};
     return fmt::format(R"(export PATH={}:"$PATH"; )", posixQuote(wslPath(folder)));
 }

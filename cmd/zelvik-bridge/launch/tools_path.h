@@ -1,4 +1,4 @@
-// The folders of small tools that the desktop shell brings along. AI coding tools expect ripgrep on their search path.
+// The tools bundled with the desktop shell. AI coding tools expect ripgrep on their search path.
 #pragma once
 
 #include "base/result.h"
@@ -7,11 +7,10 @@
 
 namespace zelvik::launch {
 
-// Puts ZELVIK_TOOLS_DIR in front of this process's PATH, for every program that it will start. Only while there is one
-// thread.
+// Prepends ZELVIK_TOOLS_DIR to this process's PATH, which child processes inherit. Call it before starting any thread.
 Result<> configureBundledTools();
 
-// Does the same inside WSL, in front of a shell's command line; empty when ZELVIK_WSL_TOOLS_DIR holds no ripgrep.
+// A prefix for a shell command that does the same inside WSL; empty if ZELVIK_WSL_TOOLS_DIR has no ripgrep.
 std::string wslToolsShellPrefix();
 
 } // namespace zelvik::launch

@@ -34,7 +34,7 @@ TEST(BundledTools, ComeFirstOnThePath)
     EXPECT_EQ(environment("PATH"), tools);
 }
 
-TEST(BundledTools, WithoutRipgrepThePathStays)
+TEST(BundledTools, PathIsUnchangedWithoutRipgrep)
 {
     TemporaryHome const home;
     ASSERT_TRUE(makeFolder(home / "rg", Access::Private));
@@ -48,7 +48,7 @@ TEST(BundledTools, WithoutRipgrepThePathStays)
     EXPECT_EQ(environment("PATH"), "/usr/bin");
 }
 
-TEST(Wsl, ShellsFindTheirOwnTools)
+TEST(Wsl, ShellPrefixAddsTheQuotedToolsFolder)
 {
     TemporaryHome const home;
     addProgram(home / "it's here/rg", "");
@@ -56,7 +56,7 @@ TEST(Wsl, ShellsFindTheirOwnTools)
     EXPECT_EQ(wslToolsShellPrefix(), "export PATH='" + home.path().native() + R"(/it'\''s here':"$PATH"; )");
 }
 
-TEST(Wsl, DrivesAreMounted)
+TEST(Wsl, ConvertsDrivePaths)
 {
     EXPECT_EQ(wslPath(R"(C:\Program Files\Tools\wsl)"), "/mnt/c/Program Files/Tools/wsl");
     EXPECT_EQ(wslPath("D:/p"), "/mnt/d/p");
@@ -69,7 +69,7 @@ TEST(Wsl, DistributionsAreListed)
     TemporaryHome const home;
     EnvironmentVariable const path("PATH", home.path().native() + ":" + environment("PATH"));
     EXPECT_THAT(wslDistros(Context::background()), ElementsAre()) << "no WSL here";
-    // UTF-16, as the real one writes.
+    // The real wsl.exe writes UTF-16.
     addProgram(home / "wsl.exe",
         R"([ "$*" = "--list --quiet" ] && printf 'D\0e\0b\0i\0a\0n\0\r\0\n\0\r\0\n\0u\0 \0002\0\r\0\n\0')");
     EXPECT_THAT(wslDistros(Context::background()), ElementsAre("Debian", "u 2"));

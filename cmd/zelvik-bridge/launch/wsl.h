@@ -1,4 +1,4 @@
-// Linux inside Windows, where a user's development tools may live.
+// Helpers for the Windows Subsystem for Linux, where a user's development tools may be installed.
 #pragma once
 
 #include "base/context.h"
@@ -9,13 +9,13 @@
 
 namespace zelvik::launch {
 
-// A drive path as Linux sees it there: "C:\Users\me" is "/mnt/c/Users/me". Any other path stays.
+// Converts a drive path: "C:\Users\me" becomes "/mnt/c/Users/me". Other paths are returned unchanged.
 std::string wslPath(std::string_view path);
 
-// As one word of a POSIX shell's command line.
+// Quotes the text as one word for a POSIX shell.
 std::string posixQuote(std::string_view text);
 
-// The installed distributions. Asks the system anew each time, for at most four seconds.
+// The installed distributions. Runs wsl.exe on every call, with a four-second timeout.
 std::vector<std::string> wslDistros(Context const&);
 
 } // namespace zelvik::launch

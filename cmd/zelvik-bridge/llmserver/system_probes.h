@@ -1,4 +1,4 @@
-// How much room this computer has for local models.
+// The disk space and memory available for local models.
 #pragma once
 
 #include "platform/system.h"
@@ -7,10 +7,10 @@
 
 namespace zelvik::llmserver {
 
-// The running program's path, beside which the local engines lie. Tests replace it.
+// The running program's path; the local engines are installed next to it. Tests replace it.
 inline Result<Path> (*osExecutable)() = executablePath;
 
-// Free bytes where a folder is or, while it doesn't exist, where it would be made. 0 when that can't be measured.
+// Free bytes on the folder's file system, or on that of its nearest existing parent. 0 on failure.
 std::uint64_t freeDiskBytesAt(Path folder);
 
 Result<std::uint64_t> systemTotalMemoryBytes();

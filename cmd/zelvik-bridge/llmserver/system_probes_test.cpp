@@ -9,7 +9,7 @@ namespace {
 
 using testing::TemporaryHome;
 
-TEST(SystemProbes, AFolderThatIsStillToComeHasItsParentsSpace)
+TEST(SystemProbes, AMissingFolderHasItsParentsFreeSpace)
 {
     TemporaryHome const home;
     EXPECT_GT(freeDiskBytesAt(home / "a/b/c"), 0u);

@@ -1,4 +1,4 @@
-// Which local models can use tools, as far as this process has learned.
+// Remembers which local models support tool calls.
 #pragma once
 
 #include <map>
@@ -8,10 +8,10 @@
 
 namespace zelvik::llmserver {
 
-// Safe from every thread.
+// Thread-safe.
 class ToolSupport {
 public:
-    // True for a model that nobody has tried.
+    // True for a model that has not been tried.
     bool modelSupportsTools(std::string_view model) const
     {
         std::lock_guard lock(mutex_);

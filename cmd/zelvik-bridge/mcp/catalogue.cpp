@@ -20,9 +20,9 @@ Result<mcpResult> callFirst(std::vector<ToolGroup*> const& order, Context const&
 
 } // namespace
 
-// Listing and calling differ on purpose. A client sees the wiki first; the web tools and propose_edit run when they are
-// called but are only shown to the local chat. A call goes to the tools of the conversation before it goes to ours, and
-// to the cloud's own ones last, so that the cloud can never take the place of a built-in tool.
+// The orders for listing and calling differ on purpose. The wiki tools are listed first; the web tools and propose_edit
+// can be called but are listed only for the local chat. Calls try the conversation's tools first, then the built-in
+// ones, and the synced tools last, so that a synced tool can never shadow a built-in one.
 ToolCatalogue::ToolCatalogue(ToolGroups const& groups)
     : listed_ { groups.wiki, groups.permission, groups.office, groups.synced, groups.builder, groups.video,
         groups.write, groups.skills }

@@ -1,4 +1,4 @@
-// All tools of the bridge, and the two orders that they stand in.
+// All tools of the bridge, with the orders in which they are listed and looked up.
 #pragma once
 
 #include "mcp/tool.h"
@@ -7,7 +7,7 @@
 
 namespace zelvik::mcp {
 
-// Who brings which tools. A group that this bridge doesn't have is null.
+// The tool groups of the features. A group that this bridge doesn't have is null.
 struct ToolGroups {
     ToolGroup* wiki = nullptr;       // search, read and list
     ToolGroup* permission = nullptr; // request_permission, ask_user
@@ -25,7 +25,7 @@ class ToolCatalogue {
 public:
     explicit ToolCatalogue(ToolGroups const&);
 
-    // What "tools/list" shows.
+    // The result of "tools/list".
     std::vector<toolDefinition> definitions(Context const&) const;
 
     // Runs a tool for an MCP client.

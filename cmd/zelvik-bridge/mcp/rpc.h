@@ -1,4 +1,4 @@
-// JSON-RPC 2.0 as the MCP server speaks it.
+// The MCP server's JSON-RPC 2.0 messages.
 #pragma once
 
 #include "base/json.h"
@@ -10,7 +10,7 @@ namespace zelvik::mcp {
 
 struct rpcRequest {
     std::string jsonrpc;
-    json::Raw id; // empty for a notification; null is an id like any other
+    json::Raw id; // empty for a notification; null is a valid id
     std::string method;
     json::Raw params;
 

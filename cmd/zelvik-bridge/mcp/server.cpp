@@ -44,7 +44,7 @@ std::optional<rpcResponse> MCPServer::dispatch(Context const& context, rpcReques
         return handlePromptsList(request);
     if (method == "prompts/get")
         return handlePromptsGet(context, request);
-    if (method == "shutdown") // the client's word; the process ends when its input does
+    if (method == "shutdown") // only acknowledged; the process exits when its input ends
         return rpcResult(request.id, json::Object());
     if (method == "notifications/initialized" || method == "notifications/cancelled" || request.id.empty())
         return std::nullopt;
@@ -66,7 +66,7 @@ rpcResponse MCPServer::handleInitialize(Context const& context, rpcRequest const
 rpcResponse MCPServer::handleToolsList(Context const& context, rpcRequest const& request) const
 {
     json::Object result;
-    result.emplace("tools", tools_.definitions(context)); // a list in braces would copy them all
+    result.emplace("tools", tools_.definitions(context)); // an initialiser list would copy them all
     return rpcResult(request.id, std::move(result));
 }
 

@@ -14,13 +14,13 @@ namespace zelvik::mcp {
 
 class MCPServer {
 public:
-    // Told of every tool result that a client gets, before it gets it. Can't change or fail the call.
+    // Called with every successful tool result before it is sent. Cannot change or fail the call.
     using ResultListener = std::function<void(std::string const& tool, mcpResult const& result)>;
 
     MCPServer(
         std::string version, ToolCatalogue const& tools, PromptSource& prompts, std::vector<ResultListener> listeners);
 
-    // The reply to a message; nothing when it gets none. Safe from several threads at once.
+    // Returns the response, or nothing if the message needs none. Thread-safe.
     std::optional<rpcResponse> dispatch(Context const&, rpcRequest const&) const;
 
     // Serves lines of standard input one at a time until the input or the context ends. Standard output carries

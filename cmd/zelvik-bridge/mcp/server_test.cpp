@@ -15,11 +15,11 @@
 namespace zelvik::mcp {
 namespace {
 
-// A group of tools that answer with their own name.
+// Tools that return their group's name and their own.
 struct EchoGroup : ToolGroup {
-    EchoGroup(std::string itsGroup, std::vector<std::string> itsNames)
-        : group(std::move(itsGroup))
-        , names(std::move(itsNames))
+    EchoGroup(std::string groupName, std::vector<std::string> toolNames)
+        : group(std::move(groupName))
+        , names(std::move(toolNames))
     {
     }
 
@@ -66,18 +66,18 @@ protected:
     EchoGroup skills { "skills", { "load_skill" } };
     ToolCatalogue tools { { .wiki = &wiki, .synced = &synced, .builder = &builder, .skills = &skills, .web = &web } };
     OnePrompt prompts;
-    std::vector<std::string> heard;
+    std::vector<std::string> notified;
     MCPServer server { "1.2.3", tools, prompts,
-        { [&](std::string const& tool, mcpResult const&) { heard.push_back(tool); } } };
+        { [&](std::string const& tool, mcpResult const&) { notified.push_back(tool); } } };
 
-    std::string ask(std::string_view message)
+    std::string send(std::string_view message)
     {
         auto const response = server.dispatch(Context::background(), *json::decode<rpcRequest>(message));
         return response ? json::encode(*response) : "";
     }
 };
 
-TEST_F(Server, AnswersEveryMethodAsItsMessageAsks)
+TEST_F(Server, DispatchesEveryMethod)
 {
     struct {
         char const* message;
@@ -110,14 +110,14 @@ TEST_F(Server, AnswersEveryMethodAsItsMessageAsks)
             R"({"jsonrpc":"2.0","id":3,"error":{"code":-32602,"message":"unknown prompt: \" x\""}})" },
     };
     for (auto const& [message, reply] : cases)
-        EXPECT_EQ(ask(message), reply) << message;
-    EXPECT_EQ(heard, std::vector<std::string> { "weather" }) << "failed calls are told to nobody";
+        EXPECT_EQ(send(message), reply) << message;
+    EXPECT_EQ(notified, std::vector<std::string> { "weather" }) << "listeners are not called for failed calls";
 
     prompts.instructions = "Be kind.";
-    EXPECT_NE(ask(R"({"id":1,"method":"initialize"})").find(R"("instructions":"Be kind.")"), std::string::npos);
+    EXPECT_NE(send(R"({"id":1,"method":"initialize"})").find(R"("instructions":"Be kind.")"), std::string::npos);
 }
 
-TEST_F(Server, ListsAndCallsInTheirOwnOrders)
+TEST_F(Server, ListsAndCallsToolsInDifferentOrders)
 {
     auto const context = Context::background();
     std::string listed;
@@ -160,9 +160,9 @@ TEST_F(Server, ServesLinesUntilTheInputEnds)
         close(descriptor);
 }
 
-TEST_F(Server, EndsWithItsContextWhateverItsClientDoes)
+TEST_F(Server, StopsOnCancellationWhileBlockedOnTheClient)
 {
-    // One sends nothing; the other doesn't read the answer, which is more than a pipe holds.
+    // The first client sends nothing; the second doesn't read its response, which exceeds the pipe's buffer.
     for (auto const& input :
         { std::string(), R"({"jsonrpc":"2.0","method":"shutdown","id":")" + std::string(1 << 20, 'x') + "\"}\n" }) {
         int in[2], out[2];
@@ -222,7 +222,7 @@ TEST(StdioServer, CancelsACallThatKeepsRunningAfterItsInputWasClosed)
         close(descriptor);
 }
 
-TEST_F(Server, SpeaksHttp)
+TEST_F(Server, ServesHttpRequests)
 {
     struct {
         char const* method;

@@ -25,7 +25,7 @@ std::optional<std::int64_t> parseDecimal(std::string_view text)
     return value;
 }
 
-std::int64_t cutTowardZero(double value)
+std::int64_t truncateTowardZero(double value)
 {
     if (value >= 0x1p63)
         return Limits::max();
@@ -43,8 +43,8 @@ toolDefinition defineTool(
     json::Array required;
     for (auto const& argument : arguments) {
         json::Object property { { "type", argument.type }, { "description", argument.description } };
-        if (argument.otherwise)
-            property.emplace("default", *argument.otherwise);
+        if (argument.defaultValue)
+            property.emplace("default", *argument.defaultValue);
         if (!argument.choices.empty())
             property.emplace("enum", json::Array(argument.choices.begin(), argument.choices.end()));
         properties.emplace(argument.name, std::move(property));
@@ -78,19 +78,19 @@ mcpResult structuredResult(std::string text, json::Value object)
     return result;
 }
 
-std::int64_t intArg(json::Object const& arguments, std::string_view key, std::int64_t otherwise)
+std::int64_t intArg(json::Object const& arguments, std::string_view key, std::int64_t defaultValue)
 {
     auto const argument = arguments.find(key);
     if (argument == arguments.end())
-        return otherwise;
+        return defaultValue;
     auto const& value = argument->second;
-    if (auto const whole = value.integer())
-        return *whole;
+    if (auto const integer = value.integer())
+        return *integer;
     if (auto const real = value.number())
-        return cutTowardZero(*real);
+        return truncateTowardZero(*real);
     if (auto const* text = value.text())
-        return parseDecimal(*text).value_or(otherwise);
-    return otherwise;
+        return parseDecimal(*text).value_or(defaultValue);
+    return defaultValue;
 }
 
 std::string textArg(json::Object const& arguments, std::string_view key)

@@ -1,5 +1,4 @@
-// What a tool is to the MCP server. Every feature brings its tools as a group; the server and the local chat only know
-// groups, and one file puts them in order.
+// The interface between tools and the MCP server. Each feature provides a ToolGroup; catalogue.h orders the groups.
 #pragma once
 
 #include "base/context.h"
@@ -12,7 +11,7 @@
 
 namespace zelvik::mcp {
 
-// {name, description, inputSchema}. A free value, because the cloud's own definitions pass through as they are.
+// {name, description, inputSchema}. Untyped, because the cloud's definitions are passed through unchanged.
 using toolDefinition = json::Value;
 
 struct ToolArgument {
@@ -20,8 +19,8 @@ struct ToolArgument {
     std::string_view type; // "string", "integer", "boolean"
     std::string_view description;
     bool required = false;
-    std::optional<std::int64_t> otherwise = {}; // what a missing number stands for
-    std::vector<std::string_view> choices = {}; // all that a text can be
+    std::optional<std::int64_t> defaultValue = {}; // for integers
+    std::vector<std::string_view> choices = {};    // the allowed values of a string
 };
 
 toolDefinition defineTool(
@@ -32,28 +31,28 @@ using mcpResult = json::Value;
 
 mcpResult textResult(std::string text);
 mcpResult errorResult(std::string text); // isError set
-// The one object serves as structuredContent and as _meta.
+// `object` becomes both structuredContent and _meta.
 mcpResult structuredResult(std::string text, json::Value object);
 
 class ToolGroup {
 public:
     virtual ~ToolGroup() = default;
 
-    // What a listing shows at this moment. Settings are read now, not when the group was made.
+    // The tools to list. Reads the current settings on every call.
     virtual std::vector<toolDefinition> definitions(Context const&) = 0;
 
-    // Runs the tool of that name; nothing when the name is none of this group's. An error is the failed call's text.
-    // Safe from several threads at once.
+    // Runs the named tool; returns nothing if it is not in this group. An error becomes the text of the failed call.
+    // Thread-safe.
     virtual std::optional<Result<mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments)
         = 0;
 };
 
-// A numeric argument, read leniently: whole numbers, reals cut toward zero, decimal text; the default for all else.
-// What doesn't fit 64 bits is clamped.
-std::int64_t intArg(json::Object const& arguments, std::string_view key, std::int64_t otherwise);
+// Reads an integer argument leniently: accepts integers, reals (truncated toward zero) and decimal strings, and returns
+// the default for anything else. Values outside 64 bits are clamped.
+std::int64_t intArg(json::Object const& arguments, std::string_view key, std::int64_t defaultValue);
 
-// A text argument; empty when it is missing or no text.
+// A string argument; empty if it is missing or not a string.
 std::string textArg(json::Object const& arguments, std::string_view key);
 
 } // namespace zelvik::mcp

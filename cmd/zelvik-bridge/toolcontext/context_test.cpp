@@ -16,7 +16,7 @@ TEST(ToolContext, ReadsIdsLeniently)
     EXPECT_EQ(encodeLocalToolIDs({ 7, 0, 3, 3 }), "7,3,3");
 }
 
-TEST(ToolContext, OnlyABuilderGetsOne)
+TEST(ToolContext, IsSetOnlyForBuilderChats)
 {
     codeAgentChatRequest const site {
         .ConversationID = " 12 ", .Feature = "site", .SiteID = 5, .VisualReferenceFileIDs = { 9 }
@@ -29,8 +29,8 @@ TEST(ToolContext, OnlyABuilderGetsOne)
     EXPECT_EQ(newLocalToolNonce().text.size(), 48u);
 }
 
-// Each test of this program runs in a process of its own, so the environment may change.
-TEST(ProcessContext, ReachesTheBridgeOnce)
+// Each test runs in its own process, so it may change the environment.
+TEST(ProcessContext, IsAppliedOnceAndDeleted)
 {
     testing::TemporaryHome const home;
     ASSERT_TRUE(setEnvironment("ZELVIK_TOOL_FEATURE", "inherited"));
@@ -49,7 +49,7 @@ TEST(ProcessContext, ReachesTheBridgeOnce)
     EXPECT_EQ(environment("ZELVIK_INTERNAL_SECRET").size(), 64u);
 }
 
-TEST(ProcessContext, LeavesARefusedFileAlone)
+TEST(ProcessContext, KeepsARejectedFile)
 {
     testing::TemporaryHome const home;
     auto const path = home / "context.json";
@@ -69,7 +69,7 @@ TEST(ProcessContext, LeavesARefusedFileAlone)
     }
     ASSERT_TRUE(replaceFile(path, secret + std::string(16384 - secret.size() - 1, ' ') + "}", Access::Private));
     EXPECT_TRUE(applyMCPProcessContext(path)) << "the limit itself is allowed";
-    EXPECT_TRUE(applyMCPProcessContext("")) << "no file was asked for";
+    EXPECT_TRUE(applyMCPProcessContext("")) << "an empty path does nothing";
     EXPECT_TRUE(applyMCPProcessContext(path).error().is(Cause::NotFound));
 }
 

@@ -5,14 +5,14 @@
 namespace zelvik::toolcontext {
 namespace {
 
-TEST(ConversationId, OfTheCloudIsAPositiveNumber)
+TEST(ConversationId, CloudIdsArePositiveNumbers)
 {
     EXPECT_TRUE(isCloudConversationID(" 42 "));
     for (auto const* id : { "", "0", "-5", "+5", "4.2", "0x1f", "18446744073709551616" })
         EXPECT_FALSE(isCloudConversationID(id)) << id;
 }
 
-TEST(ConversationId, OfABuilderTurnPrefersTheArtifactRequest)
+TEST(ConversationId, BuilderTurnsPreferTheArtifactRequest)
 {
     std::tuple<char const*, std::uint64_t, char const*> const cases[] = {
         { "site:42", 7, "7" },

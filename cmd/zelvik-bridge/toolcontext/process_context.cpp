@@ -8,7 +8,7 @@ namespace zelvik::toolcontext {
 
 namespace {
 
-constexpr std::size_t largestContext = 16384;
+constexpr std::size_t maxContextBytes = 16384;
 
 }
 
@@ -53,24 +53,24 @@ Result<ProcessContextFile> writeMCPProcessContext(Path const& workspace, mcpProc
     }
 }
 
-Result<> applyMCPProcessContext(Path const& given)
+Result<> applyMCPProcessContext(Path const& file)
 {
-    if (given.empty())
+    if (file.empty())
         return {};
     std::error_code error;
-    auto const path = std::filesystem::absolute(given, error);
+    auto const path = std::filesystem::absolute(file, error);
     if (error)
-        return fail("{}: {}", given.string(), error.message());
+        return fail("{}: {}", file.string(), error.message());
     auto content = TRY(readFile(path));
     crypto::ScopedWipe const wipe(content);
-    if (content.size() > largestContext)
+    if (content.size() > maxContextBytes)
         return fail("MCP process context is too large");
     auto const context = TRY(json::decode<mcpProcessContext>(content));
     if (context.internal_secret.empty())
         return fail("MCP process context is missing the internal secret");
     TRY(removeAll(path));
 
-    // Every variable is set, so that nothing of the parent's own conversation shines through.
+    // Set every variable, so that no value is inherited from the parent's conversation.
     TRY(setEnvironment("ZELVIK_CONVERSATION_ID", context.conversation_id));
     TRY(setEnvironment("ZELVIK_TOOL_FEATURE", context.feature));
     TRY(setEnvironment("ZELVIK_TOOL_SITE_ID", context.site_id));

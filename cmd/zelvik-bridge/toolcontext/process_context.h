@@ -31,7 +31,7 @@ struct mcpProcessContext {
 
 mcpProcessContext newMCPProcessContext(std::string conversationId, codeAgentChatRequest const&, ToolNonce const&);
 
-// The file goes with this object, at the latest; the bridge that reads it deletes it before.
+// Deletes the file on destruction, unless the bridge that read it already has.
 class ProcessContextFile {
 public:
     explicit ProcessContextFile(Path path)
@@ -50,11 +50,11 @@ private:
     Path path_;
 };
 
-// Into the workspace, or the system's temporary folder when that is empty.
+// Writes the file to the workspace, or to the system's temporary folder if `workspace` is empty.
 Result<ProcessContextFile> writeMCPProcessContext(Path const& workspace, mcpProcessContext const&);
 
-// Puts the file's values into this process's environment and deletes it. Only while there is one thread. An empty path
-// does nothing.
+// Copies the file's values to this process's environment and deletes the file. Call it before starting any thread. An
+// empty path does nothing.
 Result<> applyMCPProcessContext(Path const&);
 
 } // namespace zelvik::toolcontext

@@ -1,4 +1,4 @@
-// Which conversation a coding tool works for, as the bridges that it starts learn it from their environment.
+// The conversation that a coding tool works for, passed through the environment to the stdio bridges it starts.
 #pragma once
 
 #include "base/result.h"
@@ -11,12 +11,12 @@
 
 namespace zelvik::toolcontext {
 
-// A secret given to one conversation's tool process, by which its builder events are known.
+// The secret that authenticates the builder events of one conversation's tool process.
 struct ToolNonce {
     std::string text;
 };
 
-// What a chat says about the conversation it belongs to.
+// The conversation that a chat request belongs to.
 struct codeAgentChatRequest {
     std::string ConversationID;
     std::string Feature; // "site" and "design" have the builders, "video-project" the video tools
@@ -35,16 +35,16 @@ struct localBuilderContext {
     std::vector<std::uint64_t> VisualReferenceFileIDs;
 };
 
-ToolNonce newLocalToolNonce(); // empty only when there is no randomness to be had
+ToolNonce newLocalToolNonce(); // empty only if the random source fails
 
 // The environment entries that give a tool process its builder context; none for a chat without a builder.
 std::vector<std::string> localBuilderContextEnv(ToolNonce const&, codeAgentChatRequest const&);
 
-// This process's own context; nothing unless it is one that a builder works for.
+// This process's context; none unless it was started for a builder's conversation.
 std::optional<localBuilderContext> localBuilderContextFromEnv();
 
 std::string encodeLocalToolIDs(std::vector<std::uint64_t> const&); // without zeros
-std::vector<std::uint64_t> parseLocalToolIDs(std::string_view);    // each valid one once
-std::uint64_t parseLocalToolID(std::string_view);                  // 0 when it is none
+std::vector<std::uint64_t> parseLocalToolIDs(std::string_view);    // the valid ids, without duplicates
+std::uint64_t parseLocalToolID(std::string_view);                  // 0 if invalid
 
 } // namespace zelvik::toolcontext
