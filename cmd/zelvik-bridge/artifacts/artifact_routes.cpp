@@ -9,7 +9,7 @@ namespace zelvik::artifacts {
 
 namespace {
 
-constexpr std::size_t largestRequest = 540672;
+constexpr std::size_t maxRequestBytes = 540672;
 
 struct GeneratedArtifactRequest {
     json::Raw Artifact;
@@ -29,7 +29,7 @@ void ArtifactRoutes::registerRoutes(api::RouteTable& routes)
 
 void ArtifactRoutes::handleInternalGeneratedArtifact(http::Request& request, http::Reply& reply)
 {
-    auto const record = http::readJSON<GeneratedArtifactRequest>(request, largestRequest);
+    auto const record = http::readJSON<GeneratedArtifactRequest>(request, maxRequestBytes);
     if (!record)
         return http::writeError(reply, 400, "bad JSON: " + record.error().text());
     if (recordGeneratedArtifact(text::trim(record->ConversationID), record->Artifact.text))

@@ -1,4 +1,4 @@
-// Where the daemon takes the artifact records of its stdio bridges and shows them in their conversation.
+// The route that receives artifact records from stdio bridges and adds them to the conversation's event stream.
 #pragma once
 
 #include "api/route_table.h"

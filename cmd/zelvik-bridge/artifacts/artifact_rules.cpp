@@ -33,7 +33,7 @@ Result<> rejectUnknownKeys(json::Object const& object, std::initializer_list<std
     return {};
 }
 
-// Gives the number of characters.
+// Returns the number of characters.
 Result<std::size_t> boundedString(json::Value const& value, std::string const& path, std::size_t maximum)
 {
     auto const* text = value.text();
@@ -45,7 +45,7 @@ Result<std::size_t> boundedString(json::Value const& value, std::string const& p
     return count;
 }
 
-// Gives the number of characters of all its texts. One that is missing or null has none.
+// Returns the total number of characters; 0 if the array is missing or null.
 Result<std::size_t> boundedStringArray(
     json::Value const* value, std::string const& path, std::size_t maximumItems, std::size_t maximumLength)
 {
@@ -163,7 +163,7 @@ Result<> validatePresentationSlides(json::Array const& slides)
     return {};
 }
 
-// In its usual form, after "urn:uuid:", in braces, or as bare digits.
+// Accepts the standard form, also after "urn:uuid:" or in braces, and 32 digits without hyphens.
 bool isUuid(std::string_view text)
 {
     if (text::toLower(text.substr(0, 9)) == "urn:uuid:")
@@ -195,13 +195,13 @@ Result<> validateOfficeArtifactFilename(std::string_view name, std::string_view 
         return fail("filename is required");
     if (text::characterCount(name) > 128)
         return fail("filename must be 128 characters or fewer");
-    if (name.find_first_of("/\\") != std::string_view::npos || name.substr(1, 1) == ":") // "C:report" is on a drive
+    if (name.find_first_of("/\\") != std::string_view::npos || name.substr(1, 1) == ":") // "C:report" names a drive
         return fail("filename must be a basename without directory components");
     if (std::ranges::any_of(name, [](unsigned char c) { return c < 0x20 || c == 0x7F; }))
         return fail("filename contains a control character");
     auto const dot = name.rfind('.');
-    auto const ending = dot == std::string_view::npos ? std::string_view() : name.substr(dot);
-    if (!text::equalsIgnoringCase(ending, extension))
+    auto const suffix = dot == std::string_view::npos ? std::string_view() : name.substr(dot);
+    if (!text::equalsIgnoringCase(suffix, extension))
         return fail("filename must end in {}", extension);
     if (name.substr(0, dot).find_first_not_of(". ") == std::string_view::npos)
         return fail("filename must include a name before the extension");

@@ -1,4 +1,4 @@
-// What an office document may look like before anybody makes a file of it.
+// Validation of office documents, before a file is generated.
 #pragma once
 
 #include "base/json.h"
@@ -14,19 +14,19 @@ struct officeArtifactKind {
     std::string_view Kind;
     std::string_view Extension;
     std::string_view MIMEType;
-    std::string_view SpecKey; // the one list that such a document is made of
+    std::string_view SpecKey; // the key of the spec's content list
 };
 
 std::span<officeArtifactKind const> officeArtifactKinds(); // word, spreadsheet, presentation
 
 constexpr std::size_t maxOfficeArtifactSpecBytes = 524288;
 
-// The same on every system: the file may be opened on another one.
+// The rules are the same on every system, because the file may be opened on another one.
 Result<> validateOfficeArtifactFilename(std::string_view name, std::string_view extension);
 
 Result<> validateOfficeArtifactSpec(json::Object const& spec, officeArtifactKind const&);
 
-// A whole record, as the process that ran the tool sends it.
+// Validates a complete record, as received from the process that ran the tool.
 Result<> validateCorrelatedOfficeArtifact(json::Value const& artifact, officeArtifactKind const&);
 
 } // namespace zelvik::artifacts

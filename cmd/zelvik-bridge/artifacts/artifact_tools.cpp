@@ -12,7 +12,7 @@ namespace zelvik::artifacts {
 
 namespace {
 
-// What the list in each specification holds, for the assistant to read; artifact_rules has the binding rules.
+// JSON schemas of the content lists. They only inform the assistant; artifact_rules.cpp enforces the limits.
 constexpr char sections[] = R"({"type":"array","minItems":1,"maxItems":100,"items":{"type":"object",
     "additionalProperties":false,"properties":{
         "heading":{"type":"string","maxLength":300},
@@ -84,7 +84,7 @@ Result<mcp::mcpResult> toolCreateOfficeArtifact(officeArtifactKind const& kind, 
         { "Status", "pending" },
         { "ContentType", kind.MIMEType },
     };
-    // The specification can be large, and an initialiser list would copy it.
+    // The spec can be large, and an initialiser list would copy it twice.
     artifact.emplace("Spec", argument->second);
     json::Object result { { "generatedArtifact", true }, { "ack", acknowledgement } };
     result.emplace("artifact", std::move(artifact));

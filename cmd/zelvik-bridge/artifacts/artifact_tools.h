@@ -1,5 +1,5 @@
-// The tools with which an assistant asks for a Word document, a spreadsheet or a presentation. They write no file: they
-// check what is asked for and answer with a record, which the conversation's viewers turn into one.
+// The tools that create a Word document, a spreadsheet or a presentation. They only validate the request and return a
+// record, from which the conversation's client generates the file.
 #pragma once
 
 #include "core/config_file.h"
@@ -18,8 +18,8 @@ public:
     std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 
-    // Hands the record of a finished call to the daemon, when this process serves a conversation. Takes three seconds
-    // at most and never fails the call.
+    // Posts the record of a finished call to the daemon, if this process serves a conversation. Times out after three
+    // seconds; errors are ignored.
     void maybeSurfaceGeneratedArtifact(std::string const& tool, mcp::mcpResult const& result) const;
 
 private:

@@ -1,4 +1,4 @@
-// Office artifacts: the tools that create them, and the route that passes them on to their conversation.
+// Office artifacts: the tools that create them, and the route that forwards them to their conversation.
 #pragma once
 
 #include "artifacts/artifact_routes.h"

@@ -28,7 +28,7 @@ std::string list(std::size_t count, std::string const& element)
     return all + "]";
 }
 
-TEST(ArtifactRules, NamesFollowTheStrictestSystem)
+TEST(ArtifactRules, FilenamesMustBeValidOnEverySystem)
 {
     struct {
         std::string name;
@@ -54,7 +54,7 @@ TEST(ArtifactRules, NamesFollowTheStrictestSystem)
     }
 }
 
-TEST(ArtifactRules, SpecificationsStayInBounds)
+TEST(ArtifactRules, ValidatesSpecs)
 {
     struct {
         int kind; // 0 word, 1 spreadsheet, 2 presentation
@@ -101,8 +101,8 @@ TEST(ArtifactRules, SpecificationsStayInBounds)
     }
 }
 
-// Each test of this program runs in a process of its own, so the environment may change.
-TEST(Artifacts, TravelFromTheToolToWhoeverWatches)
+// Each test runs in its own process, so it may change the environment.
+TEST(Artifacts, AreDeliveredFromTheToolToSubscribers)
 {
     testing::EnvironmentVariable const conversation("ZELVIK_CONVERSATION_ID", "");
     testing::TemporaryHome const home;
@@ -116,7 +116,7 @@ TEST(Artifacts, TravelFromTheToolToWhoeverWatches)
         = *json::decode(R"({"name":" Plan.docx","spec":{"sections":[{"heading":"A <b>"}]}})")->object();
     auto const result = *tools.call(context, "create_word_document", arguments);
     ASSERT_TRUE(result);
-    EXPECT_EQ(result->find("_meta")->find("artifact")->textAt("Name"), " Plan.docx") << "kept as it was given";
+    EXPECT_EQ(result->find("_meta")->find("artifact")->textAt("Name"), " Plan.docx") << "the name is not trimmed";
     EXPECT_EQ(*result->find("_meta"), *result->find("structuredContent"));
 
     generation::genRegistry generations;
@@ -142,7 +142,7 @@ TEST(Artifacts, TravelFromTheToolToWhoeverWatches)
     server->shutdown({});
 }
 
-TEST(Artifacts, AreTakenFromOurOwnProcessesOnly)
+TEST(Artifacts, TheRouteRequiresTheSecretAndAValidRecord)
 {
     generation::genRegistry generations;
     auto const live = generations.registerGeneration("12", "", {})->subscribe();
@@ -173,7 +173,7 @@ TEST(Artifacts, AreTakenFromOurOwnProcessesOnly)
         request.method = method;
         request.path = "/internal/generated-artifact";
         request.headers.set("X-Zelvik-Internal-Secret", secret);
-        request.readBody = [left = body]() mutable -> Result<std::string> { return std::exchange(left, {}); };
+        request.readBody = [unread = body]() mutable -> Result<std::string> { return std::exchange(unread, {}); };
         http::RecordedReply reply;
         table.serve(request, reply);
         EXPECT_EQ(reply.status(), status) << body;

@@ -8,14 +8,16 @@
 
 namespace zelvik::builder {
 
+using toolcontext::ToolNonce;
+
 namespace {
 
-constexpr std::size_t sinkRoom = 16;
+constexpr std::size_t sinkCapacity = 16;
 
 struct EventKind {
     std::string_view event;
-    std::string_view flag;           // in the tool's result
-    std::vector<char const*> copied; // from the result into the data; none copies the whole
+    std::string_view flag;               // in the tool's result
+    std::vector<char const*> copiedKeys; // keys copied from the result to the event's data; empty copies all
 };
 
 // The first flag that is set decides.
@@ -41,14 +43,14 @@ struct BuilderEventPost {
 
 std::optional<runtimeBuilderEvent> builderEvent(json::Value const& result)
 {
-    for (auto const& [event, flag, copied] : eventKinds) {
-        auto const* raised = result.find(flag);
-        if (!raised || raised->boolean() != true)
+    for (auto const& [event, flag, copiedKeys] : eventKinds) {
+        auto const* flagValue = result.find(flag);
+        if (!flagValue || flagValue->boolean() != true)
             continue;
-        if (copied.empty())
+        if (copiedKeys.empty())
             return runtimeBuilderEvent { std::string(event), { json::encode(result) } };
         json::Object data;
-        for (auto const* key : copied) {
+        for (auto const* key : copiedKeys) {
             auto const* value = result.find(key);
             data.emplace(key, value ? *value : json::Value());
         }
@@ -74,13 +76,13 @@ Result<airuntimeprotocol::EventEnvelope> runtimeBuilderToolEvent(runtimeBuilderE
     };
 }
 
-void ToolNonces::issue(std::string_view conversationId, toolcontext::ToolNonce nonce)
+void ToolNonces::issue(std::string_view conversationId, ToolNonce nonce)
 {
     std::lock_guard lock(mutex_);
     localToolNonces_.insert_or_assign(std::string(text::trim(conversationId)), std::move(nonce.text));
 }
 
-void ToolNonces::releaseLocalToolNonce(std::string_view conversationId, toolcontext::ToolNonce const& nonce)
+void ToolNonces::releaseLocalToolNonce(std::string_view conversationId, ToolNonce const& nonce)
 {
     std::lock_guard lock(mutex_);
     auto const current = localToolNonces_.find(text::trim(conversationId));
@@ -88,7 +90,7 @@ void ToolNonces::releaseLocalToolNonce(std::string_view conversationId, toolcont
         localToolNonces_.erase(current);
 }
 
-toolcontext::ToolNonce ToolNonces::managedBuilderToolNonce(std::string_view conversationId)
+ToolNonce ToolNonces::managedBuilderToolNonce(std::string_view conversationId)
 {
     std::lock_guard lock(mutex_);
     auto& nonce = managedToolNonces_[std::string(text::trim(conversationId))];
@@ -112,7 +114,7 @@ std::shared_ptr<BuilderEvents::Sink> BuilderEvents::registerRuntimeBuilderEventS
     conversationId = text::trim(conversationId);
     if (conversationId.empty())
         return nullptr;
-    auto sink = std::make_shared<Sink>(sinkRoom);
+    auto sink = std::make_shared<Sink>(sinkCapacity);
     std::lock_guard lock(mutex_);
     std::erase_if(runtimeBuilderEvents_, [](auto const& entry) { return entry.second.expired(); });
     runtimeBuilderEvents_.insert_or_assign(std::string(conversationId), sink);
@@ -165,10 +167,10 @@ void BuilderEvents::handleInternalBuilderEvent(http::Request& request, http::Rep
     auto const live = generations_.get(conversationId);
     if (live)
         live->record(http::sseFrame(event.Event, event.Data.text));
-    bool const taken = offer(conversationId, event);
+    bool const queued = offer(conversationId, event);
     diagnostics_("builder_event_receive event={} conversation={} legacy_delivered={} runtime_delivered={}",
-        text::quote(event.Event), text::quote(conversationId), live != nullptr, taken);
-    if (live || taken)
+        text::quote(event.Event), text::quote(conversationId), live != nullptr, queued);
+    if (live || queued)
         http::writeJSON(reply, 200, json::Object { { "ok", true } });
     else
         reply.send(204, "");

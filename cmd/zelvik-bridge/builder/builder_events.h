@@ -1,5 +1,5 @@
-// How a builder's page learns that an assistant has changed something: the process that ran the tool posts an event to
-// the daemon, which hands it to whoever shows that conversation.
+// Builder events notify a builder's page of an assistant's changes. The process that ran the tool posts an event to the
+// daemon, which forwards it to the conversation's subscribers.
 #pragma once
 
 #include "api/route_table.h"
@@ -18,22 +18,21 @@ struct runtimeBuilderEvent {
     json::Raw Data;
 };
 
-// The event that a tool's result stands for; nothing when it changed nothing that a page shows.
+// The event for a tool's result; none if the tool changed nothing that a page shows.
 std::optional<runtimeBuilderEvent> builderEvent(json::Value const& result);
 
-// The same event for an AI runtime turn, which fills in its own place in the conversation.
+// Wraps the event for an AI runtime turn. The turn fills in the session and sequence fields.
 Result<airuntimeprotocol::EventEnvelope> runtimeBuilderToolEvent(runtimeBuilderEvent const&, Time now);
 
-// The current secret of each conversation whose tool process received one. Conversation ids count without the blanks
-// around them. Safe from every thread.
+// The nonces issued to tool processes, by conversation. Conversation ids are trimmed. Thread-safe.
 class ToolNonces {
 public:
-    // For one run: replaces the conversation's nonce until the run gives it back.
+    // Sets the conversation's nonce for one run, replacing any earlier one.
     void issue(std::string_view conversationId, toolcontext::ToolNonce);
-    void releaseLocalToolNonce(
-        std::string_view conversationId, toolcontext::ToolNonce const&); // only while it still is this one
+    // Does nothing if the nonce has been replaced.
+    void releaseLocalToolNonce(std::string_view conversationId, toolcontext::ToolNonce const&);
 
-    // For a provider's lasting session: the same one at every call.
+    // For a provider's persistent session: returns the same nonce on every call.
     toolcontext::ToolNonce managedBuilderToolNonce(std::string_view conversationId);
 
     bool validLocalToolNonce(std::string_view conversationId, std::string_view nonce) const;
@@ -41,7 +40,7 @@ public:
 private:
     using ByConversation = std::map<std::string, std::string, std::less<>>;
 
-    mutable std::mutex mutex_; // guards both
+    mutable std::mutex mutex_; // guards the fields below
     ByConversation localToolNonces_;
     ByConversation managedToolNonces_;
 };
@@ -57,8 +56,8 @@ public:
     {
     }
 
-    // An AI runtime turn takes the events of its conversation from here, until it lets go of the registration. A later
-    // turn of the same conversation takes its place. Nothing without a conversation.
+    // Returns the queue of the conversation's events for an AI runtime turn. It stays registered until it is released
+    // or a later turn replaces it. Null for an empty conversation id.
     std::shared_ptr<Sink> registerRuntimeBuilderEventSink(std::string_view conversationId);
 
     void registerRoutes(api::RouteTable&);

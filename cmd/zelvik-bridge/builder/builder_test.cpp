@@ -16,7 +16,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
-Context const forever = Context::background();
+Context const background = Context::background();
 
 TEST(BuilderEvents, OneResultRaisesOneEvent)
 {
@@ -39,12 +39,12 @@ TEST(BuilderEvents, OneResultRaisesOneEvent)
         EXPECT_EQ(raised.Data.text, data);
     }
 
-    auto const told = runtimeBuilderToolEvent({ "generated_images", { "[]" } }, Time()).value();
-    EXPECT_EQ(told.Data.Tool->Name, "zelvik.generated_images");
-    EXPECT_EQ(told.Data.Tool->Result, R"({"generatedImages":true})") << "data that is no object counts as an empty one";
+    auto const envelope = runtimeBuilderToolEvent({ "generated_images", { "[]" } }, Time()).value();
+    EXPECT_EQ(envelope.Data.Tool->Name, "zelvik.generated_images");
+    EXPECT_EQ(envelope.Data.Tool->Result, R"({"generatedImages":true})") << "non-object data becomes an empty object";
 }
 
-TEST(ToolNonces, BelongToOneConversationAndOneRun)
+TEST(ToolNonces, AreValidForOneConversationAndOneRun)
 {
     ToolNonces nonces;
     nonces.issue(" 7 ", { "old" });
@@ -53,7 +53,7 @@ TEST(ToolNonces, BelongToOneConversationAndOneRun)
     EXPECT_FALSE(nonces.validLocalToolNonce("7", "old"));
     EXPECT_FALSE(nonces.validLocalToolNonce("8", "new"));
     nonces.releaseLocalToolNonce("7", { "old" });
-    EXPECT_TRUE(nonces.validLocalToolNonce("7", "new")) << "an earlier run takes nothing away";
+    EXPECT_TRUE(nonces.validLocalToolNonce("7", "new")) << "releasing a replaced nonce does nothing";
     auto const managed = nonces.managedBuilderToolNonce("7");
     EXPECT_EQ(nonces.managedBuilderToolNonce("7 ").text, managed.text);
     nonces.releaseLocalToolNonce("7", { "new" });
@@ -96,7 +96,7 @@ protected:
     api::RouteTable routes;
 };
 
-TEST_F(EventRoute, DeliversToWhoeverListens)
+TEST_F(EventRoute, DeliversToSubscribersAndSinks)
 {
     EXPECT_EQ(event("live"), 200);
     EXPECT_THAT(testing::takeFrames(live), ElementsAre("event: site_updated\ndata: {\"a\":1}\n\n"));
@@ -108,7 +108,7 @@ TEST_F(EventRoute, DeliversToWhoeverListens)
     for (int i = 0; i < 16; ++i)
         EXPECT_EQ(event("turn"), 200);
     diagnostics.take();
-    EXPECT_EQ(event("turn"), 204) << "a full queue drops, and never waits";
+    EXPECT_EQ(event("turn"), 204) << "a full queue drops the event without blocking";
     EXPECT_THAT(diagnostics.take(),
         ElementsAre(
             R"(builder_event_receive event="site_updated" conversation="turn" legacy_delivered=false runtime_delivered=false)"));
@@ -116,7 +116,7 @@ TEST_F(EventRoute, DeliversToWhoeverListens)
     EXPECT_FALSE(events.registerRuntimeBuilderEventSink(" "));
 }
 
-TEST_F(EventRoute, RefusesTheRest)
+TEST_F(EventRoute, RejectsInvalidRequests)
 {
     EXPECT_EQ(post("", "GET"), 405);
     EXPECT_EQ(post("{"), 400);
@@ -125,7 +125,7 @@ TEST_F(EventRoute, RefusesTheRest)
     EXPECT_TRUE(testing::takeFrames(live).empty());
 }
 
-// Each test of this program runs in a process of its own, so the environment may change.
+// Each test runs in its own process, so it may change the environment.
 class Builder : public ::testing::Test {
 protected:
     Builder()
@@ -152,29 +152,30 @@ protected:
     BuilderTools tools { config, diagnostics };
 };
 
-TEST_F(Builder, StaysOutOfOtherConversations)
+TEST_F(Builder, HasNoToolsOutsideABuilderConversation)
 {
     for (auto const& [name, value] :
         { std::pair("ZELVIK_TOOL_FEATURE", "design"), std::pair("ZELVIK_TOOL_SITE_ID", "0"),
             std::pair("ZELVIK_CONVERSATION_ID", " "), std::pair("ZELVIK_TOOL_NONCE", "") }) {
         testing::EnvironmentVariable const other(name, value);
-        EXPECT_TRUE(tools.definitions(forever).empty()) << name;
-        EXPECT_FALSE(tools.call(forever, "update_page", {})) << name;
+        EXPECT_TRUE(tools.definitions(background).empty()) << name;
+        EXPECT_FALSE(tools.call(background, "update_page", {})) << name;
     }
     EXPECT_TRUE(cloud->requests().empty());
 }
 
-TEST_F(Builder, ListsNothingOfACatalogueThatHoldsOtherThingsThanTools)
+TEST_F(Builder, ListsNoToolsFromAMalformedCatalogue)
 {
     cloud->script("/chat/local-tools/catalog", { .body = R"({"Tools": [{"name": "update_page"}, "paint"]})" });
-    EXPECT_TRUE(tools.definitions(forever).empty()) << "a client would refuse the whole list, our own tools included";
+    EXPECT_TRUE(tools.definitions(background).empty())
+        << "a client would refuse the whole list, our own tools included";
 }
 
-TEST_F(Builder, PassesToolsOnAndTellsTheDaemonWhatChanged)
+TEST_F(Builder, ForwardsCallsAndPostsTheirEvents)
 {
-    EXPECT_EQ(tools.definitions(forever).size(), 1u);
+    EXPECT_EQ(tools.definitions(background).size(), 1u);
     EXPECT_EQ(cloud->requests().back().query, "conversationId=c%201&feature=site&siteId=5");
-    EXPECT_FALSE(tools.call(forever, "zelvik_search", {})) << "one of the bridge's own";
+    EXPECT_FALSE(tools.call(background, "zelvik_search", {})) << "a built-in tool";
 
     std::vector<std::string> posts;
     auto const daemon = http::Server::listen(
@@ -183,7 +184,7 @@ TEST_F(Builder, PassesToolsOnAndTellsTheDaemonWhatChanged)
     std::jthread const serving([&] { EXPECT_TRUE(daemon->serve()); });
     ASSERT_TRUE(config.change([&](Config& changed) { changed.bridge_port = daemon->port(); }));
     diagnostics.take();
-    auto const result = *tools.call(forever, "update_page", { { "title", "Tea" } });
+    auto const result = *tools.call(background, "update_page", { { "title", "Tea" } });
     ASSERT_TRUE(result) << result.error().text();
     EXPECT_EQ(*result, mcp::textResult("{\n  \"siteId\": 5,\n  \"siteUpdated\": true\n}"));
     EXPECT_EQ(cloud->requests("/chat/local-tools/invoke").back().body,
@@ -199,14 +200,14 @@ TEST_F(Builder, PassesToolsOnAndTellsTheDaemonWhatChanged)
 
     cloud->script("/chat/local-tools/invoke",
         { .status = 422, .body = R"({"detail":" ","error":"no /home/me page"})", .times = 1 });
-    EXPECT_EQ((*tools.call(forever, "update_page", {})).error().text(),
+    EXPECT_EQ((*tools.call(background, "update_page", {})).error().text(),
         "local tool invocation failed (HTTP 422): no local path page");
     cloud->script("/chat/local-tools/invoke", { .status = 502, .body = R"({"error":"inner"})", .times = 1 });
-    EXPECT_EQ((*tools.call(forever, "update_page", {})).error().text(), "local tool invocation failed (HTTP 502)");
+    EXPECT_EQ((*tools.call(background, "update_page", {})).error().text(), "local tool invocation failed (HTTP 502)");
     cloud->script("/chat/local-tools/catalog", { .status = 503 });
-    EXPECT_EQ((*tools.call(forever, "zelvik_search", {})).error().text(), "local tool catalog failed (HTTP 503)")
-        << "without the catalogue nobody knows whose tool it is";
-    EXPECT_TRUE(tools.definitions(forever).empty());
+    EXPECT_EQ((*tools.call(background, "zelvik_search", {})).error().text(), "local tool catalog failed (HTTP 503)")
+        << "every call needs the catalogue";
+    EXPECT_TRUE(tools.definitions(background).empty());
     daemon->shutdown({});
 }
 

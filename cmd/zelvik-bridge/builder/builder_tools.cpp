@@ -10,6 +10,8 @@
 
 namespace zelvik::builder {
 
+using toolcontext::localBuilderContext;
+
 namespace {
 
 struct Catalogue {
@@ -40,7 +42,7 @@ struct InvocationReply {
     static constexpr auto fields = json::fields(json::field("Result", &InvocationReply::Result));
 };
 
-std::string localBuilderCatalogPath(toolcontext::localBuilderContext const& context)
+std::string localBuilderCatalogPath(localBuilderContext const& context)
 {
     auto path = "/chat/local-tools/catalog?conversationId=" + http::percentEncode(context.ConversationID);
     if (context.DesignSystemID != 0)
@@ -51,7 +53,7 @@ std::string localBuilderCatalogPath(toolcontext::localBuilderContext const& cont
     return path;
 }
 
-std::string describe(toolcontext::localBuilderContext const& context, std::string const& tool)
+std::string describe(localBuilderContext const& context, std::string const& tool)
 {
     return fmt::format("conversation={} feature={} site_id={} design_system_id={} tool={}",
         text::quote(context.ConversationID), text::quote(context.Feature), context.SiteID, context.DesignSystemID,
@@ -94,16 +96,16 @@ std::optional<Result<mcp::mcpResult>> BuilderTools::call(
 }
 
 Result<json::Array> BuilderTools::fetchLocalBuilderTools(
-    Context const& context, toolcontext::localBuilderContext const& builder) const
+    Context const& context, localBuilderContext const& builder) const
 {
-    auto const answer = TRY(localBuilderRequest(context, config_, "GET", localBuilderCatalogPath(builder)));
-    if (answer.status != 200)
-        return fail("local tool catalog failed (HTTP {})", answer.status);
-    auto const catalogue = TRY(json::decodeFirst<Catalogue>(answer.body));
+    auto const response = TRY(localBuilderRequest(context, config_, "GET", localBuilderCatalogPath(builder)));
+    if (response.status != 200)
+        return fail("local tool catalog failed (HTTP {})", response.status);
+    auto const catalogue = TRY(json::decodeFirst<Catalogue>(response.body));
     return json::Array(catalogue.Tools.begin(), catalogue.Tools.end());
 }
 
-Result<json::Value> BuilderTools::invoke(Context const& context, toolcontext::localBuilderContext const& builder,
+Result<json::Value> BuilderTools::invoke(Context const& context, localBuilderContext const& builder,
     std::string const& name, json::Object const& arguments) const
 {
     diagnostics_("builder_tool_start {}", describe(builder, name));
@@ -116,17 +118,16 @@ Result<json::Value> BuilderTools::invoke(Context const& context, toolcontext::lo
         .Arguments = arguments,
         .VisualReferenceFileIDs = builder.VisualReferenceFileIDs,
     };
-    auto const answer
+    auto const response
         = TRY(localBuilderRequest(context, config_, "POST", "/chat/local-tools/invoke", json::encode(invocation)));
-    if (answer.status != 200)
-        return fail(bridgeAPIProblemError("local tool invocation", answer));
-    auto result = TRY(json::decodeFirst<InvocationReply>(answer.body)).Result;
+    if (response.status != 200)
+        return fail(bridgeAPIProblemError("local tool invocation", response));
+    auto result = TRY(json::decodeFirst<InvocationReply>(response.body)).Result;
     return result ? json::Value(*std::move(result)) : json::Value();
 }
 
-// Tells the daemon what the tool has changed. The call waits for it, three seconds at most, and never fails by it.
-void BuilderTools::maybeSurfaceBuilderResult(
-    toolcontext::localBuilderContext const& builder, json::Value const& result) const
+// Posts the tool's event to the daemon. Blocks for at most three seconds; errors are only logged.
+void BuilderTools::maybeSurfaceBuilderResult(localBuilderContext const& builder, json::Value const& result) const
 {
     auto const event = builderEvent(result);
     auto const port = config_.snapshot().bridge_port;
@@ -141,11 +142,11 @@ void BuilderTools::maybeSurfaceBuilderResult(
         .body = { { "ConversationID", builder.ConversationID }, { "Nonce", builder.Nonce }, { "Event", event->Event },
             { "Data", event->Data } },
         .withInternalSecret = false };
-    if (auto const answer = api::postToDaemon(Context::background(), config_, callback))
-        diagnostics_("{} result=\"complete\" status={}", line, answer->status);
+    if (auto const response = api::postToDaemon(Context::background(), config_, callback))
+        diagnostics_("{} result=\"complete\" status={}", line, response->status);
     else
         diagnostics_(
-            "{} result=\"failed\" error={}", line, text::quote(sanitizeManagedDiagnostic(answer.error().text())));
+            "{} result=\"failed\" error={}", line, text::quote(sanitizeManagedDiagnostic(response.error().text())));
 }
 
 } // namespace zelvik::builder

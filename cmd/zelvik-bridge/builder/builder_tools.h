@@ -1,5 +1,4 @@
-// The tools that the cloud's site and design builders offer for one conversation, passed on to the assistant that works
-// for it.
+// Forwards the tools of the cloud's site and design builders to the assistant of one conversation.
 #pragma once
 
 #include "builder/builder_events.h"
@@ -16,11 +15,11 @@ public:
     {
     }
 
-    // Asks the cloud anew each time. None when this process serves no builder, or the cloud doesn't answer.
+    // Fetched from the cloud on every call. Empty if this process serves no builder, or if the request fails.
     std::vector<mcp::toolDefinition> definitions(Context const&) override;
 
-    // Within a builder's conversation every call asks for the catalogue first, to know whose tool it is: without one
-    // the call fails.
+    // In a builder's conversation every call first fetches the catalogue to find out whether the name is a builder
+    // tool, and fails if that request fails.
     std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 

@@ -8,7 +8,7 @@ namespace zelvik::builder {
 
 namespace {
 
-constexpr std::size_t readOfAProblem = 16384;
+constexpr std::size_t maxErrorBodySize = 16384;
 
 struct Problem {
     std::string detail;
@@ -27,25 +27,25 @@ Result<http::ClientResponse> localBuilderRequest(
     cloud::CloudAccount const account(config.snapshot());
     if (text::trim(account.base).empty() || text::trim(account.token).empty())
         return fail("Zelvik is not signed in");
-    auto outgoing = account.request(std::move(method), path);
-    outgoing.headers.set("Content-Type", "application/json");
-    outgoing.body = std::move(body);
-    outgoing.timeout = std::chrono::seconds(45);
-    return http::send(context, outgoing);
+    auto request = account.request(std::move(method), path);
+    request.headers.set("Content-Type", "application/json");
+    request.body = std::move(body);
+    request.timeout = std::chrono::seconds(45);
+    return http::send(context, request);
 }
 
-Error bridgeAPIProblemError(std::string_view action, http::ClientResponse const& answer)
+Error bridgeAPIProblemError(std::string_view action, http::ClientResponse const& response)
 {
-    auto const problem = json::decodeFirst<Problem>(std::string_view(answer.body).substr(0, readOfAProblem));
-    if (problem && answer.status < 500) {
-        for (auto const* told : { &problem->detail, &problem->error, &problem->message }) {
-            if (!text::trim(*told).empty())
+    auto const problem = json::decodeFirst<Problem>(std::string_view(response.body).substr(0, maxErrorBodySize));
+    if (problem && response.status < 500) {
+        for (auto const* detail : { &problem->detail, &problem->error, &problem->message }) {
+            if (!text::trim(*detail).empty())
                 return Error(
-                    fmt::format("{} failed (HTTP {}): {}", action, answer.status, sanitizeManagedDiagnostic(*told)),
-                    Cause::HttpStatus, answer.status);
+                    fmt::format("{} failed (HTTP {}): {}", action, response.status, sanitizeManagedDiagnostic(*detail)),
+                    Cause::HttpStatus, response.status);
         }
     }
-    return Error(fmt::format("{} failed (HTTP {})", action, answer.status), Cause::HttpStatus, answer.status);
+    return Error(fmt::format("{} failed (HTTP {})", action, response.status), Cause::HttpStatus, response.status);
 }
 
 } // namespace zelvik::builder

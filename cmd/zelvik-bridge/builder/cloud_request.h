@@ -1,4 +1,4 @@
-// Signed-in calls to the cloud's builders, and how their refusals are told.
+// Authenticated requests to the cloud's builders, and the errors for their failure responses.
 #pragma once
 
 #include "core/config_file.h"
@@ -6,11 +6,11 @@
 
 namespace zelvik::builder {
 
-// Any status is an answer. The body is JSON text, or empty.
+// Returns the response for any HTTP status. The body is JSON text, or empty.
 Result<http::ClientResponse> localBuilderRequest(
     Context const&, ConfigStore const&, std::string method, std::string_view path, std::string body = {});
 
-// What the cloud says went wrong, made safe to show; only the status when it says nothing or failed itself.
+// An error with the cloud's sanitised message; with only the status if there is no message or the status is 5xx.
 Error bridgeAPIProblemError(std::string_view action, http::ClientResponse const&);
 
 } // namespace zelvik::builder

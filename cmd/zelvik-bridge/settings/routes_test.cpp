@@ -9,7 +9,8 @@
 namespace zelvik::settings {
 namespace {
 
-http::RecordedReply ask(http::Handler const& handler, std::string method, std::string path, std::string body = {})
+http::RecordedReply callHandler(
+    http::Handler const& handler, std::string method, std::string path, std::string body = {})
 {
     http::Request request(std::move(method), path, std::move(body));
     http::RecordedReply reply;
@@ -25,9 +26,9 @@ protected:
         status.registerRoutes(routes);
     }
 
-    std::string answer(std::string method, std::string path, std::string body = {})
+    std::string send(std::string method, std::string path, std::string body = {})
     {
-        auto const reply = ask(serve, std::move(method), std::move(path), std::move(body));
+        auto const reply = callHandler(serve, std::move(method), std::move(path), std::move(body));
         return fmt::format("{} {}", reply.status(), reply.body);
     }
 
@@ -47,11 +48,11 @@ protected:
     http::Handler serve = [this](http::Request& request, http::Reply& reply) { routes.serve(request, reply); };
 };
 
-TEST_F(SettingsTest, SignInKeepsWhatIsNotGivenAndNoticesAnotherAccount)
+TEST_F(SettingsTest, SignInKeepsOmittedValuesAndDetectsAnAccountChange)
 {
     struct {
         char const* body;
-        char const* answer;
+        char const* response;
         int refreshes;
         int signIns;
     } const cases[] = {
@@ -63,23 +64,23 @@ TEST_F(SettingsTest, SignInKeepsWhatIsNotGivenAndNoticesAnotherAccount)
         { "", "400 bad JSON: unexpected end of JSON input\n", 2, 4 },
     };
     for (auto const& [body, expected, refreshed, signedIn] : cases) {
-        EXPECT_EQ(answer("POST", "/auth", body), expected);
+        EXPECT_EQ(send("POST", "/auth", body), expected);
         EXPECT_EQ(refreshes, refreshed) << body;
         EXPECT_EQ(signIns, signedIn) << body;
     }
     auto const stored = config.snapshot();
     EXPECT_EQ(stored.access_token, "t");
     EXPECT_EQ(stored.api_base, "http://b");
-    EXPECT_EQ(answer("GET", "/auth"), "405 method not allowed\n");
+    EXPECT_EQ(send("GET", "/auth"), "405 method not allowed\n");
 }
 
-TEST_F(SettingsTest, SettingsAreStoredAndToldAsStored)
+TEST_F(SettingsTest, StoresSettingsAndReturnsTheStoredValues)
 {
     struct {
         char const* method;
         char const* path;
         char const* body;
-        char const* answer;
+        char const* response;
     } const cases[] = {
         { "PUT", "/config/web-access", R"({"allow":true})", "200 {\"allow\":true}\n" },
         { "GET", "/config/web-access", "", "200 {\"allow\":true}\n" },
@@ -100,53 +101,55 @@ TEST_F(SettingsTest, SettingsAreStoredAndToldAsStored)
             "\"projectRoot\":\"\",\"target\":\"\",\"wslDistros\":[]}\n" },
     };
     for (auto const& [method, path, body, expected] : cases)
-        EXPECT_EQ(answer(method, path, body), expected);
-    EXPECT_EQ(refreshes, 2) << "another environment means other tools";
+        EXPECT_EQ(send(method, path, body), expected);
+    EXPECT_EQ(refreshes, 2) << "changing the environment refreshes the providers";
 }
 
-TEST_F(SettingsTest, WithoutDeviceStateItsSettingsAreUnavailableWhateverTheMethod)
+TEST_F(SettingsTest, DeviceSettingsAreUnavailableWithoutDeviceState)
 {
     SettingsRoutes bare(config, nullptr, log, {});
     api::RouteTable bareRoutes;
     bare.registerRoutes(bareRoutes);
     for (char const* path : { "/config/preferred-backend", "/config/dev-environment" }) {
-        auto const reply = ask([&](auto& request, auto& out) { bareRoutes.serve(request, out); }, "DELETE", path);
+        auto const reply
+            = callHandler([&](auto& request, auto& out) { bareRoutes.serve(request, out); }, "DELETE", path);
         EXPECT_EQ(reply.status(), 503);
         EXPECT_EQ(reply.body, "device state unavailable\n");
     }
 }
 
-TEST_F(SettingsTest, AFailedSaveIsToldAndTheValueStaysInMemory)
+TEST_F(SettingsTest, AFailedSaveIsReportedAndTheValueStaysInMemory)
 {
     ASSERT_TRUE(removeAll(home / "config.json"));
     std::filesystem::create_directories(home / "config.json" / "in the way");
-    EXPECT_TRUE(answer("PUT", "/config/web-access", R"({"allow":true})").starts_with("500 save: "));
+    EXPECT_TRUE(send("PUT", "/config/web-access", R"({"allow":true})").starts_with("500 save: "));
     EXPECT_TRUE(config.snapshot().allow_web_access);
 }
 
-TEST_F(SettingsTest, TellsWhichBridgeThisIs)
+TEST_F(SettingsTest, ReportsVersionIdentityAndCapabilities)
 {
-    EXPECT_EQ(answer("POST", "/health"), "200 {\"ok\":true,\"version\":\"1.0\"}\n");
-    auto const info = *json::decode(ask(serve, "GET", "/info").body);
+    EXPECT_EQ(send("POST", "/health"), "200 {\"ok\":true,\"version\":\"1.0\"}\n");
+    auto const info = *json::decode(callHandler(serve, "GET", "/info").body);
     EXPECT_EQ(info.textAt("name"), "zelvik-bridge");
     EXPECT_EQ(info.textAt("install_id"), "id-1");
     EXPECT_EQ(info.find("has_auth")->boolean(), false);
     EXPECT_EQ(info.object()->size(), 15u);
-    EXPECT_TRUE(std::filesystem::is_directory(home / "data")) << "asking for the cache's path makes its folder";
-    EXPECT_EQ(answer("POST", "/capabilities"), "405 {\"error\":\"GET only\"}\n");
-    EXPECT_EQ(ask(serve, "GET", "/capabilities").body, ask(serve, "GET", "/code-agent/capabilities").body);
+    EXPECT_TRUE(std::filesystem::is_directory(home / "data")) << "DBPath() creates the data folder";
+    EXPECT_EQ(send("POST", "/capabilities"), "405 {\"error\":\"GET only\"}\n");
+    EXPECT_EQ(
+        callHandler(serve, "GET", "/capabilities").body, callHandler(serve, "GET", "/code-agent/capabilities").body);
 }
 
 TEST_F(SettingsTest, LogsProviderHealthOnlyWhenItChanges)
 {
-    EXPECT_EQ(answer("GET", "/health/providers"),
+    EXPECT_EQ(send("GET", "/health/providers"),
         "200 "
         "{\"available\":true,\"configured\":0,\"ready\":0,\"degraded\":true,\"hasReadyProvider\":false,\"providers\":[]"
         "}\n");
     auto instance = testing::sampleProviderInstance("codex");
     auto const adapter = std::make_shared<testing::FakeAdapter>(instance);
     ASSERT_TRUE(registry.Register(Context::background(), adapter));
-    EXPECT_EQ(answer("GET", "/health/providers"),
+    EXPECT_EQ(send("GET", "/health/providers"),
         "200 "
         "{\"available\":true,\"configured\":1,\"ready\":1,\"degraded\":false,\"hasReadyProvider\":true,\"providers\":"
         "[{\"instanceId\":\"codex\",\"provider\":\"fake\",\"adapterId\":\"fake\",\"transport\":\"local-cli\","
@@ -154,8 +157,8 @@ TEST_F(SettingsTest, LogsProviderHealthOnlyWhenItChanges)
     instance.Health.State = "unavailable";
     instance.Health.Message = "signed out";
     adapter->setInstance(instance);
-    (void)answer("GET", "/health/providers");
-    (void)answer("GET", "/health/providers");
+    (void)send("GET", "/health/providers");
+    (void)send("GET", "/health/providers");
     EXPECT_EQ(log.take(),
         (std::vector<std::string> {
             "provider health: every provider is ready", "provider health: codex is unavailable: signed out" }));
@@ -164,7 +167,7 @@ TEST_F(SettingsTest, LogsProviderHealthOnlyWhenItChanges)
     api::RouteTable bareRoutes;
     without.registerRoutes(bareRoutes);
     auto const reply
-        = ask([&](auto& request, auto& out) { bareRoutes.serve(request, out); }, "GET", "/health/providers");
+        = callHandler([&](auto& request, auto& out) { bareRoutes.serve(request, out); }, "GET", "/health/providers");
     EXPECT_EQ(reply.status(), 503);
 }
 

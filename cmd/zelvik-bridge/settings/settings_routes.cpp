@@ -6,6 +6,9 @@
 
 namespace zelvik::settings {
 
+using api::Guard;
+using api::Profile;
+
 namespace {
 
 struct SignIn {
@@ -33,7 +36,7 @@ struct PreferredBackend {
         json::field("model", &PreferredBackend::model), json::field("provider", &PreferredBackend::provider));
 };
 
-// The record of the route. Its keys differ from those of the file.
+// The route's JSON keys differ from those in device.json.
 struct DevEnvironmentBody {
     std::string target;
     std::string distro;
@@ -75,7 +78,7 @@ bool acceptSetting(http::Request const& request, http::Reply& reply)
     return false;
 }
 
-// The settings that belong to this device need its state, whatever the method.
+// Device settings answer 503 without a device state, before the method is checked.
 bool hasDevice(DeviceState const* device, http::Reply& reply)
 {
     if (device)
@@ -106,13 +109,12 @@ SettingsRoutes::SettingsRoutes(ConfigStore& config, DeviceState* device, Log& lo
 
 void SettingsRoutes::registerRoutes(api::RouteTable& routes)
 {
-    routes.add({ "/auth", api::Guard::localClient(), api::Profile::Desktop,
-        std::bind_front(&SettingsRoutes::handleAuth, this) });
-    routes.add({ "/config/web-access", api::Guard::localClient(), api::Profile::Desktop,
+    routes.add({ "/auth", Guard::localClient(), Profile::Desktop, std::bind_front(&SettingsRoutes::handleAuth, this) });
+    routes.add({ "/config/web-access", Guard::localClient(), Profile::Desktop,
         std::bind_front(&SettingsRoutes::handleWebAccess, this) });
-    routes.add({ "/config/preferred-backend", api::Guard::localClient(), api::Profile::Desktop,
+    routes.add({ "/config/preferred-backend", Guard::localClient(), Profile::Desktop,
         std::bind_front(&SettingsRoutes::handlePreferredBackend, this) });
-    routes.add({ "/config/dev-environment", api::Guard::localClient(), api::Profile::Desktop,
+    routes.add({ "/config/dev-environment", Guard::localClient(), Profile::Desktop,
         std::bind_front(&SettingsRoutes::handleDevEnvironment, this) });
 }
 
@@ -121,24 +123,24 @@ void SettingsRoutes::handleAuth(http::Request& request, http::Reply& reply)
     allowMethods(reply, "POST, OPTIONS");
     if (request.method != "POST")
         return http::writePlainError(reply, 405, "method not allowed");
-    auto const given = http::readJSON<SignIn>(request);
-    if (!given)
-        return writeBadJSON(reply, given.error());
+    auto const signIn = http::readJSON<SignIn>(request);
+    if (!signIn)
+        return writeBadJSON(reply, signIn.error());
 
     bool accountChanged = false;
     Config stored;
     auto const saved = config_.change([&](Config& config) {
-        // Empty values never clear a stored one, and a new token alone is the same account.
-        auto const take = [](auto& value, auto const& next) {
+        // An empty value keeps the stored one. A new token alone is not an account change.
+        auto const update = [](auto& value, auto const& next) {
             bool const differs = next != std::remove_cvref_t<decltype(next)>() && next != value;
             if (differs)
                 value = next;
             return differs;
         };
-        take(config.access_token, given->access_token);
-        accountChanged |= take(config.tenant_id, given->tenant_id);
-        accountChanged |= take(config.user_id, given->user_id);
-        accountChanged |= take(config.api_base, given->api_base);
+        update(config.access_token, signIn->access_token);
+        accountChanged |= update(config.tenant_id, signIn->tenant_id);
+        accountChanged |= update(config.user_id, signIn->user_id);
+        accountChanged |= update(config.api_base, signIn->api_base);
         stored = config;
     });
     if (!saved)
@@ -157,13 +159,13 @@ void SettingsRoutes::handleWebAccess(http::Request& request, http::Reply& reply)
         return;
     if (request.method == "GET")
         return http::writeJSON(reply, 200, WebAccess { config_.snapshot().allow_web_access });
-    auto const wanted = http::readJSON<WebAccess>(request);
-    if (!wanted)
-        return writeBadJSON(reply, wanted.error());
-    if (auto const saved = config_.change([&](Config& config) { config.allow_web_access = wanted->allow; }); !saved)
+    auto const body = http::readJSON<WebAccess>(request);
+    if (!body)
+        return writeBadJSON(reply, body.error());
+    if (auto const saved = config_.change([&](Config& config) { config.allow_web_access = body->allow; }); !saved)
         return writeSaveError(reply, saved.error());
-    log_("web access set to {}", wanted->allow);
-    http::writeJSON(reply, 200, *wanted);
+    log_("web access set to {}", body->allow);
+    http::writeJSON(reply, 200, *body);
 }
 
 void SettingsRoutes::handlePreferredBackend(http::Request& request, http::Reply& reply)
@@ -171,10 +173,10 @@ void SettingsRoutes::handlePreferredBackend(http::Request& request, http::Reply&
     if (!hasDevice(device_, reply) || !acceptSetting(request, reply))
         return;
     if (request.method != "GET") {
-        auto const wanted = http::readJSON<PreferredBackend>(request);
-        if (!wanted)
-            return writeBadJSON(reply, wanted.error());
-        if (auto const saved = device_->SetPreferredBackend(wanted->provider, wanted->model); !saved)
+        auto const body = http::readJSON<PreferredBackend>(request);
+        if (!body)
+            return writeBadJSON(reply, body.error());
+        if (auto const saved = device_->SetPreferredBackend(body->provider, body->model); !saved)
             return writeSaveError(reply, saved.error());
     }
     auto const device = device_->snapshot();
@@ -189,10 +191,10 @@ void SettingsRoutes::handleDevEnvironment(http::Request& request, http::Reply& r
     if (!hasDevice(device_, reply) || !acceptSetting(request, reply))
         return;
     if (request.method != "GET") {
-        auto const wanted = http::readJSON<DevEnvironmentBody>(request);
-        if (!wanted)
-            return writeBadJSON(reply, wanted.error());
-        if (auto const saved = device_->SetDevEnvironment(wanted->trimmed()); !saved)
+        auto const body = http::readJSON<DevEnvironmentBody>(request);
+        if (!body)
+            return writeBadJSON(reply, body.error());
+        if (auto const saved = device_->SetDevEnvironment(body->trimmed()); !saved)
             return writeSaveError(reply, saved.error());
         if (auto const refreshed = listeners_.refreshProviders(); !refreshed)
             log_("managed AI runtime refresh failed: {}", refreshed.error().text());
@@ -206,7 +208,7 @@ void SettingsRoutes::handleDevEnvironment(http::Request& request, http::Reply& r
     http::writeJSON(reply, 200,
         json::Object { { "target", stored.Target }, { "distro", stored.Distro }, { "projectRoot", stored.ProjectRoot },
             { "claudePath", stored.ClaudePath }, { "codexPath", stored.CodexPath }, { "cursorPath", stored.CursorPath },
-            { "opencodePath", stored.OpenCodePath }, { "os", "windows" }, // the pages read it so on every system
+            { "opencodePath", stored.OpenCodePath }, { "os", "windows" }, // the pages expect this value on every system
             { "wslDistros", std::move(distributions) } });
 }
 

@@ -1,4 +1,4 @@
-// Where the desktop hands over its user's sign-in, and the pages change the bridge's settings.
+// The routes that store the user's sign-in and change the bridge's settings.
 #pragma once
 
 #include "api/route_table.h"
@@ -12,13 +12,13 @@ namespace zelvik::settings {
 
 class SettingsRoutes {
 public:
-    // What other features do when a setting changes.
+    // Callbacks for features that depend on a setting.
     struct Listeners {
-        std::function<void()> onSignedIn;           // after every sign-in; must not wait
-        std::function<Result<>()> refreshProviders; // the account or the tools' environment is another one
+        std::function<void()> onSignedIn;           // after every sign-in; must not block
+        std::function<Result<>()> refreshProviders; // after the account or the development environment changed
     };
 
-    // A device state that doesn't exist is null.
+    // `device` may be null.
     SettingsRoutes(ConfigStore& config, DeviceState* device, Log& log, Listeners listeners);
 
     void registerRoutes(api::RouteTable&);

@@ -9,6 +9,9 @@
 
 namespace zelvik::settings {
 
+using api::Guard;
+using api::Profile;
+
 namespace {
 
 constexpr auto providerHealthBudget = std::chrono::seconds(4);
@@ -88,15 +91,13 @@ StatusRoutes::StatusRoutes(BuildStamps stamps, std::string runtime, ConfigStore 
 
 void StatusRoutes::registerRoutes(api::RouteTable& routes)
 {
-    routes.add({ "/health", api::Guard::localClient(), api::Profile::All,
-        std::bind_front(&StatusRoutes::handleHealth, this) });
-    routes.add({ "/health/providers", api::Guard::localClient(), api::Profile::All,
+    routes.add({ "/health", Guard::localClient(), Profile::All, std::bind_front(&StatusRoutes::handleHealth, this) });
+    routes.add({ "/health/providers", Guard::localClient(), Profile::All,
         std::bind_front(&StatusRoutes::handleProviderHealth, this) });
-    routes.add(
-        { "/info", api::Guard::localClient(), api::Profile::All, std::bind_front(&StatusRoutes::handleInfo, this) });
-    routes.add({ "/code-agent/capabilities", api::Guard::localClient(), api::Profile::All,
+    routes.add({ "/info", Guard::localClient(), Profile::All, std::bind_front(&StatusRoutes::handleInfo, this) });
+    routes.add({ "/code-agent/capabilities", Guard::localClient(), Profile::All,
         std::bind_front(&StatusRoutes::handleCapabilities, this) });
-    routes.add({ "/capabilities", api::Guard::localClient(), api::Profile::Desktop,
+    routes.add({ "/capabilities", Guard::localClient(), Profile::Desktop,
         std::bind_front(&StatusRoutes::handleCapabilities, this) });
 }
 
@@ -113,19 +114,19 @@ void StatusRoutes::handleProviderHealth(http::Request& request, http::Reply& rep
         return http::writeJSON(reply, 503, providerHealthBody());
 
     providerHealthBody body { .available = true };
-    std::vector<std::string> unwell;
+    std::vector<std::string> notReady;
     for (auto const& entry : registry_->Snapshot(request.context.withTimeout(providerHealthBudget))) {
         if (entry.Health.State == "ready")
             ++body.ready;
         else
-            unwell.push_back(fmt::format("{} is {}: {}", entry.ID, entry.Health.State, entry.Health.Message));
+            notReady.push_back(fmt::format("{} is {}: {}", entry.ID, entry.Health.State, entry.Health.Message));
         body.providers.push_back(itemOf(entry));
     }
     body.configured = body.providers.size();
     body.degraded = body.ready == 0 || body.ready < body.configured;
     body.hasReadyProvider = body.ready > 0;
 
-    auto const summary = text::join(unwell, "; ");
+    auto const summary = text::join(notReady, "; ");
     if (providerHealthLog_.changed(summary))
         log_("provider health: {}", summary.empty() ? "every provider is ready" : summary);
     http::writeJSON(reply, 200, body);

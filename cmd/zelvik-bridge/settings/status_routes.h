@@ -1,4 +1,4 @@
-// Is the bridge alive, which build and account does it run with, are its AI providers well, and what can it do?
+// The status routes: liveness, build and account information, provider health and capabilities.
 #pragma once
 
 #include "api/route_table.h"
@@ -24,7 +24,7 @@ private:
 
 class StatusRoutes {
 public:
-    // A device state or a registry that doesn't exist is null.
+    // `device` and `registry` may be null.
     StatusRoutes(BuildStamps stamps, std::string runtime, ConfigStore const& config, DeviceState const* device,
         runtime::localAIRuntimeRegistry* registry, Log& log);
 

@@ -77,15 +77,16 @@ std::map<std::string, cliManagedSkill> cliManagedSkills(Path const& folder, std:
     if (folder.empty() || tenant == 0)
         return installed;
 
-    std::vector<Path> places;
+    std::vector<Path> subfolders;
     std::error_code error;
-    for (std::filesystem::directory_iterator place(folder, error), end; !error && place != end; place.increment(error))
-        places.push_back(place->path());
-    std::ranges::sort(places);
+    for (std::filesystem::directory_iterator subfolder(folder, error), end; !error && subfolder != end;
+         subfolder.increment(error))
+        subfolders.push_back(subfolder->path());
+    std::ranges::sort(subfolders);
 
     auto const origin = canonicalSkillOrigin(base);
-    for (auto const& place : places) {
-        auto const text = readFile(place / "sync.lock");
+    for (auto const& subfolder : subfolders) {
+        auto const text = readFile(subfolder / "sync.lock");
         auto const lock = text ? json::decode<cliLockfile>(*text) : Result<cliLockfile>(fail(text.error()));
         if (!lock || lock->tenant_id != tenant || canonicalSkillOrigin(lock->wiki_url) != origin)
             continue;

@@ -1,4 +1,4 @@
-// Skills that the companion command-line tool has installed as files for a coding tool already.
+// Finds the skills that the companion command-line tool has already installed as files for a coding tool.
 #pragma once
 
 #include "platform/files.h"
@@ -17,15 +17,15 @@ struct cliManagedSkill {
     bool operator==(cliManagedSkill const&) const = default;
 };
 
-// By skill key, for one cloud address and tenant. Only skills whose files still hold what was installed count. The
-// folder is the tool's own, which holds one folder with a lock file for each place that it synced.
+// The installed skills of one cloud address and tenant, by key. Skills whose files were modified are left out. `folder`
+// is the companion tool's folder, which has one subfolder with a lock file per sync target.
 std::map<std::string, cliManagedSkill> cliManagedSkills(
     Path const& folder, std::string_view base, std::uint64_t tenant);
 
-// Where the tool keeps its folder: XDG_CONFIG_HOME, else .config below the home folder. Empty when there is no home.
+// The companion tool's folder, under XDG_CONFIG_HOME or else ~/.config. Empty if there is no home folder.
 Path companionFolder();
 
-// An address without blanks, slashes and "/api" at its end.
+// Removes surrounding white space, trailing slashes and a trailing "/api".
 std::string canonicalSkillOrigin(std::string_view address);
 
 } // namespace zelvik::skills

@@ -23,7 +23,7 @@ protected:
         ASSERT_TRUE(replaceFile(path, text, Access::Private));
     }
 
-    // One installed skill, with some of its lock entry's members changed.
+    // A lock entry; `changes` overrides some of its members.
     std::string entry(std::string const& changes = "") const
     {
         return fmt::format(R"({{"key": "glue", "source_origin": "https://wiki.example/api", "source_tenant_id": 9,)"
@@ -46,7 +46,7 @@ protected:
     Path const file_ = home_ / "tool/skills/glue.md";
 };
 
-TEST_F(CompanionSkills, CountOnlyWhileTheirFilesHoldWhatWasInstalled)
+TEST_F(CompanionSkills, AreIgnoredOnceTheirFilesAreModified)
 {
     write(home_ / "one/sync.lock", lock(entry()));
     cliManagedSkill const glue { 2, 3, "abc" };
@@ -65,7 +65,7 @@ TEST_F(CompanionSkills, TheHighestRevisionWins)
     EXPECT_THAT(installed(), ElementsAre(Pair("glue", cliManagedSkill { 5, 1, "abc" })));
 }
 
-TEST_F(CompanionSkills, OthersDoNotCount)
+TEST_F(CompanionSkills, ForeignAndIncompleteEntriesAreIgnored)
 {
     for (auto const& text : {
              lock(entry(), "https://other.example"),
@@ -82,11 +82,11 @@ TEST_F(CompanionSkills, OthersDoNotCount)
         EXPECT_THAT(installed(), IsEmpty()) << text;
     }
     write(home_ / "one/sync.lock", lock(entry(R"(, "key": "")")));
-    EXPECT_EQ(installed().count("paste"), 1u) << "an entry without a key goes by its name";
+    EXPECT_EQ(installed().count("paste"), 1u) << "the name is the default key";
     EXPECT_THAT(cliManagedSkills(home_.path(), "https://wiki.example", 0), IsEmpty());
 }
 
-TEST_F(CompanionSkills, AreLookedForWhereTheToolKeepsItsFolder)
+TEST_F(CompanionSkills, FolderFollowsXdgConfigHome)
 {
     testing::EnvironmentVariable const home("HOME", "/home/ada");
     testing::EnvironmentVariable const unset("XDG_CONFIG_HOME", "");
@@ -95,7 +95,7 @@ TEST_F(CompanionSkills, AreLookedForWhereTheToolKeepsItsFolder)
     EXPECT_EQ(companionFolder(), "/settings/zelvik");
 }
 
-TEST(SkillOrigin, IgnoresWhatOnlyLooksDifferent)
+TEST(SkillOrigin, NormalizesEquivalentAddresses)
 {
     for (auto const* address : { "https://a.example", " https://a.example/api// ", "https://a.example/api" })
         EXPECT_EQ(canonicalSkillOrigin(address), "https://a.example") << address;

@@ -1,4 +1,4 @@
-// The organisation's skills as this process knows them: operational instructions that the cloud keeps for assistants.
+// The in-memory cache of the organisation's skills: instructions for assistants that are maintained in the cloud.
 #pragma once
 
 #include <cstdint>
@@ -18,23 +18,23 @@ struct cachedSkill {
     std::string Description;
     std::string Category;
     std::string Body;
-    std::string Activation; // "always_on", or anything else for a skill that is loaded when it is needed
+    std::string Activation; // "always_on"; any other value means loaded on demand
     std::int64_t Version = 0;
     std::string ContentHash;
-    bool Deleted = false; // a tombstone: known to be gone, never offered
+    bool Deleted = false; // a tombstone; never offered
 
     bool alwaysOn() const { return Activation == "always_on"; }
     std::string const& title() const { return Name.empty() ? Key : Name; }
-    std::string const& shortText() const { return Description.empty() ? title() : Description; }
+    std::string const& summary() const { return Description.empty() ? title() : Description; }
 };
 
-using Skill = std::shared_ptr<cachedSkill const>; // never changed once it is in the cache
+using Skill = std::shared_ptr<cachedSkill const>; // immutable once cached
 
 class skillCache {
 public:
     using ByKey = std::map<std::string, Skill, std::less<>>;
 
-    // What can be offered, each list in the order of its keys.
+    // The skills that are not deleted, sorted by key.
     struct Snapshot {
         std::vector<Skill> alwaysOn;
         std::vector<Skill> triggered;

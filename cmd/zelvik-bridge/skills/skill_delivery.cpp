@@ -17,7 +17,7 @@ std::string skillBodyWithHeader(cachedSkill const& skill)
 
 std::string SkillDelivery::alwaysOnInstructions(Context const& context)
 {
-    // An assistant asks once, right after it has started this process: too early for the first refresh.
+    // A client sends "initialize" only once, right after starting this process, usually before the first refresh ends.
     sync_.awaitFirstRefresh(context, std::chrono::seconds(2));
     auto const skills = cache_.snapshot().alwaysOn;
     if (skills.empty())
@@ -43,9 +43,9 @@ std::string SkillDelivery::alwaysOnInstructions(Context const& context)
     }
     if (included.empty())
         return {};
-    tasks_.start("skill delivery reports", [&sync = sync_, included = std::move(included)](Context const& own) {
+    tasks_.start("skill delivery reports", [&sync = sync_, included = std::move(included)](Context const& taskContext) {
         for (auto const& skill : included)
-            sync.reportSkillDelivery(own, *skill, "mcp-instructions");
+            sync.reportSkillDelivery(taskContext, *skill, "mcp-instructions");
     });
     return text;
 }
@@ -59,7 +59,7 @@ std::vector<mcp::toolDefinition> SkillDelivery::definitions(Context const&)
         = "Load the full body of an organisation skill by key. Call this when a skill below is relevant to "
           "the task. Available skills:\n";
     for (auto const& skill : skills)
-        description += fmt::format("- {}: {}\n", skill->Key, skill->shortText());
+        description += fmt::format("- {}: {}\n", skill->Key, skill->summary());
     return { mcp::defineTool("load_skill", description,
         { { "name", "string", "The key of the skill to load (as listed in this tool's description).", true } }) };
 }
@@ -88,7 +88,7 @@ std::vector<mcp::Prompt> SkillDelivery::prompts()
 {
     std::vector<mcp::Prompt> all;
     for (auto const& skill : cache_.snapshot().triggered)
-        all.push_back({ skill->Key, skill->shortText(), "" });
+        all.push_back({ skill->Key, skill->summary(), "" });
     return all;
 }
 
@@ -97,10 +97,10 @@ std::optional<mcp::Prompt> SkillDelivery::prompt(Context const& context, std::st
     auto const skill = deliver(context, text::trim(name));
     if (!skill)
         return std::nullopt;
-    return mcp::Prompt { skill->Key, skill->shortText(), skillBodyWithHeader(*skill) };
+    return mcp::Prompt { skill->Key, skill->summary(), skillBodyWithHeader(*skill) };
 }
 
-// A skill that is handed out, once the cloud has been told.
+// Looks up a skill and reports its delivery to the cloud. Null if it is unknown or deleted.
 Skill SkillDelivery::deliver(Context const& context, std::string_view key)
 {
     auto skill = cache_.get(key);

@@ -1,4 +1,4 @@
-// What an assistant sees of the organisation's skills: standing instructions, the tool load_skill, and prompts.
+// Delivers the organisation's skills over MCP: as always-on instructions, through load_skill, and as prompts.
 #pragma once
 
 #include "base/tasks.h"
@@ -10,7 +10,7 @@ namespace zelvik::skills {
 
 class SkillDelivery final : public mcp::ToolGroup, public mcp::PromptSource {
 public:
-    // Reports that outlive a request run among the given tasks.
+    // Delivery reports that outlive their request run in `tasks`.
     SkillDelivery(ConfigStore const& config, skillCache const& cache, SkillSync& sync, Tasks& tasks)
         : config_(config)
         , cache_(cache)
@@ -19,7 +19,7 @@ public:
     {
     }
 
-    // Tools: load_skill, as long as there is a skill to load.
+    // Lists load_skill if there is any on-demand skill.
     std::vector<mcp::toolDefinition> definitions(Context const&) override;
     std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;

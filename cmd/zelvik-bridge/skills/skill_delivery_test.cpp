@@ -18,16 +18,16 @@ class SkillDeliveryTest : public testing::Organisation {
 protected:
     void refresh() { ASSERT_TRUE(sync_.RefreshSkills(context_)); }
 
-    // What the cloud was told, once there are that many reports.
+    // Waits for `count` delivery reports and returns their bodies.
     std::vector<std::string> reports(std::size_t count) const
     {
         std::vector<std::string> bodies;
-        for (auto const& seen : cloud_.waitForRequests("/ai-skill/cli/sync-event", count))
-            bodies.push_back(seen.body);
+        for (auto const& request : cloud_.waitForRequests("/ai-skill/cli/sync-event", count))
+            bodies.push_back(request.body);
         return bodies;
     }
 
-    // The companion tool has written the skill's current revision to a file.
+    // Simulates the companion tool installing the skill's current revision.
     void install(std::string const& key, std::string hash = "")
     {
         auto const skill = cache_.get(key);
@@ -67,7 +67,7 @@ TEST_F(SkillDeliveryTest, AnEmptyCacheOffersNothing)
     EXPECT_FALSE(delivery_.call(context_, "zelvik_search", {}));
 }
 
-TEST_F(SkillDeliveryTest, StandingInstructionsWaitForTheFirstRefresh)
+TEST_F(SkillDeliveryTest, AlwaysOnInstructionsWaitForTheFirstRefresh)
 {
     cloud_.script("/ai-skill/cli/skill/1", { .status = 500, .delay = 20ms });
     startLoop();
@@ -83,7 +83,7 @@ Be kind.
 )");
 }
 
-TEST_F(SkillDeliveryTest, StandingInstructionsAreReportedOneByOne)
+TEST_F(SkillDeliveryTest, AlwaysOnSkillsAreReportedIndividually)
 {
     startLoop();
     EXPECT_THAT(delivery_.alwaysOnInstructions(context_), HasSubstr(R"(
@@ -106,7 +106,7 @@ Be kind.
             R"({"SkillID":2,"Version":1,"Harness":"bridge-mcp","Action":"mcp-instructions"})"));
 }
 
-TEST_F(SkillDeliveryTest, WhatTheCodingToolHasAsAFileIsLeftOut)
+TEST_F(SkillDeliveryTest, SkillsInstalledAsFilesAreLeftOut)
 {
     startLoop();
     sync_.awaitFirstRefresh(context_, 10s);
@@ -114,7 +114,7 @@ TEST_F(SkillDeliveryTest, WhatTheCodingToolHasAsAFileIsLeftOut)
     EXPECT_THAT(delivery_.alwaysOnInstructions(context_), AllOf(HasSubstr("## Safety"), Not(HasSubstr("## tone"))));
     install("safety");
     EXPECT_EQ(delivery_.alwaysOnInstructions(context_), "");
-    install("safety", "another text's");
+    install("safety", "different hash");
     EXPECT_THAT(delivery_.alwaysOnInstructions(context_), HasSubstr("## Safety"));
 }
 
@@ -131,11 +131,11 @@ TEST_F(SkillDeliveryTest, LoadsASkillAndReportsItFirst)
         = R"({"content":[{"text":"# Glue\n\n_Skill \"glue\" from Zelvik, version 2._\n\nWood: white.",)"
           R"("type":"text"}]})";
     EXPECT_EQ(load({ { "name", " glue\n" } }), glue);
-    EXPECT_THAT(cloud_.requests("/ai-skill/cli/sync-event"), SizeIs(1)) << "before the answer";
+    EXPECT_THAT(cloud_.requests("/ai-skill/cli/sync-event"), SizeIs(1)) << "reported before the response";
     EXPECT_THAT(reports(1), ElementsAre(R"({"SkillID":3,"Version":2,"Harness":"bridge-mcp","Action":"mcp-load"})"));
     signIn("");
     EXPECT_EQ(load({ { "name", "glue" } }), glue);
-    EXPECT_THAT(reports(1), SizeIs(1)) << "there is nobody to tell";
+    EXPECT_THAT(reports(1), SizeIs(1)) << "no report while signed out";
 
     for (auto const& [argument, message] : std::initializer_list<std::pair<json::Value, char const*>> {
              { 5, "load_skill: 'name' argument is required" },
@@ -148,7 +148,7 @@ TEST_F(SkillDeliveryTest, LoadsASkillAndReportsItFirst)
     }
 }
 
-TEST_F(SkillDeliveryTest, PromptsAreTheSkillsOnDemand)
+TEST_F(SkillDeliveryTest, ListsOnDemandSkillsAsPrompts)
 {
     refresh();
     std::vector<std::string> listed;
@@ -157,7 +157,7 @@ TEST_F(SkillDeliveryTest, PromptsAreTheSkillsOnDemand)
     EXPECT_THAT(listed, ElementsAre("glue: Which glue holds what", "solder: Solder"));
 
     auto const tone = delivery_.prompt(context_, " tone ");
-    ASSERT_TRUE(tone) << "any skill can be had by its key";
+    ASSERT_TRUE(tone) << "always-on skills can also be fetched by key";
     EXPECT_EQ(tone->description, "tone");
     EXPECT_EQ(tone->text, "# tone\n\n_Skill \"tone\" from Zelvik, version 1._\n\nBe kind.");
     EXPECT_THAT(reports(1), ElementsAre(R"({"SkillID":2,"Version":1,"Harness":"bridge-mcp","Action":"mcp-load"})"));

@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto pause = 60s;
+constexpr auto retryInterval = 60s;
 constexpr std::size_t lineLimit = 1 << 20;
 
 struct skillManifestEntry {
@@ -92,7 +92,7 @@ Result<> SkillSync::RefreshSkills(Context const& context)
             continue;
         }
         auto skill = fetchSkillBody(context, account, entry);
-        TRY(context.check()); // a refresh that was told to stop must not empty the cache
+        TRY(context.check()); // a cancelled refresh must not empty the cache
         if (skill)
             skills[entry.Key] = *std::move(skill);
         else
@@ -106,12 +106,12 @@ Result<> SkillSync::RefreshSkills(Context const& context)
 
 void SkillSync::runSkillSyncLoop(Context const& context)
 {
-    // Events only tell of changes: after a start without a network, or with an expired token, none would bring the
-    // skills.
+    // Events only announce changes, so the initial load is retried until it succeeds, for example after a start without
+    // a network or with an expired token.
     bool loaded = false;
     while (!context.ended()) {
         if (config_.snapshot().access_token.empty()) {
-            if (!clock_.sleep(context, pause))
+            if (!clock_.sleep(context, retryInterval))
                 return;
             continue;
         }
@@ -121,39 +121,39 @@ void SkillSync::runSkillSyncLoop(Context const& context)
             firstRefreshDone_ = true;
             refreshed_.notify_all();
         }
-        if (auto const ended = streamSkillEvents(context); !ended && !context.ended())
-            log_("skill SSE dropped ({}) - falling back to poll", ended.error().text());
+        if (auto const streamed = streamSkillEvents(context); !streamed && !context.ended())
+            log_("skill SSE dropped ({}) - falling back to poll", streamed.error().text());
         if (context.ended())
             return;
         loaded |= refresh(context, "poll refresh");
-        if (!clock_.sleep(context, pause))
+        if (!clock_.sleep(context, retryInterval))
             return;
     }
 }
 
-bool SkillSync::refresh(Context const& context, std::string_view occasion)
+bool SkillSync::refresh(Context const& context, std::string_view trigger)
 {
     auto const refreshed = RefreshSkills(context);
     if (!refreshed && !context.ended())
-        log_("{}: {}", occasion, refreshed.error().text());
+        log_("{}: {}", trigger, refreshed.error().text());
     return refreshed.has_value();
 }
 
-void SkillSync::awaitFirstRefresh(Context const& context, Duration limit)
+void SkillSync::awaitFirstRefresh(Context const& context, Duration timeout)
 {
     if (config_.snapshot().access_token.empty())
         return;
     std::unique_lock lock(mutex_);
-    refreshed_.wait_until(lock, context.stopToken(), SteadyClock::now() + limit, [&] { return firstRefreshDone_; });
+    refreshed_.wait_until(lock, context.stopToken(), SteadyClock::now() + timeout, [&] { return firstRefreshDone_; });
 }
 
-// Holds one connection to the cloud's event stream. However it ends, that is an error: it is meant to stay.
+// Reads the cloud's event stream. The stream should never end, so this always returns an error.
 Result<> SkillSync::streamSkillEvents(Context const& context)
 {
-    auto outgoing = cloud::CloudAccount(config_.snapshot()).request("GET", "/ai-skill/sse");
-    outgoing.headers.set("Accept", "text/event-stream");
-    outgoing.onHeaders = [&](http::ClientResponse const& answer) {
-        if (answer.status == 200)
+    auto request = cloud::CloudAccount(config_.snapshot()).request("GET", "/ai-skill/sse");
+    request.headers.set("Accept", "text/event-stream");
+    request.onHeaders = [&](http::ClientResponse const& response) {
+        if (response.status == 200)
             log_("skill SSE connected");
     };
     auto const onEventEnd = [&]() -> Result<> {
@@ -161,10 +161,10 @@ Result<> SkillSync::streamSkillEvents(Context const& context)
         return {};
     };
     http::EventStreamReader reader(lineLimit, { .onEventEnd = onEventEnd });
-    outgoing.onBody = std::bind_front(&http::EventStreamReader::feed, &reader);
-    auto const answer = TRY(http::send(context, outgoing));
-    if (answer.status != 200)
-        return fail("sse HTTP {}: {}", answer.status, answer.body);
+    request.onBody = std::bind_front(&http::EventStreamReader::feed, &reader);
+    auto const response = TRY(http::send(context, request));
+    if (response.status != 200)
+        return fail("sse HTTP {}: {}", response.status, response.body);
     return fail("EOF");
 }
 
@@ -173,13 +173,13 @@ void SkillSync::reportSkillDelivery(Context const& context, cachedSkill const& s
     cloud::CloudAccount const account(config_.snapshot());
     if (account.token.empty())
         return;
-    auto outgoing = account.request("POST", "/ai-skill/cli/sync-event");
-    outgoing.headers.set("Content-Type", "application/json");
-    outgoing.body
+    auto request = account.request("POST", "/ai-skill/cli/sync-event");
+    request.headers.set("Content-Type", "application/json");
+    request.body
         = json::encode(DeliveryReport { .SkillID = skill.ID, .Version = skill.Version, .Action = std::string(action) });
-    outgoing.timeout = 10s;
-    if (auto const answer = http::send(context, outgoing); !answer)
-        log_("sync-event: {}", answer.error().text());
+    request.timeout = 10s;
+    if (auto const response = http::send(context, request); !response)
+        log_("sync-event: {}", response.error().text());
 }
 
 } // namespace zelvik::skills

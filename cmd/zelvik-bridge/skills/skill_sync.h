@@ -1,4 +1,4 @@
-// Keeps the skill cache in step with the cloud, and tells the cloud which skills an assistant was given.
+// Syncs the skill cache with the cloud, and reports which skills were delivered to an assistant.
 #pragma once
 
 #include "base/clock.h"
@@ -20,22 +20,22 @@ public:
     {
     }
 
-    // Rebuilds the cache from the cloud. A failure leaves it as it was; a skill that can't be fetched is missing until
-    // a later refresh.
+    // Rebuilds the cache from the cloud. On failure the cache is unchanged. A skill that can't be fetched is left out
+    // until a later refresh.
     Result<> RefreshSkills(Context const&);
 
-    // While signed in: one refresh, then the cloud's event stream with a refresh for every event. When the stream
-    // drops, a refresh and a new stream a minute later. Returns when the context ends.
+    // While signed in, refreshes once and then on every event of the cloud's stream. If the stream drops, refreshes and
+    // reconnects a minute later. Returns when the context ends.
     void runSkillSyncLoop(Context const&);
 
-    // Waits until the loop's first refresh has ended, when there is a sign-in to refresh with.
-    void awaitFirstRefresh(Context const&, Duration limit);
+    // Waits for the loop's first refresh to finish. Returns immediately while signed out.
+    void awaitFirstRefresh(Context const&, Duration timeout);
 
-    // Waits for the cloud's answer, up to ten seconds; a failure is only logged.
+    // Blocks for up to ten seconds; errors are only logged.
     void reportSkillDelivery(Context const&, cachedSkill const&, std::string_view action);
 
 private:
-    bool refresh(Context const&, std::string_view occasion); // false after a failure, which is logged
+    bool refresh(Context const&, std::string_view trigger); // false after a failure, which is logged
     Result<> streamSkillEvents(Context const&);
 
     ConfigStore const& config_;

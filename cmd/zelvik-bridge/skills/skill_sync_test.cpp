@@ -22,27 +22,27 @@ protected:
     std::size_t refreshes() const { return cloud_.requests("/ai-skill/cli/manifest").size(); }
 };
 
-TEST_F(SkillSyncTest, ARefreshBringsWhatTheManifestNames)
+TEST_F(SkillSyncTest, ARefreshLoadsTheSkillsInTheManifest)
 {
     ASSERT_TRUE(sync_.RefreshSkills(context_));
     EXPECT_THAT(keys(cache_.snapshot().alwaysOn), ElementsAre("safety", "tone"));
     EXPECT_THAT(keys(cache_.snapshot().triggered), ElementsAre("glue", "solder"));
     EXPECT_EQ(cache_.get("safety")->Version, 3);
     EXPECT_EQ(cache_.get("safety")->ContentHash.size(), 64u);
-    ASSERT_TRUE(cache_.get("tape")) << "known to be gone";
+    ASSERT_TRUE(cache_.get("tape")) << "a tombstone";
     EXPECT_TRUE(cache_.get("tape")->Deleted);
     EXPECT_FALSE(cache_.get("paint"));
     EXPECT_THAT(log_.take(), ElementsAre("skills refreshed: 5 entries"));
 }
 
-TEST_F(SkillSyncTest, TheManifestKnowsBetterThanTheRecord)
+TEST_F(SkillSyncTest, TheManifestOverridesTheRecordExceptForActivation)
 {
     cloud_.script("/ai-skill/cli/skill/1", { .body = R"({"ID": 1, "Key": "SAFETY", "Version": 1, "Body": "b"})" });
     cloud_.script("/ai-skill/cli/skill/2", { .body = R"({"ID": 2, "Key": "tone", "Activation": "on_demand"})" });
     ASSERT_TRUE(sync_.RefreshSkills(context_));
-    EXPECT_THAT(keys(cache_.snapshot().alwaysOn), ElementsAre("safety")) << "the record names no activation";
+    EXPECT_THAT(keys(cache_.snapshot().alwaysOn), ElementsAre("safety")) << "the record has no activation";
     EXPECT_EQ(cache_.get("safety")->Version, 3);
-    EXPECT_THAT(keys(cache_.snapshot().triggered), Contains("tone")) << "the record's own activation counts";
+    EXPECT_THAT(keys(cache_.snapshot().triggered), Contains("tone")) << "the record's activation wins";
 }
 
 TEST_F(SkillSyncTest, ASkillThatCannotBeFetchedIsMissingUntilTheNextRefresh)
@@ -58,7 +58,7 @@ TEST_F(SkillSyncTest, ASkillThatCannotBeFetchedIsMissingUntilTheNextRefresh)
     EXPECT_TRUE(cache_.get("glue"));
 }
 
-TEST_F(SkillSyncTest, WithoutAManifestTheCacheStaysAsItWas)
+TEST_F(SkillSyncTest, AFailedManifestRequestLeavesTheCacheUnchanged)
 {
     ASSERT_TRUE(sync_.RefreshSkills(context_));
     struct {
@@ -78,7 +78,7 @@ TEST_F(SkillSyncTest, WithoutAManifestTheCacheStaysAsItWas)
     EXPECT_EQ(cache_.snapshot().triggered.size(), 2u);
 }
 
-TEST_F(SkillSyncTest, RefreshesOnceWhenSomebodyFirstSignsIn)
+TEST_F(SkillSyncTest, RefreshesAfterTheFirstSignIn)
 {
     signIn("");
     startLoop();
@@ -91,7 +91,7 @@ TEST_F(SkillSyncTest, RefreshesOnceWhenSomebodyFirstSignsIn)
     EXPECT_EQ(cache_.snapshot().triggered.size(), 2u);
 }
 
-TEST_F(SkillSyncTest, ABridgeThatStartedWithAnExpiredTokenGetsItsSkillsAfterTheSignIn)
+TEST_F(SkillSyncTest, RetriesTheInitialLoadAfterAnExpiredToken)
 {
     signIn("expired");
     startLoop();
@@ -104,7 +104,7 @@ TEST_F(SkillSyncTest, ABridgeThatStartedWithAnExpiredTokenGetsItsSkillsAfterTheS
     EXPECT_EQ(cache_.snapshot().triggered.size(), 2u);
 }
 
-TEST_F(SkillSyncTest, FollowsTheCloudsEvents)
+TEST_F(SkillSyncTest, RefreshesOnEveryEvent)
 {
     startLoop();
     cloud_.service.sendToSkillStreams("event: skill\nda");
@@ -117,7 +117,7 @@ TEST_F(SkillSyncTest, FollowsTheCloudsEvents)
 
     cloud_.service.endSkillStreams();
     EXPECT_EQ(clock_.waitForSleeper(), 60s);
-    EXPECT_EQ(refreshes(), 5u) << "at first, three events, and after the stream";
+    EXPECT_EQ(refreshes(), 5u) << "initial, three events, and after the stream ended";
     EXPECT_FALSE(cache_.get("tape"));
     EXPECT_THAT(log_.take(), Contains("skill SSE dropped (EOF) - falling back to poll"));
 
@@ -126,7 +126,7 @@ TEST_F(SkillSyncTest, FollowsTheCloudsEvents)
     EXPECT_EQ(refreshes(), 5u);
 }
 
-TEST_F(SkillSyncTest, ARefusedStreamIsTriedAgainAMinuteLater)
+TEST_F(SkillSyncTest, RetriesARefusedStreamAfterAMinute)
 {
     cloud_.script("/ai-skill/sse", { .status = 401, .body = "who?", .times = 1 });
     startLoop();
@@ -138,17 +138,17 @@ TEST_F(SkillSyncTest, ARefusedStreamIsTriedAgainAMinuteLater)
     EXPECT_EQ(cloud_.waitForRequests("/ai-skill/sse", 2).size(), 2u);
 }
 
-TEST_F(SkillSyncTest, AnEventWithoutAnEndIsCutOff)
+TEST_F(SkillSyncTest, DropsAStreamWithAnOverlongLine)
 {
     startLoop();
-    std::string const much(300 << 10, 'x');
+    std::string const chunk(300 << 10, 'x');
     for (int i = 0; i < 4; ++i)
-        cloud_.service.sendToSkillStreams(much);
+        cloud_.service.sendToSkillStreams(chunk);
     EXPECT_EQ(clock_.waitForSleeper(), 60s);
     EXPECT_THAT(log_.take(), Contains(StartsWith("skill SSE dropped (a line of the event stream is longer than")));
 }
 
-TEST_F(SkillSyncTest, TheFirstRefreshIsWaitedForButNotForLong)
+TEST_F(SkillSyncTest, WaitingForTheFirstRefreshTimesOut)
 {
     cloud_.script("/ai-skill/cli/manifest", { .sent = testing::Cloud::Script::Nothing });
     startLoop();

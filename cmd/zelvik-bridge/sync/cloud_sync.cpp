@@ -18,8 +18,8 @@ namespace {
 
 constexpr auto interval = 300s;
 constexpr std::size_t pageSize = 100;
-constexpr std::size_t mostDocuments = 2000;
-constexpr std::size_t longestPage = 1 << 30; // documents hold their pictures
+constexpr std::size_t maxDocuments = 2000;
+constexpr std::size_t maxPageBytes = 1 << 30; // documents contain embedded images
 
 template <class Row>
 struct DataTablePage {
@@ -34,23 +34,23 @@ template <class Row>
 Result<DataTablePage<Row>> fetchDataTablePage(
     Context const& context, cloud::CloudAccount const& account, std::string_view path, int page)
 {
-    auto outgoing = account.request(
+    auto request = account.request(
         "GET", fmt::format("{}?page={}&pageSize={}&sortBy=updated_at&sortOrder=desc", path, page, pageSize));
-    outgoing.timeout = 30s;
-    outgoing.bodyLimit = longestPage;
-    auto const body = cloud::sendToCloud(context, outgoing);
+    request.timeout = 30s;
+    request.bodyLimit = maxPageBytes;
+    auto const body = cloud::sendToCloud(context, request);
     if (!body && body.error().is(Cause::HttpStatus) && body.error().code() == 401)
         return fail("unauthorised - access token may be expired; sign in again in the web app");
     return json::decode<DataTablePage<Row>>(TRY(body));
 }
 
-// The rows that changed last, page by page until there are no more or as many as wanted.
+// Fetches pages, most recently updated rows first, until the table ends or there are `maxRows` rows.
 template <class Row>
 Result<std::vector<Row>> pullTable(
-    Context const& context, cloud::CloudAccount const& account, std::string_view path, std::size_t wanted)
+    Context const& context, cloud::CloudAccount const& account, std::string_view path, std::size_t maxRows)
 {
     std::vector<Row> all;
-    for (int number = 1; all.size() < wanted; ++number) {
+    for (int number = 1; all.size() < maxRows; ++number) {
         auto page = TRY(fetchDataTablePage<Row>(context, account, path, number));
         std::ranges::move(page.rows, std::back_inserter(all));
         if (page.rows.size() < pageSize || std::cmp_greater_equal(all.size(), page.total))
@@ -59,7 +59,7 @@ Result<std::vector<Row>> pullTable(
     return all;
 }
 
-// A text that is edited in the cloud as a whole.
+// A setting as the cloud returns it.
 struct VersionedText {
     std::string Body;
     std::int64_t Version = 0;
@@ -75,41 +75,41 @@ void CloudSync::runSyncLoop(Context const& context)
     syncAll(context);
     auto next = clock_.steadyNow() + interval;
     while (clock_.sleep(context, next - clock_.steadyNow())) {
-        while (next <= clock_.steadyNow()) // what a long sync has missed isn't made up for
+        while (next <= clock_.steadyNow()) // skip the ticks missed during a long sync
             next += interval;
         syncAll(context);
     }
 }
 
-// Each step goes on whatever became of those before it.
+// Each step runs even if an earlier one failed.
 void CloudSync::syncAll(Context const& context)
 {
     if (config_.snapshot().access_token.empty())
         return;
-    auto const complain = [&](std::string_view what, Error const& error) {
+    auto const logError = [&](std::string_view what, Error const& error) {
         if (!context.ended())
             log_("sync {}: {}", what, error.text());
     };
-    auto const tellCount = [&](std::string_view what, std::string_view rows, Result<std::size_t> const& count) {
+    auto const logCount = [&](std::string_view what, std::string_view rows, Result<std::size_t> const& count) {
         if (count)
             log_("synced {} {}", *count, rows);
         else
-            complain(what, count.error());
+            logError(what, count.error());
     };
-    auto const tellVersion = [&](std::string_view what, Result<std::int64_t> const& version) {
+    auto const logVersion = [&](std::string_view what, Result<std::int64_t> const& version) {
         if (!version)
-            complain(what, version.error());
+            logError(what, version.error());
         else if (*version > 0)
             log_("synced {} v{}", what, *version);
     };
     auto const documents = SyncDocuments(context);
-    tellCount("docs", "documents", documents);
+    logCount("docs", "documents", documents);
     if (documents && callbacks_.flushPendingMessages)
         callbacks_.flushPendingMessages(context);
-    tellCount("spaces", "spaces", SyncSpaces(context));
-    tellVersion("chat prompt", SyncSystemPrompt(context));
-    tellVersion("permission ruleset", SyncPermissionRuleset(context));
-    tellVersion("cli tools", SyncCLITools(context));
+    logCount("spaces", "spaces", SyncSpaces(context));
+    logVersion("chat prompt", SyncSystemPrompt(context));
+    logVersion("permission ruleset", SyncPermissionRuleset(context));
+    logVersion("cli tools", SyncCLITools(context));
 }
 
 Result<std::size_t> CloudSync::SyncDocuments(Context const& context)
@@ -120,9 +120,9 @@ Result<std::size_t> CloudSync::SyncDocuments(Context const& context)
                     "config file");
     }
     auto documents
-        = TRY(within("fetch docs", pullTable<wiki::remoteDoc>(context, account, "/document/datatable", mostDocuments)));
+        = TRY(within("fetch docs", pullTable<wiki::remoteDoc>(context, account, "/document/datatable", maxDocuments)));
 
-    // The full-text index writes a piece of itself to the disk whenever an id is lower than the one before.
+    // FTS5 flushes a segment to disk whenever a row id is lower than the previous one.
     std::ranges::stable_sort(documents, {}, &wiki::remoteDoc::ID);
     auto const time = now();
     auto const store = [&](sqlite::Connection& cache) -> Result<> {
@@ -161,7 +161,7 @@ struct CloudSync::Setting {
     std::string name;
     std::string_view path;
     std::string_view table;
-    std::function<Result<>(std::string_view body)> check; // what fails it is not stored: the last good one stays
+    std::function<Result<>(std::string_view body)> check; // if it fails, the last valid body is kept
 };
 
 Result<std::int64_t> CloudSync::SyncSystemPrompt(Context const& context)

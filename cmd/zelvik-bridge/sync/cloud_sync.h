@@ -1,4 +1,4 @@
-// Brings the tenant's documents, spaces and cloud settings into the cache, from where everything else reads them.
+// Syncs the tenant's documents, spaces and cloud settings into the cache.
 #pragma once
 
 #include "base/clock.h"
@@ -8,17 +8,17 @@
 
 namespace zelvik::sync {
 
-// What others have to do with a sync. Each may be missing.
+// All callbacks are optional.
 struct SyncCallbacks {
-    std::function<void()> onDocuments; // after each pull of documents that succeeded
-    // Fails for a permission ruleset that can't be used. Without it none is fetched: nobody could tell a sound one.
+    std::function<void()> onDocuments; // after each successful document sync
+    // Validates a permission ruleset. Without this callback the ruleset is not synced.
     std::function<Result<>(std::string_view body)> checkRuleset;
     // In the periodic sync only: after the documents were synced successfully, before the other steps.
     std::function<void(Context const&)> flushPendingMessages;
 };
 
-// Each step takes the account as it is at its beginning, and either writes all that it pulled or nothing. Nothing is
-// ever deleted: what is gone from the cloud stays as it was seen last. Safe from several threads at once.
+// Each step uses one snapshot of the account and writes in one transaction. Rows are never deleted: what was deleted in
+// the cloud stays in the cache. Thread-safe.
 class CloudSync {
 public:
     CloudSync(ConfigStore const& config, DB& cache, Log& log, SyncCallbacks callbacks, Clock& clock = systemClock())
@@ -30,14 +30,14 @@ public:
     {
     }
 
-    // Everything, at once and every five minutes, while signed in. Returns when the context ends.
+    // Runs all steps immediately and then every five minutes, while signed in. Returns when the context ends.
     void runSyncLoop(Context const&);
 
-    // The number of rows written. Documents are the newest two thousand.
+    // These return the number of rows written. Only the 2,000 most recently updated documents are synced.
     Result<std::size_t> SyncDocuments(Context const&);
     Result<std::size_t> SyncSpaces(Context const&);
 
-    // The version stored, or 0 when there was nothing to store.
+    // These return the stored version, or 0 if there was nothing to store.
     Result<std::int64_t> SyncSystemPrompt(Context const&);
     Result<std::int64_t> SyncPermissionRuleset(Context const&);
     Result<std::int64_t> SyncCLITools(Context const&);

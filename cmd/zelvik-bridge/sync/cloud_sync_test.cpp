@@ -26,7 +26,7 @@ std::string failure(Result<T> const& result)
 
 class CloudSyncTest : public testing::SignedInWiki {
 protected:
-    // As many documents as asked for; the lowest number changed last.
+    // Document 1 is the most recently updated.
     static std::vector<CloudDocument> documents(int count)
     {
         std::vector<CloudDocument> all;
@@ -64,7 +64,7 @@ protected:
     CloudSync sync { config, *cache, log, callbacks, clock };
 };
 
-TEST_F(CloudSyncTest, DocumentsBecomeRowsThatTheSearchFinds)
+TEST_F(CloudSyncTest, StoresDocumentsAsSearchableRows)
 {
     std::string const body
         = R"({"type":"doc","content":[{"type":"paragraph","content":[{"type":"text","text":"Hello"}]},)"
@@ -98,7 +98,7 @@ TEST_F(CloudSyncTest, DocumentsBecomeRowsThatTheSearchFinds)
         column("SELECT resource || ' ' || last_synced_at FROM sync_state"), ElementsAre("docs 2026-03-14T09:00:00Z"));
 }
 
-TEST_F(CloudSyncTest, ReplacesTheAuthorAlsoWithoutADateOfCreation)
+TEST_F(CloudSyncTest, ReplacesTheAuthorEvenWithoutACreationDate)
 {
     fill({ { .ID = 7, .CreatedAt = "2026-01-02T03:04:05Z", .CreatedByID = 2 } });
     ASSERT_TRUE(sync.SyncDocuments(context));
@@ -128,10 +128,10 @@ TEST_F(CloudSyncTest, RowsKeepTheirTenantUnlessTheyHadNone)
     EXPECT_THAT(tenants(6), ElementsAre("Stool 5", "Barn 5"));
     EXPECT_THAT(tenants(0), ElementsAre("Stool 5", "Barn 5"));
     fill({});
-    EXPECT_THAT(tenants(5), ElementsAre("Stool 5", "Barn 5")) << "what the cloud has deleted stays";
+    EXPECT_THAT(tenants(5), ElementsAre("Stool 5", "Barn 5")) << "rows deleted in the cloud are kept";
 }
 
-TEST_F(CloudSyncTest, ASignInInTheMiddleChangesNothing)
+TEST_F(CloudSyncTest, ASignInDoesNotAffectARunningSync)
 {
     cloud.script("/document/datatable", { .body = hundredRows(101), .delay = 30ms });
     std::jthread syncing([&] { EXPECT_EQ(sync.SyncDocuments(context), 200u); });
@@ -150,12 +150,12 @@ TEST_F(CloudSyncTest, PullsTheNewestTwoThousand)
     fill(documents(2500));
     EXPECT_EQ(sync.SyncDocuments(context), 2000u);
     EXPECT_THAT(column("SELECT max(id) FROM docs"), ElementsAre("2000"));
-    auto const seen = cloud.requests();
-    ASSERT_EQ(seen.size(), 20u);
-    EXPECT_EQ(seen[19].query, "page=20&pageSize=100&sortBy=updated_at&sortOrder=desc");
+    auto const requests = cloud.requests();
+    ASSERT_EQ(requests.size(), 20u);
+    EXPECT_EQ(requests[19].query, "page=20&pageSize=100&sortBy=updated_at&sortOrder=desc");
 }
 
-TEST_F(CloudSyncTest, StopsWhereTheTableEnds)
+TEST_F(CloudSyncTest, StopsAtTheLastPage)
 {
     struct {
         std::string page;
@@ -178,7 +178,7 @@ TEST_F(CloudSyncTest, StopsWhereTheTableEnds)
     }
 }
 
-TEST_F(CloudSyncTest, AFailureLeavesTheCacheAsItWas)
+TEST_F(CloudSyncTest, AFailureLeavesTheCacheUnchanged)
 {
     fill(documents(150));
     ASSERT_TRUE(sync.SyncDocuments(context));
@@ -189,7 +189,8 @@ TEST_F(CloudSyncTest, AFailureLeavesTheCacheAsItWas)
     } const cases[] = {
         { { .status = 401 }, "unauthorised - access token may be expired; sign in again in the web app" },
         { { .status = 500, .body = "out of order\n" }, "HTTP 500: out of order\n" },
-        { { .body = R"({"rows": [{"ID": 1, "Body": {"type": "doc"}, "Name": 5}]})" }, "\"" }, // neither is a text
+        { { .body = R"({"rows": [{"ID": 1, "Body": {"type": "doc"}, "Name": 5}]})" },
+            "\"" }, // Body and Name must be strings
         { { .body = std::string(200, ' '), .sent = Script::Half }, "" },
     };
     for (auto const& [script, message] : cases) {
@@ -209,7 +210,7 @@ TEST_F(CloudSyncTest, AFailureLeavesTheCacheAsItWas)
     EXPECT_EQ(indexed, 2);
 }
 
-TEST_F(CloudSyncTest, NothingIsAskedWithoutASignIn)
+TEST_F(CloudSyncTest, SendsNoRequestWhileSignedOut)
 {
     configure([](Config& settings) { settings.access_token = ""; });
     EXPECT_EQ(failure(sync.SyncDocuments(context)),
@@ -222,16 +223,16 @@ TEST_F(CloudSyncTest, NothingIsAskedWithoutASignIn)
     EXPECT_THAT(cloud.requests(), IsEmpty());
 }
 
-TEST_F(CloudSyncTest, SettingsAreStoredWholeAndOnlyWhenTheyAreSound)
+TEST_F(CloudSyncTest, StoresOnlyValidSettings)
 {
     struct {
         Result<std::int64_t> (CloudSync::*step)(Context const&);
         char const* path;
         char const* table;
         std::string good;
-        std::string bad; // empty: anything goes
+        std::string bad; // empty if any body is valid
         char const* badMessage;
-        char const* missingMessage; // empty: may be missing
+        char const* missingMessage; // empty if 404 is not an error
         char const* name;
     } const cases[] = {
         { &CloudSync::SyncSystemPrompt, "/chat-prompt/cli/config", "system_prompt_cache", " Be brief.\n", "", "",
@@ -244,22 +245,22 @@ TEST_F(CloudSyncTest, SettingsAreStoredWholeAndOnlyWhenTheyAreSound)
             "", "cli tools" },
     };
     for (auto const& [step, path, table, good, bad, badMessage, missingMessage, name] : cases) {
-        auto const answer = [&](std::string const& body, int version) {
+        auto const syncWith = [&](std::string const& body, int version) {
             cloud.script(path, { .body = json::encode(json::Object { { "Body", body }, { "Version", version } }) });
             return (sync.*step)(context);
         };
         auto const stored
             = [&] { return column(fmt::format("SELECT json_array(id, version, body, cached_at) FROM {}", table)); };
-        EXPECT_EQ(answer(" \n", 1), 0);
+        EXPECT_EQ(syncWith(" \n", 1), 0);
         EXPECT_THAT(stored(), IsEmpty());
-        EXPECT_EQ(answer(good, 5), 5);
-        EXPECT_EQ(answer(good, 4), 4) << "what the cloud says counts, also when it is older";
+        EXPECT_EQ(syncWith(good, 5), 5);
+        EXPECT_EQ(syncWith(good, 4), 4) << "the cloud's version wins, even if it is lower";
         auto const row = json::encode(json::Value(json::Array { 1, 4, good, "2026-03-14T09:00:00Z" }));
         EXPECT_THAT(stored(), ElementsAre(row));
 
-        EXPECT_EQ(answer("", 6), 0);
+        EXPECT_EQ(syncWith("", 6), 0);
         if (!bad.empty()) {
-            EXPECT_EQ(failure(answer(bad, 7)), badMessage);
+            EXPECT_EQ(failure(syncWith(bad, 7)), badMessage);
         }
         cloud.script(path, { .status = 404, .body = "none" });
         EXPECT_EQ(failure((sync.*step)(context)), missingMessage);
@@ -271,14 +272,14 @@ TEST_F(CloudSyncTest, SettingsAreStoredWholeAndOnlyWhenTheyAreSound)
     }
 }
 
-TEST_F(CloudSyncTest, RulesetsThatNobodyCanCheckAreLeftAlone)
+TEST_F(CloudSyncTest, SkipsTheRulesetWithoutAValidator)
 {
     CloudSync unchecked(config, *cache, log, {}, clock);
     EXPECT_EQ(unchecked.SyncPermissionRuleset(context), 0);
     EXPECT_THAT(cloud.requests(), IsEmpty());
 }
 
-TEST_F(CloudSyncTest, TheLoopSyncsAtOnceAndEveryFiveMinutes)
+TEST_F(CloudSyncTest, TheLoopSyncsImmediatelyAndEveryFiveMinutes)
 {
     fill(documents(3));
     cloud.service.change([](testing::Workspace& workspace) {
@@ -294,13 +295,13 @@ TEST_F(CloudSyncTest, TheLoopSyncsAtOnceAndEveryFiveMinutes)
             "sync permission ruleset: invalid permission ruleset (keeping last-good): ruleset JSON: no rules"));
 
     configure([](Config& settings) { settings.access_token = ""; });
-    auto const asked = cloud.requests().size();
+    auto const requestCount = cloud.requests().size();
     clock.advance(300s);
     EXPECT_EQ(clock.waitForSleeper(), 300s);
-    EXPECT_EQ(cloud.requests().size(), asked);
+    EXPECT_EQ(cloud.requests().size(), requestCount);
     EXPECT_THAT(log.take(), IsEmpty());
 
-    // A sync that takes longer than the interval is followed by the next one at its time.
+    // After a sync that takes longer than the interval, the next one starts on schedule.
     configure([&](Config& settings) { settings.access_token = cloud.token; });
     cloud.script("/document/datatable", { .status = 500, .body = "slow", .delay = 30ms, .times = 1 });
     clock.advance(300s);

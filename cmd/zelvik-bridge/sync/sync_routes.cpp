@@ -11,7 +11,7 @@ struct SyncReport {
     Result<std::size_t> spaces;
 };
 
-json::Object tell(Result<std::size_t> const& step)
+json::Object stepResult(Result<std::size_t> const& step)
 {
     return { { "count", step.value_or(0) }, { "error", step ? std::string() : step.error().text() } };
 }
@@ -31,7 +31,7 @@ void SyncRoutes::handleSync(http::Request& request, http::Reply& reply)
     if (request.method != "POST")
         return http::writePlainError(reply, 405, "method not allowed");
 
-    // The desktop shell hangs up after three seconds and leaves the bridge to finish.
+    // The desktop shell disconnects after three seconds, so the sync runs as a background task.
     auto const finished = std::make_shared<Queue<SyncReport>>(1);
     auto const started = tasks_.start("sync", [&sync = sync_, finished](Context const& context) {
         auto documents = sync.SyncDocuments(context);
@@ -41,7 +41,7 @@ void SyncRoutes::handleSync(http::Request& request, http::Reply& reply)
         return http::writeError(reply, 503, "the bridge is stopping");
     if (auto const report = finished->pop(request.context)) {
         http::writeJSON(reply, report->documents && report->spaces ? 200 : 206,
-            json::Object { { "documents", tell(report->documents) }, { "spaces", tell(report->spaces) } });
+            json::Object { { "documents", stepResult(report->documents) }, { "spaces", stepResult(report->spaces) } });
     }
 }
 

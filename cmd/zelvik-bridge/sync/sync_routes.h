@@ -1,4 +1,4 @@
-// The route that syncs the wiki at once.
+// POST /sync, which syncs the wiki immediately.
 #pragma once
 
 #include "api/route_table.h"
@@ -7,7 +7,7 @@
 
 namespace zelvik::sync {
 
-// A sync runs among the given tasks: it ends with them, and not with whoever asked for it.
+// A sync runs in `tasks`, so it continues when the client disconnects.
 class SyncRoutes {
 public:
     SyncRoutes(CloudSync& sync, Tasks& tasks)

@@ -23,7 +23,7 @@ protected:
     }
     ~SyncRoutesTest() override { root.cancel(); }
 
-    std::string answer(std::string method, Context const& caller)
+    std::string send(std::string method, Context const& caller)
     {
         http::Request request(std::move(method), "/sync");
         request.context = caller;
@@ -31,7 +31,7 @@ protected:
         routes.serve(request, reply);
         return fmt::format("{} {}", reply.status(), reply.body);
     }
-    std::string answer(std::string method = "POST") { return answer(std::move(method), context); }
+    std::string send(std::string method = "POST") { return send(std::move(method), context); }
 
     CloudSync sync { config, *cache, silentLog(), {} };
     Cancellation root { context };
@@ -40,38 +40,38 @@ protected:
     api::RouteTable routes;
 };
 
-TEST_F(SyncRoutesTest, TellsWhatBecameOfBothSteps)
+TEST_F(SyncRoutesTest, ReportsTheResultOfBothSteps)
 {
-    EXPECT_EQ(answer(),
+    EXPECT_EQ(send(),
         R"(200 {"documents":{"count":2,"error":""},"spaces":{"count":1,"error":""}})"
         "\n");
     cloud.script("/document/datatable", { .status = 500, .body = "late" });
-    EXPECT_EQ(answer(),
+    EXPECT_EQ(send(),
         R"(206 {"documents":{"count":0,"error":"fetch docs: HTTP 500: late"},"spaces":{"count":1,"error":""}})"
         "\n");
-    EXPECT_EQ(answer("OPTIONS"), "204 ");
-    EXPECT_EQ(answer("GET"), "405 method not allowed\n");
+    EXPECT_EQ(send("OPTIONS"), "204 ");
+    EXPECT_EQ(send("GET"), "405 method not allowed\n");
 }
 
-TEST_F(SyncRoutesTest, GoesOnWhenTheCallerLeaves)
+TEST_F(SyncRoutesTest, ContinuesWhenTheClientDisconnects)
 {
     cloud.script("/document/datatable", { .body = R"({"rows": [{"ID": 5}]})", .delay = 30ms });
     Cancellation caller(context);
-    std::jthread calling([&] { answer("POST", caller.context()); });
+    std::jthread calling([&] { send("POST", caller.context()); });
     cloud.waitForRequests("/document/datatable", 1);
     caller.cancel();
     calling.join();
     EXPECT_THAT(tasks.join(10s), IsEmpty());
     EXPECT_THAT(column("SELECT id FROM docs"), ElementsAre("5"));
     EXPECT_THAT(column("SELECT id FROM spaces"), ElementsAre("3"));
-    EXPECT_EQ(answer(), "503 {\"error\":\"the bridge is stopping\"}\n");
+    EXPECT_EQ(send(), "503 {\"error\":\"the bridge is stopping\"}\n");
 }
 
-TEST_F(SyncRoutesTest, EndsWithTheDaemon)
+TEST_F(SyncRoutesTest, IsCancelledWhenTheDaemonStops)
 {
     cloud.script("/document/datatable", { .sent = Script::Nothing });
     std::jthread calling([&] {
-        EXPECT_EQ(answer(),
+        EXPECT_EQ(send(),
             R"(206 {"documents":{"count":0,"error":"fetch docs: context canceled"},)"
             R"("spaces":{"count":0,"error":"fetch spaces: context canceled"}})"
             "\n");

@@ -12,15 +12,15 @@
 
 namespace zelvik::video {
 
-// Files that the video studio takes as media.
+// Extensions of the media files that the video studio accepts.
 inline constexpr std::array<std::string_view, 19> videoMediaExtensions = { ".mp4", ".mov", ".mkv", ".webm", ".avi",
     ".m4v", ".mp3", ".wav", ".m4a", ".aac", ".flac", ".ogg", ".png", ".jpg", ".jpeg", ".webp", ".gif", ".srt", ".vtt" };
 
-// Files that count as music.
+// Extensions of music files.
 inline constexpr std::array<std::string_view, 7> videoMusicAudioExtensions
     = { ".mp3", ".ogg", ".oga", ".m4a", ".wav", ".flac", ".aac" };
 
-// Where an overlay goes, as subtitles of the Advanced SubStation Alpha format number it: like a keypad.
+// Overlay positions with their Advanced SubStation Alpha alignment codes (numeric keypad layout).
 inline constexpr std::array<std::pair<std::string_view, int>, 9> videoOverlayPositions = { {
     { "top-left", 7 },
     { "top-center", 8 },
@@ -33,12 +33,11 @@ inline constexpr std::array<std::pair<std::string_view, int>, 9> videoOverlayPos
     { "bottom-right", 3 },
 } };
 
-// Where a media tool is: in the folder that the video studio manages, among the tools that the shell brings along, or
-// on PATH.
+// Looks for a media tool in the managed folder, then among the shell's bundled tools, then on PATH.
 Result<Path> resolveVideoTool(std::string_view name, Path const& managedFolder);
 
-// Runs FFmpeg in the workspace, for a text or an image laid over a video. Only a missing FFmpeg is an error; how it
-// ended and what it wrote is the output.
+// Runs FFmpeg in the workspace to overlay text or an image on a video. A non-zero exit status is not an error: it is
+// returned in the output.
 Result<Output> runVideoOverlayFFmpeg(
     Context const&, Path const& managedFolder, Path const& workspace, std::vector<std::string> arguments);
 

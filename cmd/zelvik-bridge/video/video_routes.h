@@ -1,4 +1,4 @@
-// The video studio's routes. This version has no video studio, and they say so.
+// The video studio's routes. This version does not implement them, so they answer 501.
 #pragma once
 
 #include "api/route_table.h"

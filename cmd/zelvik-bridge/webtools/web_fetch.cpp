@@ -13,33 +13,33 @@ Result<std::string> FetchURLAsMarkdown(Context const& context, std::string const
     TRY(WebURLSafe(url));
     int requests = 0;
     int status = 0;
-    http::ClientRequest page {
+    http::ClientRequest request {
         .url = url, .timeout = webFetchTimeout, .bodyLimit = webFetchMaxBytes, .truncateAtLimit = true
     };
-    page.headers.set("User-Agent", webUserAgent);
-    page.headers.set("Accept", "text/html,application/xhtml+xml,text/plain;q=0.9,*/*;q=0.8");
-    page.allowUrl = [&](std::string const& next) {
+    request.headers.set("User-Agent", webUserAgent);
+    request.headers.set("Accept", "text/html,application/xhtml+xml,text/plain;q=0.9,*/*;q=0.8");
+    request.allowUrl = [&](std::string const& next) {
         ++requests;
         return WebURLSafe(next);
     };
     bool refused = false;
-    page.allowAddress = [&](std::string const& address) {
+    request.allowAddress = [&](std::string const& address) {
         auto const safe = addressSafe(address);
         refused = !safe;
         return safe;
     };
-    page.onHeaders = [&](http::ClientResponse const& head) { status = head.status; };
+    request.onHeaders = [&](http::ClientResponse const& head) { status = head.status; };
 
-    auto const answer = http::send(context, page);
+    auto const response = http::send(context, request);
     if (status >= 400)
         return fail("fetch returned HTTP {}", status);
-    if (!answer) {
-        // The address that was asked for is judged, a redirect's is part of the fetch.
-        if (requests == 1 && (refused || answer.error().is(Cause::NotFound)))
-            return fail(answer.error());
-        return fail(answer.error().within(status ? "read body" : "fetch failed"));
+    if (!response) {
+        // A refused or unresolvable URL is reported unchanged; after a redirect it counts as a failed fetch.
+        if (requests == 1 && (refused || response.error().is(Cause::NotFound)))
+            return fail(response.error());
+        return fail(response.error().within(status ? "read body" : "fetch failed"));
     }
-    return HTMLToMarkdown(answer->body).value_or(answer->body);
+    return HTMLToMarkdown(response->body).value_or(response->body);
 }
 
 } // namespace zelvik::webtools

@@ -1,4 +1,4 @@
-// One page of the public web, as an assistant reads it.
+// Fetches a public web page as Markdown.
 #pragma once
 
 #include "base/context.h"
@@ -16,8 +16,8 @@ extern char const* const webUserAgent;
 
 using AddressRule = std::function<Result<>(std::string const& address)>;
 
-// The page as Markdown, whatever its type. Every address on the way to it, redirects included, must be a public one:
-// the rule differs in tests only.
+// Converts the page whatever its content type. Every address connected to, including after redirects, must be public.
+// Only tests pass another rule.
 Result<std::string> FetchURLAsMarkdown(
     Context const&, std::string const& url, AddressRule const& addressSafe = WebAddressSafe);
 

@@ -6,26 +6,26 @@
 
 namespace zelvik::webtools {
 
-WebSearchProvider duckDuckGoSearch(std::string page)
+WebSearchProvider duckDuckGoSearch(std::string url)
 {
-    return [page = std::move(page)](Context const& context, std::string const& query,
+    return [url = std::move(url)](Context const& context, std::string const& query,
                std::size_t limit) -> Result<std::vector<SearchResult>> {
         auto const escaped = text::replaceAll(text::percentEncode(query), "%20", "+");
         int status = 0;
-        http::ClientRequest results { .url = page + "?q=" + escaped,
+        http::ClientRequest request { .url = url + "?q=" + escaped,
             .timeout = webFetchTimeout,
             .bodyLimit = webFetchMaxBytes,
             .truncateAtLimit = true,
             .useProxy = false };
-        results.headers.set("User-Agent", webUserAgent);
-        results.onHeaders = [&](http::ClientResponse const& head) { status = head.status; };
-        auto const answer = http::send(context, results);
+        request.headers.set("User-Agent", webUserAgent);
+        request.onHeaders = [&](http::ClientResponse const& head) { status = head.status; };
+        auto const response = http::send(context, request);
         if (status == 0)
-            return fail(answer.error().within("web search unavailable"));
+            return fail(response.error().within("web search unavailable"));
         if (status != 200)
             return fail("web search returned HTTP {}", status);
-        TRY(answer);
-        return within("parse search results", extractDDGResults(answer->body, limit));
+        TRY(response);
+        return within("parse search results", extractDDGResults(response->body, limit));
     };
 }
 

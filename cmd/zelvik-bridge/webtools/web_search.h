@@ -8,12 +8,12 @@
 
 namespace zelvik::webtools {
 
-// Gives at most the number of results asked for.
+// Returns at most `limit` results.
 using WebSearchProvider
     = std::function<Result<std::vector<SearchResult>>(Context const&, std::string const& query, std::size_t limit)>;
 
-// The engine's page of results, read as HTML. Its address differs in tests only.
-WebSearchProvider duckDuckGoSearch(std::string page = "https://html.duckduckgo.com/html/");
+// Parses the search engine's HTML results page. Only tests pass another URL.
+WebSearchProvider duckDuckGoSearch(std::string url = "https://html.duckduckgo.com/html/");
 
 // A limit outside 1 to 10 becomes 5.
 Result<std::vector<SearchResult>> WebSearch(Context const&, std::string const& query, std::int64_t limit,

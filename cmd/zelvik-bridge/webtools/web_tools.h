@@ -1,4 +1,4 @@
-// web_fetch and web_search: the public web, as far as the user allows it.
+// The web_fetch and web_search tools. They require the user to allow web access.
 #pragma once
 
 #include "core/config_file.h"

@@ -11,7 +11,7 @@ namespace zelvik::wiki {
 namespace {
 
 constexpr std::int64_t defaultLimit = 50;
-constexpr std::int64_t largestLimit = 200;
+constexpr std::int64_t maxLimit = 200;
 
 Result<std::string> dateArgument(json::Object const& arguments, std::string_view key)
 {
@@ -32,7 +32,7 @@ Result<DocumentFilters> documentListFilters(json::Object const& arguments, std::
         .limit = mcp::intArg(arguments, "limit", defaultLimit),
         .offset = std::max<std::int64_t>(mcp::intArg(arguments, "offset", 0), 0),
     };
-    filters.limit = filters.limit <= 0 ? defaultLimit : std::min(filters.limit, largestLimit);
+    filters.limit = filters.limit <= 0 ? defaultLimit : std::min(filters.limit, maxLimit);
 
     auto const byMe = arguments.find("created_by_me");
     if (byMe != arguments.end() && byMe->second.boolean() == true) {

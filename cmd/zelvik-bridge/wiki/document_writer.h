@@ -1,4 +1,4 @@
-// Documents and spaces as the cloud gives them, and how they become rows of the cache.
+// The cloud's document and space records, and their storage in the cache.
 #pragma once
 
 #include "base/json.h"
@@ -21,7 +21,7 @@ struct remoteDoc {
     std::string Visibility;
     bool IsPublished = false;
     bool IsArchived = false;
-    std::optional<std::string> CreatedAt = ""; // empty when the cloud tells none
+    std::optional<std::string> CreatedAt = ""; // empty if the cloud omits it
     std::optional<std::uint64_t> CreatedByID;
     std::string UpdatedAt;
 
@@ -44,14 +44,14 @@ struct remoteSpace {
         json::field("Name", &remoteSpace::Name), json::field("Slug", &remoteSpace::Slug));
 };
 
-// Both add the row or bring it up to date. A row keeps its tenant, unless it was stored before anybody signed in
-// (tenant 0): then it moves to the given one. The time is that of the whole step, as text.
+// Insert or update the row. An existing row keeps its tenant, unless it was stored before the first sign-in (tenant 0).
+// If CreatedAt is nullopt, an existing row also keeps its creation time and author.
 
 // Without CreatedAt, a row that exists keeps when and by whom it was created.
 Result<> upsertDoc(sqlite::Connection&, std::uint64_t tenant, remoteDoc const&, std::string_view cachedAt);
 Result<> upsertSpace(sqlite::Connection&, std::uint64_t tenant, remoteSpace const&, std::string_view cachedAt);
 
-// The other way round: a document as it was stored last. Fails with Cause::NotFound when the tenant has none here.
+// Reads a document from the cache. Fails with Cause::NotFound if the tenant has no such document.
 Result<remoteDoc> readStoredDoc(Context const&, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id);
 
 } // namespace zelvik::wiki

@@ -1,5 +1,5 @@
-// propose_edit: an assistant's change to the document that the user is looking at. The user decides about it; nothing
-// is stored or applied here.
+// The propose_edit tool: proposes a change to the open document for the user to approve. Nothing is stored or applied
+// here.
 #pragma once
 
 #include "mcp/tool.h"

@@ -11,8 +11,8 @@ namespace zelvik::wiki {
 
 namespace {
 
-// Runs a full-text search. People paste titles like "release-notes: v/2", which the query language reads as operators:
-// what fails is tried once more as plain words. Tells in `query` what was searched for in the end.
+// Runs a full-text search. Pasted text like "release-notes: v/2" is invalid FTS5 syntax, so a failed query is retried
+// as plain words. `query` is updated to the one that was used.
 template <class Search>
 auto searchWithRetry(std::string& query, Search const& search)
 {
@@ -43,24 +43,24 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
             query, [&](std::string const& words) { return wiki_.searchFTS(context, scope, words, limit); });
     }
 
-    // Both rankings are longer than the answer. Only what is left in the end gets its title and snippet read.
+    // Both rankings hold more candidates than the result. Titles and snippets are read only for the final rows.
     auto const candidates = std::min(limit, std::numeric_limits<std::int64_t>::max() / 4) * 4;
     auto const matches = TRY(searchWithRetry(
         query, [&](std::string const& words) { return wiki_.rankFTS(context, scope, words, candidates); }));
-    auto const similar = searchByMeaning(context, **provider, **vectors, text);
+    auto const similar = semanticSearch(context, **provider, **vectors, text);
 
     std::vector<docRow> rows;
     for (auto const& best : fuseLocalRanks(matches, similar, limit)) {
         auto row = best.matches
             ? TRY(wiki_.readMatch(context, scope.tenant, query, best.doc))
-            : readSimilar(context, scope.tenant, (*provider)->ModelID(), best.doc).value_or(std::nullopt);
+            : readSemanticMatch(context, scope.tenant, (*provider)->ModelID(), best.doc).value_or(std::nullopt);
         if (row)
             rows.push_back(*std::move(row));
     }
     return rows;
 }
 
-std::vector<localSemanticRow> HybridSearch::searchByMeaning(Context const& context,
+std::vector<localSemanticRow> HybridSearch::semanticSearch(Context const& context,
     embeddings::localEmbeddingProvider& provider, DocumentVectors const& vectors, std::string_view query)
 {
     auto const embedded = provider.Embed(context, { std::string(text::trim(query)) });
@@ -69,7 +69,7 @@ std::vector<localSemanticRow> HybridSearch::searchByMeaning(Context const& conte
     return vectors.localSemanticRows(embedded->front());
 }
 
-Result<std::optional<docRow>> HybridSearch::readSimilar(
+Result<std::optional<docRow>> HybridSearch::readSemanticMatch(
     Context const& context, std::uint64_t tenant, std::string const& model, std::int64_t id)
 {
     auto rows = TRY(scanDocs(cache_.read(context,
@@ -82,7 +82,7 @@ Result<std::optional<docRow>> HybridSearch::readSimilar(
     return std::move(rows.front());
 }
 
-// Reciprocal ranks: what stands high in both lists comes first, and their scores needn't be comparable.
+// Reciprocal rank fusion: documents that rank high in both lists come first, and the scores needn't be comparable.
 std::vector<ranked> fuseLocalRanks(
     std::vector<std::int64_t> const& fullText, std::vector<localSemanticRow> const& semantic, std::int64_t limit)
 {
@@ -95,7 +95,7 @@ std::vector<ranked> fuseLocalRanks(
     for (double rank = firstRank; auto const& row : semantic) {
         if (auto const known = merged.find(row.doc); known != merged.end())
             known->second.score += 1 / rank;
-        else if (rank < firstRank + static_cast<double>(limit)) // further back, this list alone can't bring it in
+        else if (rank < firstRank + static_cast<double>(limit)) // a lower rank alone can't reach the result
             merged[row.doc] = { row.doc, 1 / rank, false };
         ++rank;
     }

@@ -1,4 +1,4 @@
-// The one search of the wiki: by words, and by meaning when there is a local model for it.
+// Wiki search: full-text, combined with semantic search if a local embedding model is available.
 #pragma once
 
 #include "embeddings/embedding_models.h"
@@ -17,15 +17,15 @@ public:
     {
     }
 
-    // Best first; 10 rows when the limit is 0 or less. The query may use the full-text index's own language; a text
-    // that isn't valid there is searched for by its words. The search by meaning never fails: at worst it adds nothing.
+    // Best first; a limit of 0 or less means 10. The query may use FTS5 syntax; an invalid one is retried as plain
+    // words. Errors of the semantic search are ignored.
     Result<std::vector<docRow>> searchLocalHybrid(
         Context const&, WikiScope, std::string_view query, std::int64_t limit);
 
 private:
-    std::vector<localSemanticRow> searchByMeaning(
+    std::vector<localSemanticRow> semanticSearch(
         Context const&, embeddings::localEmbeddingProvider&, DocumentVectors const&, std::string_view query);
-    Result<std::optional<docRow>> readSimilar(
+    Result<std::optional<docRow>> readSemanticMatch(
         Context const&, std::uint64_t tenant, std::string const& model, std::int64_t id);
 
     DB& cache_;
@@ -37,10 +37,10 @@ private:
 struct ranked {
     std::int64_t doc = 0;
     double score = 0;
-    bool matches = false; // the full-text query
+    bool matches = false; // found by the full-text query
 };
 
-// The first documents of both rankings together, at most as many as the limit. The full-text ranking weighs more.
+// Merges both rankings and returns the best `limit` documents. The full-text ranking has more weight.
 std::vector<ranked> fuseLocalRanks(
     std::vector<std::int64_t> const& fullText, std::vector<localSemanticRow> const& semantic, std::int64_t limit);
 

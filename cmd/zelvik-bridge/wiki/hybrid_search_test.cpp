@@ -9,31 +9,33 @@
 namespace zelvik::wiki {
 namespace {
 
+using embeddings::decodeLocalVector;
+using embeddings::EmbeddingVector;
+using embeddings::encodeLocalVector;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
-struct OneVector : embeddings::localEmbeddingProvider {
-    Result<std::vector<embeddings::EmbeddingVector>> Embed(
-        Context const&, std::vector<std::string> const& texts) override
+struct FixedProvider : embeddings::localEmbeddingProvider {
+    Result<std::vector<EmbeddingVector>> Embed(Context const&, std::vector<std::string> const& texts) override
     {
-        asked.insert(asked.end(), texts.begin(), texts.end());
-        return answer;
+        inputs.insert(inputs.end(), texts.begin(), texts.end());
+        return response;
     }
     std::string const& ModelID() const override { return model; }
 
     std::string model = "m";
-    std::vector<std::string> asked;
-    Result<std::vector<embeddings::EmbeddingVector>> answer = std::vector<embeddings::EmbeddingVector> { { 1, 0, 0 } };
+    std::vector<std::string> inputs;
+    Result<std::vector<EmbeddingVector>> response = std::vector<EmbeddingVector> { { 1, 0, 0 } };
 };
 
 class HybridSearchTest : public testing::TestWiki {
 protected:
-    void embed(std::int64_t doc, embeddings::EmbeddingVector const& vector, std::string_view model = "m",
-        std::int64_t dimensions = 3)
+    void embed(
+        std::int64_t doc, EmbeddingVector const& vector, std::string_view model = "m", std::int64_t dimensions = 3)
     {
         run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, text_snippet, "
             "created_at) VALUES ((SELECT tenant_id FROM docs WHERE id = ?), ?, ?, ?, ?, '', 'by meaning', '')",
-            doc, doc, model, dimensions, sqlite::Blob { embeddings::encodeLocalVector(vector).value() });
+            doc, doc, model, dimensions, sqlite::Blob { encodeLocalVector(vector).value() });
     }
 
     Result<std::vector<docRow>> find(std::string_view query, std::int64_t limit = 10, std::int64_t space = 0)
@@ -41,12 +43,12 @@ protected:
         return search.searchLocalHybrid(context, { 1, space }, query, limit);
     }
 
-    std::shared_ptr<OneVector> provider = std::make_shared<OneVector>();
+    std::shared_ptr<FixedProvider> provider = std::make_shared<FixedProvider>();
     embeddings::EmbeddingModels models { config, nullptr, provider };
     HybridSearch search { *cache, wiki, models };
 };
 
-TEST_F(HybridSearchTest, JoinsWhatMatchesWithWhatIsMeant)
+TEST_F(HybridSearchTest, CombinesFullTextAndSemanticMatches)
 {
     add({
         { 1, "compost", "" },
@@ -71,53 +73,53 @@ TEST_F(HybridSearchTest, JoinsWhatMatchesWithWhatIsMeant)
     EXPECT_EQ(rows[0].snippet, "");
     EXPECT_EQ(rows[2].snippet, "by meaning");
     EXPECT_EQ(rows[2].space_id, 5);
-    EXPECT_EQ(provider->asked.front(), "compost");
+    EXPECT_EQ(provider->inputs.front(), "compost");
     EXPECT_THAT(ids(find("compost", 1)), ElementsAre(2));
     EXPECT_THAT(ids(find("compost", 10, 5)), ElementsAre(3));
     EXPECT_THAT(ids(find("compost", std::numeric_limits<std::int64_t>::max())), ElementsAre(2, 1, 3));
 
     run("UPDATE docs SET is_archived = 1 WHERE id = 3");
-    EXPECT_THAT(ids(find("compost")), ElementsAre(2, 1)) << "changes count at once";
+    EXPECT_THAT(ids(find("compost")), ElementsAre(2, 1)) << "changes take effect immediately";
 }
 
-TEST_F(HybridSearchTest, IsAFullTextSearchWhenMeaningIsOutOfReach)
+TEST_F(HybridSearchTest, FallsBackToFullTextSearch)
 {
     add({ { 1, "compost", "" }, { 2, "compost heap", "" }, { 3, "worms", "" } });
     EXPECT_THAT(ids(find("compost")), ElementsAre(1, 2));
-    EXPECT_THAT(provider->asked, IsEmpty()) << "there is nothing to compare with";
+    EXPECT_THAT(provider->inputs, IsEmpty()) << "there are no document vectors";
 
     embed(3, { 1, 0, 0 });
-    for (auto const& answer : std::vector<Result<std::vector<embeddings::EmbeddingVector>>> {
+    for (auto const& response : std::vector<Result<std::vector<EmbeddingVector>>> {
              fail("no server"),
-             std::vector<embeddings::EmbeddingVector>(),
-             std::vector<embeddings::EmbeddingVector> { {} },
-             std::vector<embeddings::EmbeddingVector> { { 1, 0, 0 }, { 1, 0, 0 } },
-             std::vector<embeddings::EmbeddingVector> { { 1, 0 } },
-             std::vector<embeddings::EmbeddingVector> { { 0, 0, 0 } },
+             std::vector<EmbeddingVector>(),
+             std::vector<EmbeddingVector> { {} },
+             std::vector<EmbeddingVector> { { 1, 0, 0 }, { 1, 0, 0 } },
+             std::vector<EmbeddingVector> { { 1, 0 } },
+             std::vector<EmbeddingVector> { { 0, 0, 0 } },
          }) {
-        provider->answer = answer;
+        provider->response = response;
         EXPECT_THAT(ids(find("compost")), ElementsAre(1, 2));
         EXPECT_THAT(ids(find("compost", 1)), ElementsAre(1));
     }
 }
 
-TEST_F(HybridSearchTest, TriesInvalidQueriesOnceMoreAsPlainWords)
+TEST_F(HybridSearchTest, RetriesInvalidQueriesAsPlainWords)
 {
     add({ { 1, "compost", "" }, { 2, "heap", "" }, { 3, "worms", "" } });
-    for (bool const byMeaning : { false, true }) {
-        if (byMeaning)
+    for (bool const withVectors : { false, true }) {
+        if (withVectors)
             embed(3, { 1, 0, 0 });
-        provider->asked.clear();
-        EXPECT_EQ(ids(find("\"compost heap")).size(), byMeaning ? 3u : 2u);
+        provider->inputs.clear();
+        EXPECT_EQ(ids(find("\"compost heap")).size(), withVectors ? 3u : 2u);
         auto const found = find("compost-heap: v/2").value();
         EXPECT_EQ(found.at(0).title, "compost");
-        auto const asked = provider->asked.size();
+        auto const inputCount = provider->inputs.size();
         EXPECT_TRUE(find("\"").error().is(Cause::Database));
-        EXPECT_EQ(provider->asked.size(), asked) << "a failed search asks no model";
+        EXPECT_EQ(provider->inputs.size(), inputCount) << "a failed search does not call the model";
     }
 }
 
-TEST_F(HybridSearchTest, TakesTenRowsWithoutALimit)
+TEST_F(HybridSearchTest, ReturnsTenRowsByDefault)
 {
     for (std::int64_t id = 1; id <= 50; ++id)
         add({ { id, "compost", "" } });
@@ -156,30 +158,28 @@ TEST(RankFusion, WeighsBothRankings)
     }
 }
 
-TEST(EmbeddingVectors, AreStoredAsTheirBytes)
+TEST(EmbeddingVectors, AreStoredAsLittleEndianFloats)
 {
-    embeddings::EmbeddingVector const vector { 1.5F, -2, 0 };
-    auto const bytes = embeddings::encodeLocalVector(vector).value();
+    EmbeddingVector const vector { 1.5F, -2, 0 };
+    auto const bytes = encodeLocalVector(vector).value();
     EXPECT_EQ(bytes, std::string_view("\0\0\xc0\x3f\0\0\0\xc0\0\0\0\0", 12));
-    embeddings::EmbeddingVector numbers { 7 };
-    ASSERT_TRUE(embeddings::decodeLocalVector(bytes, 3, numbers));
+    EmbeddingVector numbers { 7 };
+    ASSERT_TRUE(decodeLocalVector(bytes, 3, numbers));
     EXPECT_THAT(numbers, ElementsAre(7, 1.5F, -2, 0));
-    EXPECT_EQ(embeddings::decodeLocalVector(bytes, 4, numbers).error().text(),
-        "vector byte length 12 does not match 4 dimensions");
-    EXPECT_FALSE(embeddings::decodeLocalVector("", 0, numbers));
-    EXPECT_FALSE(embeddings::decodeLocalVector("12345", 1, numbers));
-    EXPECT_EQ(embeddings::encodeLocalVector({}).error().text(), "empty embedding vector");
+    EXPECT_EQ(decodeLocalVector(bytes, 4, numbers).error().text(), "vector byte length 12 does not match 4 dimensions");
+    EXPECT_FALSE(decodeLocalVector("", 0, numbers));
+    EXPECT_FALSE(decodeLocalVector("12345", 1, numbers));
+    EXPECT_EQ(encodeLocalVector({}).error().text(), "empty embedding vector");
     for (float const bad : { std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN() })
-        EXPECT_EQ(embeddings::encodeLocalVector({ { 1, bad } }).error().text(),
-            "embedding vector contains a non-finite value");
+        EXPECT_EQ(encodeLocalVector({ { 1, bad } }).error().text(), "embedding vector contains a non-finite value");
 }
 
-TEST(EmbeddingVectors, AreComparedByTheirDirection)
+TEST(EmbeddingVectors, AreComparedByCosineSimilarity)
 {
     constexpr double none = 0;
     struct {
-        embeddings::EmbeddingVector query;
-        embeddings::EmbeddingVector stored;
+        EmbeddingVector query;
+        EmbeddingVector stored;
         double score;
     } const cases[] = {
         { { 1, 2, 3, 4, 5, 6 }, { 2, 4, 6, 8, 10, 12 }, 1 },
@@ -194,14 +194,14 @@ TEST(EmbeddingVectors, AreComparedByTheirDirection)
     };
     for (auto const& [query, stored, score] : cases) {
         DocumentVectors vectors;
-        vectors.add(3, embeddings::encodeLocalVector(stored).value(), static_cast<std::int64_t>(stored.size()));
+        vectors.add(3, encodeLocalVector(stored).value(), static_cast<std::int64_t>(stored.size()));
         auto const rows = vectors.localSemanticRows(query);
         EXPECT_NEAR(rows.empty() ? none : rows.front().score, score, 1e-12) << ::testing::PrintToString(stored);
     }
 
     DocumentVectors equal;
     for (std::int64_t const doc : { 9, 3, 7 })
-        equal.add(doc, embeddings::encodeLocalVector({ { 1, 1 } }).value(), 2);
+        equal.add(doc, encodeLocalVector({ { 1, 1 } }).value(), 2);
     std::vector<std::int64_t> order;
     for (auto const& row : equal.localSemanticRows({ { 1, 0 } }))
         order.push_back(row.doc);

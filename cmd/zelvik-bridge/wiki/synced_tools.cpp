@@ -27,8 +27,8 @@ std::vector<mcp::toolDefinition> SyncedTools::syncedCLITools(Context const& cont
 bool SyncedTools::isSyncedCLITool(Context const& context, std::string_view name) const
 {
     return std::ranges::any_of(syncedCLITools(context), [&](mcp::toolDefinition const& definition) {
-        auto const* const own = definition.find("name");
-        return own && *own == json::Value(name);
+        auto const* const toolName = definition.find("name");
+        return toolName && *toolName == json::Value(name);
     });
 }
 
@@ -38,16 +38,16 @@ Result<mcp::mcpResult> SyncedTools::proxyCloudTool(
     cloud::CloudAccount const account(config_.snapshot());
     if (text::trim(account.base).empty() || text::trim(account.token).empty())
         return fail("cloud tools need an authenticated session");
-    auto outgoing = account.request("POST", "/cli-tools/invoke");
-    outgoing.headers.set("Content-Type", "application/json");
-    outgoing.body = json::encode(json::Object { { "name", name }, { "arguments", arguments } });
-    outgoing.timeout = std::chrono::seconds(60);
+    auto request = account.request("POST", "/cli-tools/invoke");
+    request.headers.set("Content-Type", "application/json");
+    request.body = json::encode(json::Object { { "name", name }, { "arguments", arguments } });
+    request.timeout = std::chrono::seconds(60);
 
     auto const tool = "cloud tool " + text::quote(name);
-    auto const answer = TRY(within(tool, http::send(context, outgoing)));
-    if (answer.status >= 400)
-        return fail("{} failed: HTTP {}", tool, answer.status);
-    auto result = json::decode(answer.body);
+    auto const response = TRY(within(tool, http::send(context, request)));
+    if (response.status >= 400)
+        return fail("{} failed: HTTP {}", tool, response.status);
+    auto result = json::decode(response.body);
     if (!result || !result->object())
         return fail("{}: bad response", tool);
     return result;
@@ -57,7 +57,7 @@ Result<std::vector<mcp::toolDefinition>> parseToolCatalog(std::string_view text)
 {
     auto catalog = TRY(json::decode(text));
     auto* const definitions = catalog.array();
-    if (!definitions || !std::ranges::all_of(*definitions, [](auto& one) { return one.object() != nullptr; }))
+    if (!definitions || !std::ranges::all_of(*definitions, [](auto& entry) { return entry.object() != nullptr; }))
         return fail("expected a list of objects");
     return std::move(*definitions);
 }

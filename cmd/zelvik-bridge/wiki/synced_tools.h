@@ -1,4 +1,4 @@
-// Tools that the cloud defines and runs. The sync stores their definitions; the bridge knows nothing of what they do.
+// Tools that the cloud defines and runs. The sync stores their definitions, and calls are forwarded to the cloud.
 #pragma once
 
 #include "core/cache_schema.h"
@@ -28,7 +28,7 @@ private:
     DB& cache_;
 };
 
-// The definitions in a catalogue's text: a list of objects.
+// Parses a catalogue: a JSON array of tool definitions.
 Result<std::vector<mcp::toolDefinition>> parseToolCatalog(std::string_view text);
 
 } // namespace zelvik::wiki

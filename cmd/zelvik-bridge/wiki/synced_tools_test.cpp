@@ -10,14 +10,14 @@ using ::testing::StartsWith;
 
 class SyncedToolsTest : public testing::SignedInWiki {
 protected:
-    void offer(std::string_view catalog)
+    void storeCatalog(std::string_view catalog)
     {
         run("INSERT INTO synced_tools_cache (id, version, body, cached_at) VALUES (1, 1, ?, '') "
             "ON CONFLICT (id) DO UPDATE SET body = excluded.body",
             catalog);
     }
 
-    // The result, the failure's text, or nothing when no synced tool has that name.
+    // Returns the result, the error text, or an empty string for an unknown tool.
     std::string call(std::string const& name, json::Object const& arguments = {})
     {
         auto const result = tools.call(context, name, arguments);
@@ -29,38 +29,38 @@ protected:
     SyncedTools tools { config, *cache };
 };
 
-TEST_F(SyncedToolsTest, AreListedAsTheyWereStored)
+TEST_F(SyncedToolsTest, AreListedAsStored)
 {
     EXPECT_THAT(tools.definitions(context), IsEmpty());
     EXPECT_EQ(call("weather"), "");
-    offer(R"( [{"name": "weather", "annotations": {"size": 1.5}}, {"name": 5}, {}] )");
+    storeCatalog(R"( [{"name": "weather", "annotations": {"size": 1.5}}, {"name": 5}, {}] )");
     EXPECT_EQ(
         json::encode(tools.definitions(context)), R"([{"annotations":{"size":1.5},"name":"weather"},{"name":5},{}])");
-    EXPECT_EQ(call(""), "") << "what has no name can't be called";
+    EXPECT_EQ(call(""), "") << "a tool without a name can't be called";
     for (auto const* unreadable : { "", " ", "{}", "null", "[1]", "[{}" }) {
-        offer(unreadable);
+        storeCatalog(unreadable);
         EXPECT_THAT(tools.definitions(context), IsEmpty()) << unreadable;
     }
 }
 
 TEST_F(SyncedToolsTest, RunInTheCloud)
 {
-    offer(R"([{"name": "weather"}])");
+    storeCatalog(R"([{"name": "weather"}])");
     std::string const path = "/cli-tools/invoke";
     cloud.script(path, { .body = R"({"content": [], "isError": true, "more": 18446744073709551615})" });
     EXPECT_EQ(
         call("weather", { { "place", "Ghent" } }), R"({"content":[],"isError":true,"more":18446744073709551615})");
-    auto const seen = cloud.requests(path).at(0);
-    EXPECT_EQ(seen.method, "POST");
-    EXPECT_EQ(seen.headers.get("Content-Type"), "application/json");
-    EXPECT_EQ(seen.headers.get("Authorization"), "Bearer " + cloud.token);
-    EXPECT_EQ(seen.body, R"({"arguments":{"place":"Ghent"},"name":"weather"})");
+    auto const request = cloud.requests(path).at(0);
+    EXPECT_EQ(request.method, "POST");
+    EXPECT_EQ(request.headers.get("Content-Type"), "application/json");
+    EXPECT_EQ(request.headers.get("Authorization"), "Bearer " + cloud.token);
+    EXPECT_EQ(request.body, R"({"arguments":{"place":"Ghent"},"name":"weather"})");
 
     cloud.script(path, { .status = 403, .body = R"({"error": "not yours"})" });
     EXPECT_EQ(call("weather"), R"(cloud tool "weather" failed: HTTP 403)");
-    for (auto const* answer : { "[]", "null", "", "{" }) {
-        cloud.script(path, { .body = answer });
-        EXPECT_EQ(call("weather"), R"(cloud tool "weather": bad response)") << answer;
+    for (auto const* response : { "[]", "null", "", "{" }) {
+        cloud.script(path, { .body = response });
+        EXPECT_EQ(call("weather"), R"(cloud tool "weather": bad response)") << response;
     }
     cloud.script(path, { .body = "{     }", .sent = testing::Cloud::Script::Half });
     EXPECT_THAT(call("weather"), StartsWith(R"(cloud tool "weather": )"));

@@ -24,16 +24,16 @@ protected:
         std::int64_t id = 0;
         std::string_view title;
         std::string_view text;
-        Details about = {};
+        Details details = {};
     };
 
     void add(std::vector<Document> const& documents)
     {
-        for (auto const& [id, title, text, about] : documents) {
+        for (auto const& [id, title, text, details] : documents) {
             run("INSERT INTO docs (id, tenant_id, title, body, body_text, summary, doc_space_id, is_archived, "
                 "created_at, created_by_id, updated_at, cached_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '')",
-                id, about.tenant, title, text, text, about.summary, about.space, about.archived, about.created,
-                about.author, about.updated);
+                id, details.tenant, title, text, text, details.summary, details.space, details.archived,
+                details.created, details.author, details.updated);
         }
     }
 

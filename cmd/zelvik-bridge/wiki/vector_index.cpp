@@ -11,13 +11,13 @@ namespace zelvik::wiki {
 
 namespace {
 
-constexpr double leastScore = 0.2;
+constexpr double minScore = 0.2;
 
-// Summed up in 64 bits, and in several sums: each has to wait for its last addition, but not for those of the others.
+// Accumulates in doubles, in several independent sums so that the additions can run in parallel.
 template <class Numbers>
 double dotProduct(Numbers const& a, std::span<float const> b)
 {
-    constexpr std::size_t lanes = 4; // what the compiler turns into vector instructions
+    constexpr std::size_t lanes = 4; // lets the compiler vectorise the loop
     std::array<double, lanes> even {}, odd {};
     std::size_t i = 0;
     for (; i + 2 * lanes <= b.size(); i += 2 * lanes) {
@@ -48,10 +48,10 @@ void DocumentVectors::add(std::int64_t doc, std::string_view bytes, std::int64_t
 std::vector<localSemanticRow> DocumentVectors::localSemanticRows(std::span<float const> query) const
 {
     std::vector<double> const numbers(query.begin(), query.end());
-    double const length = std::sqrt(dotProduct(numbers, query));
+    double const norm = std::sqrt(dotProduct(numbers, query));
     auto const cosineSimilarity = [&](Entry const& entry) {
         auto const vector = std::span(numbers_).subspan(entry.start, entry.dimensions);
-        return dotProduct(numbers, vector) / (length * entry.length); // not a number when a length is 0
+        return dotProduct(numbers, vector) / (norm * entry.norm); // NaN if a norm is 0
     };
 
     std::vector<localSemanticRow> rows;
@@ -59,7 +59,7 @@ std::vector<localSemanticRow> DocumentVectors::localSemanticRows(std::span<float
     for (auto const& entry : entries_) {
         if (entry.dimensions != query.size())
             continue;
-        if (auto const score = cosineSimilarity(entry); score >= leastScore)
+        if (auto const score = cosineSimilarity(entry); score >= minScore)
             rows.push_back({ entry.doc, score });
     }
     std::ranges::sort(rows, {}, [](localSemanticRow const& row) { return std::tuple(-row.score, row.doc); });
@@ -72,8 +72,8 @@ Result<std::shared_ptr<DocumentVectors const>> VectorIndex::read(
     auto const version = TRY(cache_.version(context));
     {
         std::lock_guard lock(mutex_);
-        if (kept_.vectors && kept_.version == version && kept_.scope == scope && kept_.model == model)
-            return kept_.vectors;
+        if (cached_.vectors && cached_.version == version && cached_.scope == scope && cached_.model == model)
+            return cached_.vectors;
     }
 
     std::string sql = "SELECT d.id, e.dimensions, e.vector FROM embeddings e "
@@ -89,7 +89,7 @@ Result<std::shared_ptr<DocumentVectors const>> VectorIndex::read(
     while (TRY(rows.next()))
         read->add(rows.integer(0), rows.blob(2), rows.integer(1));
     std::lock_guard lock(mutex_);
-    kept_ = { version, scope, model, read };
+    cached_ = { version, scope, model, read };
     return read;
 }
 

@@ -1,5 +1,5 @@
-// The vectors of a tenant's documents, ready to be compared. Reading them from the file takes several times as long as
-// comparing them, so they stay in memory until the cache changes.
+// An in-memory index of a tenant's document vectors. Reading them takes several times as long as comparing them, so
+// they are kept until the database changes.
 #pragma once
 
 #include "embeddings/embedding_provider.h"
@@ -18,23 +18,23 @@ struct localSemanticRow {
 
 class DocumentVectors {
 public:
-    // As they are stored. A vector that is damaged is left out.
+    // Adds a vector in its stored format. A corrupt one is skipped.
     void add(std::int64_t doc, std::string_view bytes, std::int64_t dimensions);
 
     bool empty() const { return entries_.empty(); }
 
-    // The documents that are somewhat like the query, best first.
+    // The documents whose cosine similarity to the query reaches the minimum score, best first.
     std::vector<localSemanticRow> localSemanticRows(std::span<float const> query) const;
 
 private:
     struct Entry {
         std::int64_t doc = 0;
-        std::size_t start = 0; // among the numbers
+        std::size_t start = 0; // index into numbers_
         std::size_t dimensions = 0;
-        double length = 0; // as a vector's, not a list's
+        double norm = 0;
     };
     std::vector<Entry> entries_;
-    embeddings::EmbeddingVector numbers_; // of all vectors, one after another
+    embeddings::EmbeddingVector numbers_; // all vectors, concatenated
 };
 
 class VectorIndex {
@@ -44,11 +44,11 @@ public:
     {
     }
 
-    // Of the documents that aren't archived, as the cache stands now.
+    // The current vectors of the documents that aren't archived.
     Result<std::shared_ptr<DocumentVectors const>> read(Context const&, WikiScope, std::string const& model);
 
 private:
-    struct Kept {
+    struct Cached {
         std::int64_t version = 0;
         WikiScope scope;
         std::string model;
@@ -57,7 +57,7 @@ private:
 
     DB& cache_;
     std::mutex mutex_; // guards kept_
-    Kept kept_;
+    Cached cached_;
 };
 
 } // namespace zelvik::wiki

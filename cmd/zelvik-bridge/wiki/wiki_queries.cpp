@@ -8,16 +8,15 @@ namespace zelvik::wiki {
 
 namespace {
 
-// Some pages of text. FTS5's time grows with the square of a query's words, and nothing stops it while it reads them: a
-// pasted book would keep it busy for hours.
-constexpr std::size_t longestQuery = 10'000;
+// FTS5 parses a query in quadratic time and cannot be interrupted meanwhile, so a very long one could block for hours.
+constexpr std::size_t maxQueryBytes = 10'000;
 
-constexpr auto matchingRow = "SELECT d.id, d.title, snippet(docs_fts, 1, '[', ']', '...', 16), d.doc_space_id, "
-                             "d.updated_at";
+constexpr auto selectMatchColumns = "SELECT d.id, d.title, snippet(docs_fts, 1, '[', ']', '...', 16), d.doc_space_id, "
+                                    "d.updated_at";
 constexpr auto fromMatches = " FROM docs d JOIN docs_fts ON docs_fts.rowid = d.id WHERE d.tenant_id = ? "
                              "AND docs_fts MATCH ?";
 
-// A statement that is put together from parts, each with its arguments. What these point to must outlive it.
+// Builds an SQL statement from fragments with their arguments. String arguments must outlive it.
 class Query {
 public:
     template <class... Arguments>
@@ -47,8 +46,8 @@ private:
 Result<sqlite::Rows> findMatches(
     Context const& context, DB& cache, std::string columns, WikiScope scope, std::string_view text, std::int64_t limit)
 {
-    if (text.size() > longestQuery)
-        return fail("the query is longer than {} bytes", longestQuery);
+    if (text.size() > maxQueryBytes)
+        return fail("the query is longer than {} bytes", maxQueryBytes);
     Query query(std::move(columns) + fromMatches, scope.tenant, text);
     if (scope.space > 0)
         query.add(" AND d.doc_space_id = ?", scope.space);
@@ -61,14 +60,14 @@ std::optional<std::int64_t> optionalInteger(sqlite::Rows const& rows, int column
     return rows.isNull(column) ? std::nullopt : std::optional(rows.integer(column));
 }
 
-// In the query language, when it stands there in capitals.
+// FTS5 operators are upper case only.
 bool isOperator(std::string_view word)
 {
     return word == "AND" || word == "OR" || word == "NOT";
 }
 
-// Letters and digits, and all beyond ASCII but blanks and punctuation: the index knows itself which of those are
-// letters. Words with a dash or a no-break space between them would be searched for as a phrase.
+// ASCII letters and digits, and all other characters except spaces and punctuation; the FTS5 tokenizer classifies those
+// itself. Words joined by a dash or a no-break space would otherwise be searched for as a phrase.
 bool isWordCharacter(char32_t c)
 {
     if (c < 0xC0)
@@ -77,7 +76,8 @@ bool isWordCharacter(char32_t c)
     return !isPunctuation;
 }
 
-// Takes a word and the character that ends it off the front. Empty when the text begins with none.
+// Removes the leading word and its delimiter from the text. Returns an empty string if the text starts with a
+// delimiter.
 std::string takeWord(std::string_view& text)
 {
     std::string word;
@@ -106,7 +106,7 @@ Result<std::vector<docRow>> scanDocs(Result<sqlite::Rows> opened)
 Result<std::vector<docRow>> WikiQueries::searchFTS(
     Context const& context, WikiScope scope, std::string_view query, std::int64_t limit) const
 {
-    return scanDocs(findMatches(context, cache_, matchingRow, scope, query, limit));
+    return scanDocs(findMatches(context, cache_, selectMatchColumns, scope, query, limit));
 }
 
 Result<std::vector<std::int64_t>> WikiQueries::rankFTS(
@@ -122,7 +122,7 @@ Result<std::vector<std::int64_t>> WikiQueries::rankFTS(
 Result<std::optional<docRow>> WikiQueries::readMatch(
     Context const& context, std::uint64_t tenant, std::string_view query, std::int64_t id) const
 {
-    static std::string const sql = std::string(matchingRow) + fromMatches + " AND d.id = ?";
+    static std::string const sql = std::string(selectMatchColumns) + fromMatches + " AND d.id = ?";
     auto found = TRY(scanDocs(cache_.read(context, sql, tenant, query, id)));
     if (found.empty())
         return std::nullopt;
@@ -200,7 +200,7 @@ Result<std::vector<spaceRow>> WikiQueries::listSpaces(Context const& context, st
 std::string sanitizeFTSQuery(std::string_view text)
 {
     std::string query;
-    std::set<std::string> known; // a pasted paragraph says "the" ten times, and each would be searched for
+    std::set<std::string> known; // pasted text repeats words, and each repeat would be searched for
     while (!text.empty()) {
         auto const word = takeWord(text);
         if (auto const lower = text::toLowerUnicode(word);

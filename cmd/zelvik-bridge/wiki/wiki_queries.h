@@ -1,5 +1,4 @@
-// The offline cache as assistants query it: search, read and list. Every query sees one tenant's documents only;
-// writing is others' business.
+// Read-only queries on the offline cache: search, read and list. Every query is limited to one tenant.
 #pragma once
 
 #include "core/cache_schema.h"
@@ -10,8 +9,7 @@
 
 namespace zelvik::wiki {
 
-// Whose documents, and in which of their spaces: in all of them unless the space is above 0. One scope, taken once,
-// serves the whole of a search.
+// The tenant and space of a query; a space of 0 or less means all spaces. A search uses one scope throughout.
 struct WikiScope {
     std::uint64_t tenant = 0;
     std::int64_t space = 0;
@@ -34,8 +32,8 @@ struct docRow {
 struct fullDoc {
     std::int64_t id = 0;
     std::string title;
-    std::string body;      // as the cloud keeps it: a TipTap tree or plain text
-    std::string body_text; // what the full-text index reads
+    std::string body;      // as in the cloud: a TipTap tree or plain text
+    std::string body_text; // plain text, for the full-text index
     std::string summary;
     std::optional<std::int64_t> space_id;
     std::string updated_at;
@@ -59,7 +57,7 @@ struct documentMetadataRow {
 };
 
 struct DocumentList {
-    std::int64_t total = 0; // of all that match; the rows are one page of them
+    std::int64_t total = 0; // counts all matches; `rows` is one page of them
     std::vector<documentMetadataRow> rows;
 };
 
@@ -79,21 +77,21 @@ public:
     {
     }
 
-    // Best matches first. The query is in FTS5's own language; a text that isn't fails with Cause::Database, and
-    // sanitizeFTSQuery() makes one of it that is.
+    // Best matches first. The query uses FTS5 syntax; an invalid one fails with Cause::Database. sanitizeFTSQuery()
+    // turns any text into a valid one.
     Result<std::vector<docRow>> searchFTS(Context const&, WikiScope, std::string_view query, std::int64_t limit) const;
 
-    // The same search, by ids alone: a snippet costs more than finding its document does.
+    // The same search, returning only ids: building a snippet costs more than finding the document.
     Result<std::vector<std::int64_t>> rankFTS(
         Context const&, WikiScope, std::string_view query, std::int64_t limit) const;
-    // The row that searchFTS() would give for this document; none when it doesn't match.
+    // The row that searchFTS() would return for this document; none if it doesn't match.
     Result<std::optional<docRow>> readMatch(
         Context const&, std::uint64_t tenant, std::string_view query, std::int64_t id) const;
 
     // Newest first; a negative limit means all.
     Result<std::vector<docRow>> listRecent(Context const&, WikiScope, std::int64_t limit) const;
 
-    // Fails when the tenant has no such document here.
+    // Fails with Cause::NotFound if the tenant has no such document.
     Result<fullDoc> readDoc(Context const&, std::uint64_t tenant, std::int64_t id) const;
 
     Result<DocumentList> listDocuments(Context const&, std::uint64_t tenant, DocumentFilters const&) const;
@@ -104,7 +102,7 @@ private:
     DB& cache_;
 };
 
-// Rows whose columns are id, title, snippet, space and time of the last change.
+// Reads rows with the columns id, title, snippet, space id and update time.
 Result<std::vector<docRow>> scanDocs(Result<sqlite::Rows>);
 
 // Plain words of two or more letters or digits, each once, joined by OR.

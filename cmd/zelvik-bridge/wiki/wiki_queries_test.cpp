@@ -25,7 +25,7 @@ TEST_F(WikiQueriesTest, FindsTheDocumentsOfOneTenant)
         std::int64_t limit;
         Ids found;
     } const cases[] = {
-        { { 1 }, "composts", 10, { 1, 2, 3 } }, // by word stems; the archived one too
+        { { 1 }, "composts", 10, { 1, 2, 3 } }, // stemmed; includes archived documents
         { { 1 }, "compost", 1, { 1 } },
         { { 1, 5 }, "compost", 10, { 2 } },
         { { 1, -5 }, "compost", 10, { 1, 2, 3 } },
@@ -43,7 +43,7 @@ TEST_F(WikiQueriesTest, FindsTheDocumentsOfOneTenant)
         "the query is longer than 10000 bytes");
 }
 
-TEST_F(WikiQueriesTest, ShowsWhereASearchMatched)
+TEST_F(WikiQueriesTest, SnippetsHighlightTheMatch)
 {
     auto const text = "one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen "
                       "sixteen seventeen compost nineteen twenty";
@@ -59,7 +59,7 @@ TEST_F(WikiQueriesTest, ShowsWhereASearchMatched)
     EXPECT_EQ(wiki.readMatch(context, 1, "worms", 1).value(), std::nullopt);
 }
 
-TEST_F(WikiQueriesTest, MakesPlainWordsOfAnyText)
+TEST_F(WikiQueriesTest, SanitizesAnyTextIntoAValidQuery)
 {
     struct {
         std::string_view text;
@@ -130,7 +130,7 @@ TEST_F(WikiQueriesTest, ListsAndCountsByMetadata)
     }
 }
 
-TEST(DocumentFilters, ComeFromWhatAnAssistantWrites)
+TEST(DocumentFilters, AreParsedFromToolArguments)
 {
     using json::Object;
     struct {

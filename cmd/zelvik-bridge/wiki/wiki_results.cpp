@@ -62,7 +62,7 @@ mcp::mcpResult mcpResultRows(std::string_view label, std::vector<docRow> const& 
 
 mcp::mcpResult mcpResultRows(std::string_view label, std::vector<spaceRow> const& rows)
 {
-    // Clients know "no spaces" as null.
+    // Clients expect null instead of an empty list.
     return mcp::structuredResult(renderMapRows(label, rows),
         json::Object { { "rows", rows.empty() ? json::Value() : json::Value(rowsAsJSON(rows)) } });
 }

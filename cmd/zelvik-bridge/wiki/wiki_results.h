@@ -1,4 +1,4 @@
-// What the wiki tools answer: text for the model to read, and the same rows as data.
+// The results of the wiki tools: text for the model, and the same rows as structured data.
 #pragma once
 
 #include "mcp/tool.h"

@@ -11,7 +11,7 @@ constexpr auto scopedNote
       "document. Retry the same query without space_id before telling the user there are none, and say \"none found in "
       "this space\" rather than \"none exist\".";
 
-// A space without results doesn't mean that there are none elsewhere, which models like to conclude.
+// Models tend to conclude from an empty space that there are no results at all, so add a note.
 mcp::mcpResult scopedRows(std::string_view label, std::vector<docRow> const& rows, WikiScope scope)
 {
     return mcpResultRows(label, rows, rows.empty() && scope.space > 0 ? scopedNote : "");

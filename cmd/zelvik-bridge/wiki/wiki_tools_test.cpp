@@ -66,15 +66,14 @@ TEST_F(WikiToolsTest, SearchesAndListsRecentDocuments)
         "Recent documents:\n- [42] Compost <1>\n  updated_at: 2026-03-14T09:00:00Z; space_id: 3\n  \n");
     EXPECT_THAT(text("zelvik_list_recent"), ::testing::EndsWith("; space_id: <nil>\n  A drink\n"));
 
-    auto const nothing = "Search results:\n  (no results)";
+    auto const noResults = "Search results:\n  (no results)";
     auto const note
         = "\n\nNote: this was scoped to one space and the local cache holds a recent snapshot, not necessarily every "
           "document. Retry the same query without space_id before telling the user there are none, and say \"none "
-          "found "
-          "in this space\" rather than \"none exist\".";
-    EXPECT_EQ(text("zelvik_search", { { "query", "coffee" } }), nothing);
-    EXPECT_EQ(text("zelvik_search", { { "query", "coffee" }, { "space_id", -5 } }), nothing);
-    EXPECT_EQ(text("zelvik_search", { { "query", "coffee" }, { "space_id", 5 } }), nothing + std::string(note));
+          "found in this space\" rather than \"none exist\".";
+    EXPECT_EQ(text("zelvik_search", { { "query", "coffee" } }), noResults);
+    EXPECT_EQ(text("zelvik_search", { { "query", "coffee" }, { "space_id", -5 } }), noResults);
+    EXPECT_EQ(text("zelvik_search", { { "query", "coffee" }, { "space_id", 5 } }), noResults + std::string(note));
     EXPECT_EQ(
         text("zelvik_list_recent", { { "space_id", 5 } }), "Recent documents:\n  (no results)" + std::string(note));
     EXPECT_EQ(data("zelvik_search", { { "query", "coffee" } }), R"({"rows":[]})");
@@ -126,11 +125,11 @@ TEST_F(WikiToolsTest, ListsDocumentsAndSpaces)
     EXPECT_EQ(text("zelvik_list_recent"), "error: list recent: database is closed");
 }
 
-TEST_F(WikiToolsTest, ReachesTheWebOnlyWhileItIsAllowed)
+TEST_F(WikiToolsTest, WebToolsRequireWebAccess)
 {
-    auto const closed = "error: web access disabled - the user must grant external access to use web tools";
-    EXPECT_EQ(text("web_search", { { "query", "worms" } }), closed);
-    EXPECT_EQ(text("web_fetch"), closed);
+    auto const disabled = "error: web access disabled - the user must grant external access to use web tools";
+    EXPECT_EQ(text("web_search", { { "query", "worms" } }), disabled);
+    EXPECT_EQ(text("web_fetch"), disabled);
     EXPECT_THAT(names(catalogue.openAIToolSchemas(context)),
         ElementsAre("zelvik_search", "zelvik_read_doc", "zelvik_list_recent", "zelvik_list_documents",
             "zelvik_list_spaces", "propose_edit"));
@@ -142,7 +141,7 @@ TEST_F(WikiToolsTest, ReachesTheWebOnlyWhileItIsAllowed)
     EXPECT_EQ(text("web_fetch"), "error: url is required");
     EXPECT_EQ(text("web_fetch", { { "url", "file:///etc/passwd" } }), "error: only http and https URLs are allowed");
     EXPECT_EQ(names(catalogue.openAIToolSchemas(context)).size(), 8u);
-    EXPECT_EQ(catalogue.definitions(context).size(), 5u) << "only the local chat is shown more than the wiki";
+    EXPECT_EQ(catalogue.definitions(context).size(), 5u) << "the other tools are listed only for the local chat";
 }
 
 TEST_F(WikiToolsTest, ProposesEditsWithoutApplyingThem)

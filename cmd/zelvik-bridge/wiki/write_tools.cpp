@@ -8,6 +8,8 @@
 
 namespace zelvik::wiki {
 
+using cloud::CloudAccount;
+
 namespace {
 
 struct WrittenDocument {
@@ -15,7 +17,7 @@ struct WrittenDocument {
     std::string Body;
     bool IsPublished = false;
     bool IsArchived = false;
-    std::uint64_t DocumentSpaceID = 0; // left out when 0: the cloud knows where
+    std::uint64_t DocumentSpaceID = 0; // omitted when 0; the cloud then picks the space
 
     static constexpr auto fields = json::fields(json::field("Title", &WrittenDocument::Title),
         json::field("Body", &WrittenDocument::Body), json::field("IsPublished", &WrittenDocument::IsPublished),
@@ -45,14 +47,14 @@ bool isUnsupportedRead(Error const& error)
     return error.is(Cause::HttpStatus) && (error.code() == 404 || error.code() == 405);
 }
 
-// The document as the cloud's answer to a change shows it. What the answer doesn't tell is as it was before.
-remoteDoc afterAnswer(remoteDoc const& document, std::string_view answer)
+// Applies the cloud's response to an update. Fields that the response omits keep their values.
+remoteDoc mergeResponse(remoteDoc const& document, std::string_view response)
 {
-    auto told = document;
-    told.ID = 0; // only an answer that names the document speaks of it
-    json::Reader reader(answer);
-    json::read(reader, told);
-    return reader.finish() && told.ID == document.ID ? told : document;
+    auto merged = document;
+    merged.ID = 0; // the response is used only if it has the document's id
+    json::Reader reader(response);
+    json::read(reader, merged);
+    return reader.finish() && merged.ID == document.ID ? merged : document;
 }
 
 mcp::mcpResult resultWithMeta(std::string text, json::Object meta)
@@ -90,42 +92,42 @@ std::optional<Result<mcp::mcpResult>> WriteTools::call(
 {
     static constexpr struct {
         std::string_view name;
-        Result<mcp::mcpResult> (WriteTools::*run)(Context const&, cloud::CloudAccount const&, json::Object const&);
+        Result<mcp::mcpResult> (WriteTools::*run)(Context const&, CloudAccount const&, json::Object const&);
     } tools[] = {
         { "zelvik_create_doc", &WriteTools::toolCreateDoc },
         { "zelvik_append_to_doc", &WriteTools::toolAppendToDoc },
     };
-    auto const tool = std::ranges::find(tools, name, [](auto const& one) { return one.name; });
+    auto const tool = std::ranges::find(tools, name, [](auto const& entry) { return entry.name; });
     if (tool == std::end(tools))
         return std::nullopt;
     auto const config = config_.snapshot();
     if (!config.write_enabled)
         return fail("write tools disabled - flip write_enabled in the bridge config to allow");
-    return (this->*tool->run)(context, cloud::CloudAccount(config), arguments);
+    return (this->*tool->run)(context, CloudAccount(config), arguments);
 }
 
 Result<mcp::mcpResult> WriteTools::toolCreateDoc(
-    Context const& context, cloud::CloudAccount const& account, json::Object const& arguments)
+    Context const& context, CloudAccount const& account, json::Object const& arguments)
 {
     auto const space = mcp::intArg(arguments, "space_id", 0);
-    WrittenDocument const wanted { .Title = mcp::textArg(arguments, "title"),
+    WrittenDocument const document { .Title = mcp::textArg(arguments, "title"),
         .Body = mcp::textArg(arguments, "body"),
         .DocumentSpaceID = space > 0 ? static_cast<std::uint64_t>(space) : 0 };
-    if (text::trim(wanted.Title).empty())
+    if (text::trim(document.Title).empty())
         return fail("title is required");
 
-    auto const answer
-        = TRY(within("create doc", cloud::cloudPost(context, account, "/document/", json::encode(wanted))));
-    auto const created = TRY(within("parse create response", json::decode<remoteDoc>(answer)));
+    auto const response
+        = TRY(within("create doc", cloud::cloudPost(context, account, "/document/", json::encode(document))));
+    auto const created = TRY(within("parse create response", json::decode<remoteDoc>(response)));
     if (created.ID == 0)
         return fail("parse create response: no document in it");
-    keepCopy(context, account, created);
+    cacheDocument(context, account, created);
     return resultWithMeta(fmt::format("Created document {}: {}", created.ID, text::quote(created.Title)),
         { { "id", created.ID }, { "title", created.Title } });
 }
 
 Result<mcp::mcpResult> WriteTools::toolAppendToDoc(
-    Context const& context, cloud::CloudAccount const& account, json::Object const& arguments)
+    Context const& context, CloudAccount const& account, json::Object const& arguments)
 {
     auto const id = mcp::intArg(arguments, "id", 0);
     if (id == 0)
@@ -137,16 +139,16 @@ Result<mcp::mcpResult> WriteTools::toolAppendToDoc(
     auto document = TRY(readLatest(context, account, id));
     document.Body = appendMarkdown(document.Body, content);
     WrittenDocument const change { document.Title, document.Body, document.IsPublished, document.IsArchived };
-    auto const answer = TRY(within(
+    auto const response = TRY(within(
         fmt::format("append to doc {}", id), cloud::cloudPost(context, account, pathOf(id), json::encode(change))));
-    keepCopy(context, account, afterAnswer(document, answer));
+    cacheDocument(context, account, mergeResponse(document, response));
     return resultWithMeta(fmt::format("Appended {} chars to document {}", content.size(), id),
         { { "id", id }, { "appended_chars", content.size() } });
 }
 
 // An append posts the whole body, so a stale one would overwrite newer edits. The cached copy is used only when the
 // cloud does not serve single documents, never after a failure that may be temporary.
-Result<remoteDoc> WriteTools::readLatest(Context const& context, cloud::CloudAccount const& account, std::int64_t id)
+Result<remoteDoc> WriteTools::readLatest(Context const& context, CloudAccount const& account, std::int64_t id)
 {
     auto const response = within(fmt::format("fetch doc {}", id), cloud::cloudGet(context, account, pathOf(id)));
     if (!response && !isUnsupportedRead(response.error()))
@@ -158,10 +160,10 @@ Result<remoteDoc> WriteTools::readLatest(Context const& context, cloud::CloudAcc
     return stored ? stored : fetched;
 }
 
-// The cloud has the document already, so a failure here only means that the next sync brings it.
-void WriteTools::keepCopy(Context const& context, cloud::CloudAccount const& account, remoteDoc document)
+// Errors are ignored: the cloud has the document, so the next sync will fetch it.
+void WriteTools::cacheDocument(Context const& context, CloudAccount const& account, remoteDoc document)
 {
-    document.CreatedAt.reset(); // when and by whom it was created is for the sync to tell
+    document.CreatedAt.reset(); // only the sync sets the creation time and author
     document.CreatedByID.reset();
     auto const now = formatRfc3339(std::chrono::floor<std::chrono::seconds>(clock_.now()));
     (void)cache_.write(

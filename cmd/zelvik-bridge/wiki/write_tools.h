@@ -1,4 +1,4 @@
-// The tools that write to the cloud wiki: a new document, and text at the end of one.
+// The tools that write to the cloud wiki: create a document, and append to one.
 #pragma once
 
 #include "base/clock.h"
@@ -9,8 +9,8 @@
 
 namespace zelvik::wiki {
 
-// They are listed and run only while `write_enabled` is set. What the cloud has taken is copied into the cache, so that
-// the next search finds it.
+// Available only while `write_enabled` is set. Successful writes are copied to the cache, so that the next search finds
+// them.
 class WriteTools final : public mcp::ToolGroup {
 public:
     WriteTools(ConfigStore const& config, DB& cache, Clock const& clock = systemClock())
@@ -28,7 +28,7 @@ private:
     Result<mcp::mcpResult> toolCreateDoc(Context const&, cloud::CloudAccount const&, json::Object const& arguments);
     Result<mcp::mcpResult> toolAppendToDoc(Context const&, cloud::CloudAccount const&, json::Object const& arguments);
     Result<remoteDoc> readLatest(Context const&, cloud::CloudAccount const&, std::int64_t id);
-    void keepCopy(Context const&, cloud::CloudAccount const&, remoteDoc);
+    void cacheDocument(Context const&, cloud::CloudAccount const&, remoteDoc);
 
     ConfigStore const& config_;
     DB& cache_;

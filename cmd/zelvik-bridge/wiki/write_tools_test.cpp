@@ -27,7 +27,7 @@ protected:
         configure([](Config& settings) { settings.write_enabled = true; });
     }
 
-    // The result, or the failure's text.
+    // Returns the result or the error text.
     std::string call(std::string const& name, json::Object const& arguments)
     {
         auto const result = tools.call(context, name, arguments).value();
@@ -36,7 +36,7 @@ protected:
     std::string create(json::Object const& arguments) { return call("zelvik_create_doc", arguments); }
     std::string append(json::Object const& arguments) { return call("zelvik_append_to_doc", arguments); }
 
-    // What was posted last.
+    // The body of the last request to this path.
     std::string posted(std::string_view path) const { return cloud.requests(path).back().body; }
 
     // A copy in the cache that is older than the cloud's.
@@ -64,7 +64,7 @@ TEST_F(WriteToolsTest, ExistOnlyWhileWritingIsEnabled)
     EXPECT_THAT(cloud.requests(), IsEmpty());
 }
 
-TEST_F(WriteToolsTest, ANewDocumentCanBeFoundAtOnce)
+TEST_F(WriteToolsTest, ANewDocumentIsSearchableImmediately)
 {
     EXPECT_EQ(create({ { "title", " Cake \"1\"" }, { "body", "**Flour**" }, { "space_id", "4" } }),
         R"({"_meta":{"id":8,"title":" Cake \"1\""},"content":[{"text":"Created document 8: \" Cake \\\"1\\\"\"",)"
@@ -79,16 +79,16 @@ TEST_F(WriteToolsTest, ANewDocumentCanBeFoundAtOnce)
     EXPECT_EQ(posted("/document/"), R"({"Title":"Pie","Body":"","IsPublished":false,"IsArchived":false})");
 }
 
-TEST_F(WriteToolsTest, ACreationFailsWithWhatWentWrong)
+TEST_F(WriteToolsTest, CreateReportsErrors)
 {
     EXPECT_EQ(create({ { "title", " \n" } }), "title is required");
     EXPECT_EQ(create({ { "title", 5 } }), "title is required");
     EXPECT_THAT(cloud.requests(), IsEmpty());
     cloud.script("/document/", { .status = 400, .body = R"({"error": "no"})" });
     EXPECT_EQ(create({ { "title", "Pie" } }), R"(create doc: HTTP 400: {"error": "no"})");
-    for (auto const* answer : { "", "[]", "{}" }) {
-        cloud.script("/document/", { .body = answer });
-        EXPECT_THAT(create({ { "title", "Pie" } }), StartsWith("parse create response: ")) << answer;
+    for (auto const* response : { "", "[]", "{}" }) {
+        cloud.script("/document/", { .body = response });
+        EXPECT_THAT(create({ { "title", "Pie" } }), StartsWith("parse create response: ")) << response;
     }
     configure([](Config& settings) { settings.access_token = ""; });
     EXPECT_EQ(create({ { "title", "Pie" } }),
@@ -96,7 +96,7 @@ TEST_F(WriteToolsTest, ACreationFailsWithWhatWentWrong)
     EXPECT_THAT(column("SELECT id FROM docs"), IsEmpty());
 }
 
-TEST_F(WriteToolsTest, AppendsToWhatTheCloudHasNow)
+TEST_F(WriteToolsTest, AppendsToTheCloudsCurrentBody)
 {
     storeOldCopy();
     EXPECT_EQ(append({ { "id", 7 }, { "content", "Añadir té" } }),
@@ -108,7 +108,7 @@ TEST_F(WriteToolsTest, AppendsToWhatTheCloudHasNow)
         ElementsAre(R"(["Tea","Boil water.\nAñadir té","Boil water.\nAñadir té","Hot","then",2])"));
 }
 
-TEST_F(WriteToolsTest, ARichTextDocumentStaysOne)
+TEST_F(WriteToolsTest, AppendingPreservesRichText)
 {
     cloud.service.change([](testing::Workspace& workspace) { workspace.documents[0].Body = document; });
     append({ { "id", 7 }, { "content", "# Two" } });
@@ -116,7 +116,7 @@ TEST_F(WriteToolsTest, ARichTextDocumentStaysOne)
     EXPECT_THAT(column("SELECT json_extract(body, '$.content[1].type') FROM docs"), ElementsAre("heading"));
 }
 
-TEST_F(WriteToolsTest, WithoutTheCloudsCopyTheStoredOneServes)
+TEST_F(WriteToolsTest, UsesTheCachedCopyIfTheCloudCannotReturnTheDocument)
 {
     storeOldCopy();
     for (testing::Cloud::Script const& script : {
@@ -146,12 +146,12 @@ TEST_F(WriteToolsTest, AFailedReadNeverPostsTheCachedBodyOverNewerEdits)
     EXPECT_THAT(column("SELECT body FROM docs"), ElementsAre("Old."));
 }
 
-TEST_F(WriteToolsTest, WithoutAUsableAnswerOnlyTheBodyChanges)
+TEST_F(WriteToolsTest, AnUnusableResponseUpdatesOnlyTheCachedBody)
 {
-    for (auto const* answer :
+    for (auto const* response :
         { "", "<html>", "{}", "null", R"({"ID": 8, "Title": "Cake"})", R"({"title": "Accepted", "body": ""})" }) {
         storeOldCopy("Old.\n");
-        cloud.script("/document/7", { .body = answer }); // to both requests
+        cloud.script("/document/7", { .body = response }); // to both requests
         EXPECT_THAT(
             append({ { "id", 7 }, { "content", "New." } }), StartsWith(R"({"_meta":{"appended_chars":4,"id":7})"));
         EXPECT_THAT(column("SELECT json_array(id, tenant_id, title, body, body_text, summary, slug, doc_space_id, "
@@ -159,12 +159,12 @@ TEST_F(WriteToolsTest, WithoutAUsableAnswerOnlyTheBodyChanges)
                            "FROM docs"),
             ElementsAre(R"([7,1,"Old tea","Old.\nNew.","Old.\nNew.","Cold","tea",4,"team",1,1,"then",2,"before",)"
                         R"("2026-03-14T09:00:00Z"])"))
-            << answer;
+            << response;
         run("DELETE FROM docs");
     }
 }
 
-TEST_F(WriteToolsTest, AnAppendFailsWithWhatWentWrong)
+TEST_F(WriteToolsTest, AppendReportsErrors)
 {
     EXPECT_EQ(append({ { "content", "x" } }), "id is required");
     EXPECT_EQ(append({ { "id", 7 }, { "content", " \n" } }), "content is required");
