@@ -3,10 +3,10 @@
 
 extern zelvik::BuildStamps const buildStamps; // written by the build
 
-int main(int count, char** arguments)
+int main(int argc, char** argv)
 {
     zelvik::openStandardStreams();
     zelvik::ignoreBrokenPipes();
     zelvik::releaseLargeAllocations();
-    zelvik::exitNow(zelvik::runBridge(buildStamps, { arguments + 1, arguments + count }));
+    zelvik::exitNow(zelvik::runBridge(buildStamps, { argv + 1, argv + argc }));
 }

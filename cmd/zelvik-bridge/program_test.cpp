@@ -1,4 +1,4 @@
-// The program as its users start it: an assistant on standard streams, the shell as a daemon.
+// End-to-end tests of the real program, in stdio mode and as a daemon.
 
 #include "base/queue.h"
 #include "core/config_file.h"
@@ -91,14 +91,14 @@ private:
     std::string url_;
 };
 
-// What a connection brings, up to the given text or its end.
-std::string readUntil(Socket& socket, std::string_view wanted)
+// Reads until the given text has arrived or the connection ends.
+std::string readUntil(Socket& socket, std::string_view marker)
 {
-    auto const patience = Context::background().withTimeout(30s);
+    auto const timeout = Context::background().withTimeout(30s);
     std::string received;
     char buffer[1024];
-    while (received.find(wanted) == received.npos) {
-        auto const size = socket.read(buffer, sizeof buffer, patience).value_or(0);
+    while (received.find(marker) == received.npos) {
+        auto const size = socket.read(buffer, sizeof buffer, timeout).value_or(0);
         if (size == 0)
             break;
         received.append(buffer, size);
@@ -106,7 +106,7 @@ std::string readUntil(Socket& socket, std::string_view wanted)
     return received;
 }
 
-TEST_F(Program, TellsItsVersionAndMakesNothing)
+TEST_F(Program, VersionAndFlagErrorsCreateNoFiles)
 {
     auto const version = runToEnd({ "--version" });
     EXPECT_THAT(version.out, StartsWith("zelvik-bridge 1."));
@@ -124,9 +124,9 @@ TEST_F(Program, TellsItsVersionAndMakesNothing)
         { { "--nonsense" }, 2, "Print version and exit\n" },
     };
     for (auto const& [arguments, status, message] : cases) {
-        auto const ended = runToEnd(arguments);
-        EXPECT_EQ(ended.exit.status, status);
-        EXPECT_THAT(ended.err, EndsWith(message));
+        auto const output = runToEnd(arguments);
+        EXPECT_EQ(output.exit.status, status);
+        EXPECT_THAT(output.err, EndsWith(message));
         EXPECT_TRUE(std::filesystem::is_empty(home.path()));
     }
 }
@@ -135,7 +135,7 @@ TEST_F(Program, ServesAnAssistantAndKeepsItsFilesPrivate)
 {
     auto const served = runToEnd({}, "{\"jsonrpc\":\"2.0\",\"id\":1,\"method\":\"shutdown\"}\n");
     EXPECT_EQ(served.exit.status, 0);
-    EXPECT_EQ(served.out, "{\"jsonrpc\":\"2.0\",\"id\":1,\"result\":{}}\n") << "nothing but the protocol";
+    EXPECT_EQ(served.out, "{\"jsonrpc\":\"2.0\",\"id\":1,\"result\":{}}\n") << "only protocol messages";
     EXPECT_THAT(served.err, HasSubstr("stdin closed - exiting"));
 
     using std::filesystem::perms;
@@ -156,7 +156,7 @@ TEST_F(Program, ServesAnAssistantAndKeepsItsFilesPrivate)
     EXPECT_EQ(std::filesystem::last_write_time(configPath), time) << "a complete file is not written again";
 }
 
-TEST_F(Program, PreparesEverythingBeforeItLooksAtTheMode)
+TEST_F(Program, CreatesItsFilesBeforeCheckingTheMode)
 {
     auto const wrong = runToEnd({ "--mode", "Daemon" });
     EXPECT_EQ(wrong.exit.status, 1);
@@ -169,19 +169,19 @@ TEST_F(Program, PreparesEverythingBeforeItLooksAtTheMode)
     EXPECT_THAT(hosted.err, EndsWith("stdio mode is unavailable in the hosted runtime\n"));
 }
 
-TEST_F(Program, WithoutADataFolderWritesNothingWhereItWasStarted)
+TEST_F(Program, WritesNothingToTheWorkingFolderWithoutADataFolder)
 {
     testing::TemporaryHome const elsewhere;
-    auto homeless = command({ "--config", configPath });
-    homeless.environment.push_back("HOME=");
-    homeless.folder = elsewhere.path();
-    auto const ended = run(Context::background().withTimeout(30s), homeless).value();
-    EXPECT_EQ(ended.exit.status, 1);
-    EXPECT_THAT(ended.err, EndsWith(" config: HOME is not set\n"));
+    auto withoutHome = command({ "--config", configPath });
+    withoutHome.environment.push_back("HOME=");
+    withoutHome.folder = elsewhere.path();
+    auto const output = run(Context::background().withTimeout(30s), withoutHome).value();
+    EXPECT_EQ(output.exit.status, 1);
+    EXPECT_THAT(output.err, EndsWith(" config: HOME is not set\n"));
     EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
 }
 
-TEST_F(Program, EndsAnIdleBridgeOnASignal)
+TEST_F(Program, AnIdleStdioBridgeExitsOnASignal)
 {
     Queue<int> ready(1);
     auto const bridge = ChildProcess::start(command({}), { .onErrorLine = [&](std::string_view line) {
@@ -193,7 +193,7 @@ TEST_F(Program, EndsAnIdleBridgeOnASignal)
     EXPECT_EQ(bridge->wait(Context::background().withTimeout(30s)).value().status, 0);
 }
 
-TEST_F(Program, RunsAsADaemonUntilTheShellEndsIt)
+TEST_F(Program, RunsAsADaemonUntilTheShutdownRequest)
 {
     Daemon daemon(command({ "--mode", "daemon" }));
     ASSERT_NE(daemon.url(), "");
@@ -205,7 +205,7 @@ TEST_F(Program, RunsAsADaemonUntilTheShellEndsIt)
     auto const second = runToEnd({ "--mode", "daemon", "--port", std::to_string(stored.bridge_port) });
     EXPECT_EQ(second.exit.status, 1);
     EXPECT_THAT(second.err, HasSubstr("daemon: listen: "));
-    EXPECT_EQ(config().bridge_port, stored.bridge_port) << "the one that failed leaves the address alone";
+    EXPECT_EQ(config().bridge_port, stored.bridge_port) << "the failed start does not change the stored port";
 
     auto const stop = [&](std::string method, std::string authorization) {
         http::Headers headers;
@@ -221,7 +221,7 @@ TEST_F(Program, RunsAsADaemonUntilTheShellEndsIt)
     EXPECT_EQ(daemon.end(), 0);
 }
 
-TEST_F(Program, WhatTheDaemonHasSyncedAnAssistantFindsAlsoOffline)
+TEST_F(Program, SyncedDocumentsAreSearchableOfflineOverStdio)
 {
     auto const call = [](std::string_view tool, json::Object arguments) {
         json::Object const parameters { { "name", tool }, { "arguments", std::move(arguments) } };
@@ -258,17 +258,17 @@ TEST_F(Program, ARequestInFlightStillHasTheCacheAfterASignal)
     ASSERT_THAT(readUntil(client, "\r\n\r\n"), StartsWith("HTTP/1.1 100")) << "its handler runs";
 
     daemon.process().terminate();
-    auto const patience = Context::background().withTimeout(30s);
+    auto const timeout = Context::background().withTimeout(30s);
     while (connect())
-        ASSERT_TRUE(patience.sleep(5ms)) << "the port stays open";
-    EXPECT_FALSE(daemon.process().wait(patience.withTimeout(100ms))) << "it waits for the request";
+        ASSERT_TRUE(timeout.sleep(5ms)) << "the port stays open";
+    EXPECT_FALSE(daemon.process().wait(timeout.withTimeout(100ms))) << "it waits for the request";
 
     ASSERT_TRUE(client.write({ call }));
     EXPECT_THAT(readUntil(client, "}\n"), HasSubstr("Spaces:"));
     EXPECT_EQ(daemon.end(), 0);
 }
 
-TEST_F(Program, PagesReachNoInternalRouteHoweverTheySpellIt)
+TEST_F(Program, PagesCannotReachInternalRoutesWithEncodedPaths)
 {
     Daemon daemon(command({ "--mode", "daemon" }));
     for (std::string_view const path : { "/internal/shutdown", "/%69nternal/shutdown", "/internal%2Fshutdown" }) {
@@ -366,7 +366,7 @@ TEST_F(Program, SurvivesBeingKilledWhileItSaves)
             saved.wait(seen);
         daemon.process().kill();
         (void)daemon.end();
-        EXPECT_GT(config().tenant_id, 0u) << "a whole file, with one of the values";
+        EXPECT_GT(config().tenant_id, 0u) << "the file is complete and has one of the saved values";
     }
 }
 
@@ -387,10 +387,10 @@ TEST_F(Program, RefusesFilesItCannotRead)
     };
     for (auto const& [file, content, message] : cases) {
         std::ofstream(file) << content;
-        auto const ended = runToEnd({});
-        EXPECT_THAT(ended.err, HasSubstr(message));
-        EXPECT_EQ(ended.exit.status, file.extension() == ".key" ? 0 : 1);
-        EXPECT_EQ(readFile(file).value(), content) << "left as it was";
+        auto const output = runToEnd({});
+        EXPECT_THAT(output.err, HasSubstr(message));
+        EXPECT_EQ(output.exit.status, file.extension() == ".key" ? 0 : 1);
+        EXPECT_EQ(readFile(file).value(), content) << "the file is unchanged";
     }
 }
 

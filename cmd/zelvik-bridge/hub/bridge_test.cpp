@@ -15,17 +15,17 @@ protected:
     Context const timeout = Context::background().withTimeout(30s);
 };
 
-TEST_F(BridgeTest, ProvidersEndBeforeThePortClosesAndASecondShutdownWaitsForThem)
+TEST_F(BridgeTest, ShutdownClosesProvidersFirstAndConcurrentCallsWait)
 {
     struct SlowToClose : testing::FakeAdapter {
         Result<> Close() override
         {
             closing.tryPush(true);
-            (void)mayEnd.pop(Context::background());
+            (void)release.pop(Context::background());
             return {};
         }
         Queue<bool> closing { 1 };
-        Queue<bool> mayEnd { 1 };
+        Queue<bool> release { 1 };
     };
     auto const adapter = std::make_shared<SlowToClose>();
     ASSERT_TRUE(bridge.runtime.registry.Register(timeout, adapter));
@@ -37,7 +37,7 @@ TEST_F(BridgeTest, ProvidersEndBeforeThePortClosesAndASecondShutdownWaitsForThem
     EXPECT_EQ(second.wait_for(50ms), std::future_status::timeout);
     EXPECT_FALSE(bridge.untilStop().ended());
 
-    adapter->mayEnd.close();
+    adapter->release.close();
     second.wait();
     EXPECT_TRUE(bridge.untilStop().ended());
 }
@@ -48,7 +48,7 @@ TEST_F(BridgeTest, BackgroundWorkEndsBeforeTheCacheAndTheLogClose)
     std::atomic<bool> cacheWasOpen = false;
     ASSERT_TRUE(bridge.tasks.start("slow to end", [&](Context const& context) {
         (void)context.sleep(30s);
-        (void)timeout.sleep(50ms); // time enough for a close() that doesn't wait
+        (void)timeout.sleep(50ms); // long enough to detect a close() that doesn't wait
         cacheWasOpen = readsCache();
         bridge.diagnostics("work_ended");
     }));

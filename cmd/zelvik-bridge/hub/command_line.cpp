@@ -40,15 +40,15 @@ std::string usage()
     CommandLine const defaults;
     for (auto const& [name, target, description] : flags) {
         std::string_view kind;
-        std::string preset;
+        std::string defaultText;
         if (auto const* member = std::get_if<std::string CommandLine::*>(&target)) {
             kind = " string";
             if (auto const& value = defaults.*(*member); !value.empty())
-                preset = fmt::format(" (default {})", text::quote(value));
+                defaultText = fmt::format(" (default {})", text::quote(value));
         } else if (std::holds_alternative<std::int64_t CommandLine::*>(target)) {
             kind = " int";
         }
-        text += fmt::format("  -{}{}\n    \t{}{}\n", name, kind, description, preset);
+        text += fmt::format("  -{}{}\n    \t{}{}\n", name, kind, description, defaultText);
     }
     return text;
 }
@@ -91,14 +91,14 @@ bool store(CommandLine& line, Target const& target, std::string const& value)
     return boolean.has_value();
 }
 
-CommandLineEnd refuse(std::string message)
+CommandLineExit usageError(std::string message)
 {
     return { message + "\n" + usage(), 2 };
 }
 
 } // namespace
 
-std::variant<CommandLine, CommandLineEnd> parseCommandLine(std::vector<std::string> const& arguments)
+std::variant<CommandLine, CommandLineExit> parseCommandLine(std::vector<std::string> const& arguments)
 {
     CommandLine line;
     for (auto argument = arguments.begin(); argument != arguments.end(); ++argument) {
@@ -109,13 +109,13 @@ std::variant<CommandLine, CommandLineEnd> parseCommandLine(std::vector<std::stri
         auto const equals = word.find('=');
         auto const name = word.substr(0, equals);
         if (name.empty() || name[0] == '-')
-            return refuse(fmt::format("bad flag syntax: {}", *argument));
+            return usageError(fmt::format("bad flag syntax: {}", *argument));
 
         auto const flag = std::ranges::find(flags, name, &Flag::name);
         if (flag == std::end(flags)) {
             if (name == "h" || name == "help")
-                return CommandLineEnd { usage(), 0 };
-            return refuse(fmt::format("flag provided but not defined: -{}", name));
+                return CommandLineExit { usage(), 0 };
+            return usageError(fmt::format("flag provided but not defined: -{}", name));
         }
 
         std::string value;
@@ -124,12 +124,12 @@ std::variant<CommandLine, CommandLineEnd> parseCommandLine(std::vector<std::stri
         else if (std::holds_alternative<bool CommandLine::*>(flag->target))
             value = "true";
         else if (std::next(argument) == arguments.end())
-            return refuse(fmt::format("flag needs an argument: -{}", name));
+            return usageError(fmt::format("flag needs an argument: -{}", name));
         else
             value = *++argument;
 
         if (!store(line, flag->target, value))
-            return refuse(fmt::format("invalid value {} for flag -{}", text::quote(value), name));
+            return usageError(fmt::format("invalid value {} for flag -{}", text::quote(value), name));
     }
     return line;
 }

@@ -19,14 +19,14 @@ struct CommandLine {
     bool version = false;
 };
 
-// Why there is nothing to run: what to print on standard error, and the exit status.
-struct CommandLineEnd {
+// The result for --help or a usage error: the text for standard error, and the exit status.
+struct CommandLineExit {
     std::string message;
     int status = 0;
 };
 
-// The arguments after the program's name. One or two dashes; a value behind "=" or as the next argument; a boolean
-// alone means true. The first argument that is no flag ends the flags.
-std::variant<CommandLine, CommandLineEnd> parseCommandLine(std::vector<std::string> const& arguments);
+// Parses the arguments after the program name. A flag has one or two dashes, and its value follows "=" or is the next
+// argument; a boolean flag without a value is true. Parsing stops at the first argument that is not a flag.
+std::variant<CommandLine, CommandLineExit> parseCommandLine(std::vector<std::string> const& arguments);
 
 } // namespace zelvik

@@ -5,7 +5,7 @@
 namespace zelvik {
 namespace {
 
-TEST(CommandLine, AcceptsEveryWayToWriteAFlag)
+TEST(CommandLine, AcceptsEveryFlagSyntax)
 {
     auto const line = std::get<CommandLine>(parseCommandLine({ "--mode", "daemon", "-port=8080", "-v",
         "--runtime= Hosted ", "--config", "-x", "--version=false", "rest", "--nonsense" }));
@@ -24,12 +24,12 @@ TEST(CommandLine, ABooleanNeverTakesTheNextArgument)
     EXPECT_EQ(line.mode, "stdio") << "the word false ended the flags";
 }
 
-TEST(CommandLine, EndsWithUsage)
+TEST(CommandLine, ExitsWithUsageOnHelpOrAnError)
 {
     struct {
         std::vector<std::string> arguments;
         int status;
-        char const* begin;
+        char const* prefix;
     } const cases[] = {
         { { "-h" }, 0, "Usage of zelvik-bridge:\n" },
         { { "--mode", "daemon", "--help" }, 0, "Usage of zelvik-bridge:\n" },
@@ -40,11 +40,11 @@ TEST(CommandLine, EndsWithUsage)
         { { "-=x" }, 2, "bad flag syntax: -=x\nUsage" },
         { { "-v=maybe" }, 2, "invalid value \"maybe\" for flag -v\nUsage" },
     };
-    for (auto const& [arguments, status, begin] : cases) {
-        auto const end = std::get<CommandLineEnd>(parseCommandLine(arguments));
-        EXPECT_EQ(end.status, status);
-        EXPECT_THAT(end.message, testing::StartsWith(begin));
-        EXPECT_THAT(end.message, testing::HasSubstr("Print version and exit"));
+    for (auto const& [arguments, status, prefix] : cases) {
+        auto const result = std::get<CommandLineExit>(parseCommandLine(arguments));
+        EXPECT_EQ(result.status, status);
+        EXPECT_THAT(result.message, testing::StartsWith(prefix));
+        EXPECT_THAT(result.message, testing::HasSubstr("Print version and exit"));
     }
 }
 

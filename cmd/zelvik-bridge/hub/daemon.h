@@ -5,7 +5,7 @@
 
 namespace zelvik {
 
-// Serves until the bridge is told to stop. Returns after the grace period for requests in flight.
+// Serves until Bridge::stop() is called. Returns after the grace period for requests in flight.
 Result<> RunDaemon(Bridge&, std::int64_t port);
 
 // The daemon's whole request path: gate, route table, guard, handler.

@@ -12,7 +12,7 @@ namespace zelvik {
 
 namespace {
 
-// The steps before any file is made. The envelope comes first of all that reads the environment.
+// Runs before any file is created. The MCP context file must be applied before anything reads the environment.
 Result<> checkAndApplyFlags(CommandLine const& flags)
 {
     if (bridgeprotocol::NormalizeRuntime(flags.runtime) != text::toLower(text::trim(flags.runtime)))
@@ -98,9 +98,9 @@ Result<> runMode(Bridge& bridge, CommandLine const& flags)
 int runBridge(BuildStamps stamps, std::vector<std::string> const& arguments)
 {
     auto const parsed = parseCommandLine(arguments);
-    if (auto const* end = std::get_if<CommandLineEnd>(&parsed)) {
-        (void)writeAll(2, end->message);
-        return end->status;
+    if (auto const* earlyExit = std::get_if<CommandLineExit>(&parsed)) {
+        (void)writeAll(2, earlyExit->message);
+        return earlyExit->status;
     }
     auto const& flags = std::get<CommandLine>(parsed);
 
@@ -127,10 +127,10 @@ int runBridge(BuildStamps stamps, std::vector<std::string> const& arguments)
         log("shutdown signal received");
         bridge.stop();
     });
-    auto const ended = runMode(bridge, flags);
+    auto const result = runMode(bridge, flags);
     bridge.Shutdown();
-    if (!ended)
-        return fatal(ended.error());
+    if (!result)
+        return fatal(result.error());
     bridge.close();
     return 0;
 }

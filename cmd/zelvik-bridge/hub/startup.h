@@ -1,4 +1,4 @@
-// From the command line to a running bridge, in a fixed order: later steps read what earlier ones made.
+// Start-up: parses the command line, opens the bridge's files in dependency order and runs the selected mode.
 #pragma once
 
 #include "core/build_stamps.h"
@@ -8,8 +8,8 @@
 
 namespace zelvik {
 
-// Runs the program and gives its exit status. Must be called with one thread running. Afterwards the process leaves at
-// once: work that outlasted its time may still use what is left.
+// Runs the program and returns its exit status. Call it before starting any thread, and call exitNow() afterwards:
+// tasks that did not stop in time may still be running.
 int runBridge(BuildStamps, std::vector<std::string> const& arguments);
 
 } // namespace zelvik
