@@ -26,8 +26,8 @@ class RawServer {
 public:
     using Answering = std::function<std::string(std::string const& request)>;
 
-    explicit RawServer(Answering answering)
-        : answering_(std::move(answering))
+    explicit RawServer(Answering respond)
+        : respond_(std::move(respond))
         , listener_(socket(AF_INET, SOCK_STREAM, 0))
     {
         sockaddr_in address { .sin_family = AF_INET, .sin_addr = { htonl(INADDR_LOOPBACK) } };
@@ -89,7 +89,7 @@ private:
                 std::lock_guard lock(mutex_);
                 requests_.push_back(received);
             }
-            auto const response = answering_(std::exchange(received, {}));
+            auto const response = respond_(std::exchange(received, {}));
             if (send(client, response.data(), response.size(), MSG_NOSIGNAL) < 0)
                 break;
             if (response.find("Connection: close") != std::string::npos)
@@ -97,7 +97,7 @@ private:
         }
     }
 
-    Answering const answering_;
+    Answering const respond_;
     int const listener_;
     int port_ = 0;
     mutable std::mutex mutex_; // guards the fields below
@@ -119,23 +119,23 @@ std::string redirect(int status, std::string_view to)
 
 TEST(HttpClient, SendsARequestAndReturnsTheResponse)
 {
-    RawServer peer([](auto&) { return response("told", "X-Kind: tea\r\nx-kind: green\r\n", "418 I'm a teapot"); });
-    ClientRequest ask { .method = "PUT", .url = peer.url("/a b?c=d e#part"), .body = std::string("one\0two", 7) };
-    ask.headers.set("Authorization", "Bearer t");
-    ask.headers.set("X-Empty", "");
-    auto const told = send(forever, ask).value();
-    EXPECT_EQ(told.status, 418);
-    EXPECT_EQ(told.body, "told");
-    EXPECT_EQ(told.headers.get("X-KIND"), "tea");
-    EXPECT_EQ(told.url, peer.url("/a%20b?c=d+e"));
+    RawServer peer([](auto&) { return response("brew", "X-Kind: tea\r\nx-kind: green\r\n", "418 I'm a teapot"); });
+    ClientRequest request { .method = "PUT", .url = peer.url("/a b?c=d e#part"), .body = std::string("one\0two", 7) };
+    request.headers.set("Authorization", "Bearer t");
+    request.headers.set("X-Empty", "");
+    auto const received = send(forever, request).value();
+    EXPECT_EQ(received.status, 418);
+    EXPECT_EQ(received.body, "brew");
+    EXPECT_EQ(received.headers.get("X-KIND"), "tea");
+    EXPECT_EQ(received.url, peer.url("/a%20b?c=d+e"));
 
-    auto const request = peer.requests().at(0);
-    EXPECT_TRUE(request.starts_with("PUT /a%20b?c=d+e HTTP/1.1\r\n")) << request;
-    EXPECT_THAT(request, HasSubstr("\r\nAuthorization: Bearer t\r\n"));
-    EXPECT_THAT(request, HasSubstr("\r\nX-Empty:\r\n"));
-    EXPECT_TRUE(request.ends_with(std::string("\r\n\r\none\0two", 11)));
-    for (auto const unasked : { "Content-Type", "Expect", "User-Agent" })
-        EXPECT_THAT(request, Not(HasSubstr(unasked)));
+    auto const sent = peer.requests().at(0);
+    EXPECT_TRUE(sent.starts_with("PUT /a%20b?c=d+e HTTP/1.1\r\n")) << sent;
+    EXPECT_THAT(sent, HasSubstr("\r\nAuthorization: Bearer t\r\n"));
+    EXPECT_THAT(sent, HasSubstr("\r\nX-Empty:\r\n"));
+    EXPECT_TRUE(sent.ends_with(std::string("\r\n\r\none\0two", 11)));
+    for (auto const header : { "Content-Type", "Expect", "User-Agent" })
+        EXPECT_THAT(sent, Not(HasSubstr(header)));
 }
 
 TEST(HttpClient, ReusesConnectionsAcrossThreads)
@@ -173,10 +173,10 @@ TEST(HttpClient, FollowsRedirectsAsBrowsersDo)
                 return head ? "HTTP/1.1 303 Moved\r\nLocation: ../new\r\n\r\n" : redirect(status, "../new");
             return head ? "HTTP/1.1 200 OK\r\n\r\n" : response("here");
         });
-        ClientRequest ask { .method = method, .url = peer.url("/old/page") };
-        ask.body = std::string_view(method) == "HEAD" ? "" : "text";
-        auto const told = send(forever, ask).value();
-        EXPECT_EQ(told.url, peer.url("/new"));
+        ClientRequest request { .method = method, .url = peer.url("/old/page") };
+        request.body = std::string_view(method) == "HEAD" ? "" : "text";
+        auto const received = send(forever, request).value();
+        EXPECT_EQ(received.url, peer.url("/new"));
         auto const second = peer.requests().at(1);
         EXPECT_TRUE(second.starts_with(fmt::format("{} /new HTTP/1.1", then))) << status << method << second;
         EXPECT_EQ(second.ends_with("text"), body) << status << method;
@@ -199,13 +199,13 @@ TEST(HttpClient, DropsCredentialsOnCrossOriginRedirects)
     RawServer peer([&](auto& request) {
         return redirect(307, request.find(" /near ") != std::string::npos ? elsewhere.url() : "/near");
     });
-    ClientRequest ask { .url = fmt::format("http://ann:s3cret@127.0.0.1:{}/", peer.port()) };
-    ask.headers.set("Cookie", "session=1");
-    ask.headers.set("X-Api-Key", "k");
-    ask.headers.set("Accept", "text/html");
+    ClientRequest request { .url = fmt::format("http://ann:s3cret@127.0.0.1:{}/", peer.port()) };
+    request.headers.set("Cookie", "session=1");
+    request.headers.set("X-Api-Key", "k");
+    request.headers.set("Accept", "text/html");
     auto const basic = "Authorization: Basic " + crypto::base64("ann:s3cret");
 
-    EXPECT_EQ(send(forever, ask)->body, "there");
+    EXPECT_EQ(send(forever, request)->body, "there");
     EXPECT_THAT(peer.requests().at(1), HasSubstr(basic)) << "the same origin gets the credentials";
     EXPECT_THAT(peer.requests().at(1), HasSubstr("Cookie"));
     auto const seen = elsewhere.requests().at(0);
@@ -223,9 +223,9 @@ TEST(HttpClient, RefusesOtherSchemes)
         auto const error = send(forever, { .url = url }).error();
         EXPECT_EQ(error.text(), "the URL is not well formed") << url;
     }
-    ClientRequest ask { .url = peer.url() };
-    ask.headers.set("X-Name", "one\r\nAuthorization: two");
-    EXPECT_EQ(send(forever, ask).error().text(), "the header \"X-Name\" holds a line break");
+    ClientRequest request { .url = peer.url() };
+    request.headers.set("X-Name", "one\r\nAuthorization: two");
+    EXPECT_EQ(send(forever, request).error().text(), "the header \"X-Name\" holds a line break");
     EXPECT_EQ(peer.requests().size(), 1u);
 }
 
@@ -241,10 +241,10 @@ TEST(HttpClient, EnforcesTheBodyLimit)
         return compressed ? response(packed, "Content-Encoding: gzip\r\n") : response(std::string(100'000, 'a'));
     });
     ClientRequest whole { .url = peer.url(), .bodyLimit = 100'000 };
-    auto const told = send(forever, whole).value();
-    EXPECT_EQ(told.body, std::string(100'000, 'a'));
-    EXPECT_FALSE(told.truncated);
-    EXPECT_FALSE(told.headers.has("Content-Length")) << "it was the compressed length";
+    auto const received = send(forever, whole).value();
+    EXPECT_EQ(received.body, std::string(100'000, 'a'));
+    EXPECT_FALSE(received.truncated);
+    EXPECT_FALSE(received.headers.has("Content-Length")) << "it was the compressed length";
 
     for (bool const part : { false, true }) {
         ClientRequest small { .url = peer.url(), .bodyLimit = 99'999 };
@@ -265,23 +265,23 @@ TEST(HttpClient, StreamsTheBody)
                                                                : response(std::string(1 << 20, 'b'));
     });
     std::size_t taken = 0;
-    ClientRequest ask { .url = peer.url(), .bodyLimit = 10 };
-    ask.onHeaders = [&](ClientResponse const& head) {
+    ClientRequest request { .url = peer.url(), .bodyLimit = 10 };
+    request.onHeaders = [&](ClientResponse const& head) {
         EXPECT_EQ(head.status, 200);
         EXPECT_EQ(taken, 0u) << "called before the body arrives";
     };
-    ask.onBody = [&](std::string_view piece) -> Result<> {
+    request.onBody = [&](std::string_view piece) -> Result<> {
         taken += piece.size();
         return {};
     };
-    EXPECT_EQ(send(forever, ask)->body, "");
+    EXPECT_EQ(send(forever, request)->body, "");
     EXPECT_EQ(taken, 1u << 20) << "the limit does not apply to onBody";
-    ask.onHeaders = nullptr;
+    request.onHeaders = nullptr;
 
-    ask.onBody = [&](std::string_view) -> Result<> { return fail(Error("disk full", Cause::System, 28)); };
-    EXPECT_EQ(send(forever, ask).error().text(), "disk full");
-    ask.url = peer.url("/missing");
-    EXPECT_EQ(send(forever, ask)->body, "none");
+    request.onBody = [&](std::string_view) -> Result<> { return fail(Error("disk full", Cause::System, 28)); };
+    EXPECT_EQ(send(forever, request).error().text(), "disk full");
+    request.url = peer.url("/missing");
+    EXPECT_EQ(send(forever, request)->body, "none");
 }
 
 TEST(HttpClient, CanBeCancelledInEveryPhase)
@@ -346,32 +346,33 @@ TEST(HttpClient, ChecksEveryUrlAndAddress)
             return {};
         };
     };
-    ClientRequest ask { .url = outer.url("/", "localhost") };
-    ask.allowAddress = allowing("127.0.0.2");
-    EXPECT_EQ(send(forever, ask).error().text(), "not 127.0.0.2");
+    ClientRequest request { .url = outer.url("/", "localhost") };
+    request.allowAddress = allowing("127.0.0.2");
+    EXPECT_EQ(send(forever, request).error().text(), "not 127.0.0.2");
     EXPECT_THAT(asked, ::testing::Contains("127.0.0.1"));
 
     for (auto const loopback : { "127.0.0.1", "2130706433", "127.1", "0x7f.1", "[::ffff:127.0.0.1]", "localhost" }) {
         asked.clear();
-        ask.url = inner.url("/", loopback);
-        ask.allowAddress = [&](std::string const& address) -> Result<> { return fail("not {}", address); };
-        EXPECT_THAT(send(forever, ask).error().text(), ::testing::MatchesRegex("not (127.0.0.1|::1|::ffff:127.0.0.1)"))
+        request.url = inner.url("/", loopback);
+        request.allowAddress = [&](std::string const& address) -> Result<> { return fail("not {}", address); };
+        EXPECT_THAT(
+            send(forever, request).error().text(), ::testing::MatchesRegex("not (127.0.0.1|::1|::ffff:127.0.0.1)"))
             << loopback;
     }
 
     asked.clear();
-    ask.allowAddress = nullptr;
-    ask.url = outer.url();
-    ask.allowUrl = allowing(inner.url("/", "127.0.0.2"));
-    EXPECT_EQ(send(forever, ask).error().text(), "not " + inner.url("/", "127.0.0.2"));
+    request.allowAddress = nullptr;
+    request.url = outer.url();
+    request.allowUrl = allowing(inner.url("/", "127.0.0.2"));
+    EXPECT_EQ(send(forever, request).error().text(), "not " + inner.url("/", "127.0.0.2"));
     EXPECT_THAT(asked, ::testing::ElementsAre(outer.url(), inner.url("/", "127.0.0.2")));
     EXPECT_EQ(inner.requests().size(), 1u);
 
     std::string const invalidHost(64, 'x'); // too long for a host name, so no DNS query is sent
-    ask.url = fmt::format("http://{}/", invalidHost);
-    ask.allowUrl = nullptr;
-    ask.allowAddress = allowing("");
-    auto const unknown = send(forever, ask).error();
+    request.url = fmt::format("http://{}/", invalidHost);
+    request.allowUrl = nullptr;
+    request.allowAddress = allowing("");
+    auto const unknown = send(forever, request).error();
     EXPECT_TRUE(unknown.is(Cause::NotFound));
     EXPECT_THAT(unknown.text(), HasSubstr(fmt::format("cannot resolve hostname \"{}\": ", invalidHost)));
 }

@@ -154,7 +154,7 @@ bool skipQuotedString(std::string_view& text)
     return false;
 }
 
-// With the blanks around it.
+// Also skips the spaces and tabs around the separator.
 bool skipSeparator(std::string_view& text, char separator)
 {
     auto const at = text.find_first_not_of(" \t");

@@ -99,11 +99,11 @@ Result<> BodyReader::beginChunk()
     input_.take(line.size());
 
     // The last chunk is followed by any number of trailers and an empty line.
-    for (std::size_t room = maxHeadSize; remaining_ == 0 && !ended_;) {
-        auto const trailer = TRY(within("trailer", input_.until("\r\n", room)));
+    for (std::size_t trailerLimit = maxHeadSize; remaining_ == 0 && !ended_;) {
+        auto const trailer = TRY(within("trailer", input_.until("\r\n", trailerLimit)));
         TRY(checkTrailer(trailer.substr(0, trailer.size() - 2)));
         ended_ = trailer.size() == 2;
-        room -= trailer.size();
+        trailerLimit -= trailer.size();
         input_.take(trailer.size());
     }
     return {};

@@ -89,7 +89,7 @@ struct TestServer {
         thread.join();
     }
 
-    std::string ask(std::string_view request) { return Client(server->port()).send(request).readAll(); }
+    std::string roundTrip(std::string_view request) { return Client(server->port()).send(request).readAll(); }
 
     RecordingLog log;
     std::unique_ptr<Server> server;
@@ -140,7 +140,7 @@ TEST(Server, FramesResponsesByMethodAndVersion)
              { "HEAD /stream HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n",
                  start + "Transfer-Encoding: chunked\r\n\r\n" },
          })
-        EXPECT_EQ(running.ask(request), reply) << request;
+        EXPECT_EQ(running.roundTrip(request), reply) << request;
 }
 
 TEST(Server, RefusesOtherUsersWhenAskedTo)
@@ -149,14 +149,14 @@ TEST(Server, RefusesOtherUsersWhenAskedTo)
         GTEST_SKIP() << "requires root";
     TestServer open(echo);
     TestServer restricted(echo, Peers::SameUser);
-    auto const ask = [](TestServer& running, uid_t user) {
+    auto const getAs = [](TestServer& running, uid_t user) {
         Client client(testing::connectAs(user, running.server->port()).value());
         return client.send(get("/1") + get("/2", "Connection: close\r\n")).readAll();
     };
-    EXPECT_TRUE(ask(open, testing::otherUser).ends_with("GET /2 "));
-    EXPECT_TRUE(ask(restricted, 0).ends_with("GET /2 "));
+    EXPECT_TRUE(getAs(open, testing::otherUser).ends_with("GET /2 "));
+    EXPECT_TRUE(getAs(restricted, 0).ends_with("GET /2 "));
     for (int attempt = 0; attempt < 2; ++attempt) {
-        auto const response = ask(restricted, testing::otherUser);
+        auto const response = getAs(restricted, testing::otherUser);
         EXPECT_TRUE(response.starts_with("HTTP/1.1 403 Forbidden\r\n")) << response;
         EXPECT_TRUE(response.ends_with("\r\n\r\nforbidden\n")) << response;
     }
@@ -169,8 +169,8 @@ TEST(Server, ServesManyRequestsOnOneConnection)
     Client client(running.server->port());
     client.send(
         get("/1") + "\r\n" + get("/2") + "POST /3 HTTP/1.1\r\nHost: x\r\nContent-Length: 3\r\n\r\nabc" + get("/4"));
-    for (auto const* const answer : { "GET /1 ", "GET /2 ", "POST /3 abc", "GET /4 " })
-        EXPECT_TRUE(client.readThrough(answer).starts_with("HTTP/1.1 200 OK\r\nContent-Length:")) << answer;
+    for (auto const* const expected : { "GET /1 ", "GET /2 ", "POST /3 abc", "GET /4 " })
+        EXPECT_TRUE(client.readThrough(expected).starts_with("HTTP/1.1 200 OK\r\nContent-Length:")) << expected;
 
     // A line break between two requests is skipped even if it arrives in two parts.
     client.send(get("/5") + "\r").readThrough("GET /5 ");
@@ -184,7 +184,7 @@ TEST(Server, ReadsChunkedAndFixedLengthBodies)
 {
     TestServer running(echo);
     auto const chunked = [&](std::string_view body) {
-        return running.ask(fmt::format(
+        return running.roundTrip(fmt::format(
             "POST / HTTP/1.1\r\nHost: x\r\nConnection: close\r\nTransfer-Encoding: chunked\r\n\r\n{}", body));
     };
     EXPECT_TRUE(
@@ -224,8 +224,8 @@ TEST(Server, SendsContinueOnlyWhenTheBodyIsRead)
     EXPECT_EQ(wanted.send("PUT /wanted" + rest).readThrough("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
     EXPECT_NE(wanted.send("abc").readThrough("abc").find("200 OK"), std::string::npos);
 
-    EXPECT_EQ(
-        running.ask("PUT /unwanted" + rest), "HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n")
+    EXPECT_EQ(running.roundTrip("PUT /unwanted" + rest),
+        "HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n")
         << "what follows could be the body or a request";
 }
 
@@ -247,13 +247,13 @@ TEST(Server, RespondsToOversizedAndUnreadBodies)
     TestServer running(echo);
     std::string const body(3'000'000, 'x');
     EXPECT_TRUE(
-        running.ask(fmt::format("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: {}\r\n\r\n{}", body.size(), body))
+        running.roundTrip(fmt::format("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: {}\r\n\r\n{}", body.size(), body))
             .starts_with("HTTP/1.1 413 Payload Too Large\r\n"));
-    EXPECT_TRUE(running.ask(get("/", "X: " + body + "\r\n")).starts_with("HTTP/1.1 431 "));
+    EXPECT_TRUE(running.roundTrip(get("/", "X: " + body + "\r\n")).starts_with("HTTP/1.1 431 "));
 
     // A short unread body is skipped.
-    TestServer deaf([](Request&, Reply& reply) { reply.send(200, "!"); });
-    Client client(deaf.server->port());
+    TestServer ignoringBody([](Request&, Reply& reply) { reply.send(200, "!"); });
+    Client client(ignoringBody.server->port());
     client.send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 100000\r\n\r\n" + body.substr(0, 100'000) + get("/"));
     client.readThrough("!");
     EXPECT_EQ(client.readThrough("!"), "HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\n!");
@@ -262,12 +262,12 @@ TEST(Server, RespondsToOversizedAndUnreadBodies)
 TEST(Server, RefusesMalformedRequestsAndKeepsServing)
 {
     TestServer running(echo);
-    EXPECT_TRUE(running.ask("\x16\x03\x01 hello \r\n\r\n").starts_with("HTTP/1.1 400 Bad Request\r\n"));
-    EXPECT_TRUE(running.ask("GET / HTTP/3\r\n\r\n").ends_with("\r\n\r\nunsupported protocol version\n"));
+    EXPECT_TRUE(running.roundTrip("\x16\x03\x01 hello \r\n\r\n").starts_with("HTTP/1.1 400 Bad Request\r\n"));
+    EXPECT_TRUE(running.roundTrip("GET / HTTP/3\r\n\r\n").ends_with("\r\n\r\nunsupported protocol version\n"));
     Client half(running.server->port());
     half.send("GET / HTTP/1.1\r\nHost").socket().shutdownWrite();
     EXPECT_TRUE(half.readAll().starts_with("HTTP/1.1 400 "));
-    EXPECT_TRUE(running.ask("GET / HTTP/1.0\r\n\r\n").starts_with("HTTP/1.1 200 "));
+    EXPECT_TRUE(running.roundTrip("GET / HTTP/1.0\r\n\r\n").starts_with("HTTP/1.1 200 "));
 }
 
 TEST(Server, SurvivesFailingHandlers)
@@ -279,25 +279,25 @@ TEST(Server, SurvivesFailingHandlers)
             throw std::runtime_error("broken");
     });
     std::string const close = "Connection: close\r\n";
-    EXPECT_TRUE(running.ask(get("/early", close)).starts_with("HTTP/1.1 500 Internal Server Error\r\n"));
-    EXPECT_TRUE(running.ask(get("/silent", close)).starts_with("HTTP/1.1 500 Internal Server Error\r\n"));
-    EXPECT_TRUE(running.ask(get("/late")).ends_with("\r\n\r\n5\r\nbegun\r\n"))
+    EXPECT_TRUE(running.roundTrip(get("/early", close)).starts_with("HTTP/1.1 500 Internal Server Error\r\n"));
+    EXPECT_TRUE(running.roundTrip(get("/silent", close)).starts_with("HTTP/1.1 500 Internal Server Error\r\n"));
+    EXPECT_TRUE(running.roundTrip(get("/late")).ends_with("\r\n\r\n5\r\nbegun\r\n"))
         << "the client can tell that it is incomplete";
     EXPECT_EQ(running.log.text(), "GET \"/early\": broken\nGET \"/silent\": not answered\nGET \"/late\": broken\n");
 }
 
 TEST(Server, CancelsARequestWhenItsClientDisconnects)
 {
-    std::promise<Result<>> told;
+    std::promise<Result<>> sleepResult;
     TestServer running([&](Request& request, Reply& reply) {
         EXPECT_TRUE(reply.write("here"));
-        told.set_value(request.context.sleep(20s));
+        sleepResult.set_value(request.context.sleep(20s));
     });
     {
         Client client(running.server->port());
         client.send(get("/")).readThrough("here");
     }
-    EXPECT_TRUE(told.get_future().get().error().is(Cause::Cancelled));
+    EXPECT_TRUE(sleepResult.get_future().get().error().is(Cause::Cancelled));
 }
 
 TEST(Server, CancelsTheContextAfterTheHandlerReturns)
@@ -308,7 +308,7 @@ TEST(Server, CancelsTheContextAfterTheHandlerReturns)
         kept = request.context;
         reply.send(200, "");
     });
-    running.ask(get("/", "Connection: close\r\n"));
+    running.roundTrip(get("/", "Connection: close\r\n"));
     EXPECT_TRUE(kept.cancelled());
 }
 
@@ -323,7 +323,7 @@ TEST(Server, LetsAHandlerTakeOverTheConnection)
         EXPECT_TRUE(connection->write(std::string(bytes, 1)));
         EXPECT_TRUE(connection->read(bytes, 10, request.context.withTimeout(1ms)).error().is(Cause::DeadlineExceeded));
     });
-    EXPECT_EQ(running.ask(get("/") + "abcd"), "abc!d") << "the connection closes when the handler returns";
+    EXPECT_EQ(running.roundTrip(get("/") + "abcd"), "abc!d") << "the connection closes when the handler returns";
 }
 
 TEST(Server, ShutsDownGracefully)
@@ -385,7 +385,7 @@ TEST(Server, ShutdownWaitsForHandlersButNotForIdleClients)
 TEST(Server, RetriesAcceptWhenOutOfDescriptors)
 {
 #ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "the sanitisers of this build need descriptors of their own to look at an object";
+    GTEST_SKIP() << "this build's sanitisers need free file descriptors";
 #endif
     RecordingLog log;
     auto const server = Server::listen(0, echo, log).value();
@@ -397,7 +397,7 @@ TEST(Server, RetriesAcceptWhenOutOfDescriptors)
     rlimit const standardStreamsOnly { 3, before.rlim_max };
     setrlimit(RLIMIT_NOFILE, &standardStreamsOnly);
     std::jthread const serving([&] { EXPECT_TRUE(server->serve()); });
-    for (auto const patience = Context::background().withTimeout(20s); log.text().empty() && patience.sleep(1ms);) { }
+    for (auto const timeout = Context::background().withTimeout(20s); log.text().empty() && timeout.sleep(1ms);) { }
     setrlimit(RLIMIT_NOFILE, &before);
 
     EXPECT_EQ(log.text(), "new connections have to wait: too many open files\n");
@@ -409,14 +409,14 @@ TEST(ServedConnection, TimesOutOnSlowHeaders)
 {
     auto listener = *Listener::open(0);
     Handler const handler = echo;
-    for (auto const& [bytes, answer] : std::initializer_list<std::pair<std::string, std::string>> {
+    for (auto const& [bytes, expected] : std::initializer_list<std::pair<std::string, std::string>> {
              { "", "" },
              { "GET / HTTP/1.1\r\nHo", "HTTP/1.1 408 Request Timeout\r\n" },
              { get("/") + "GE", "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nGET / HTTP/1.1 408 Request Timeout\r\n" },
          }) {
         Client client(listener.port());
         std::jthread server([&] { ServedConnection(*listener.accept(), silentLog(), 20ms).serve(handler); });
-        EXPECT_TRUE(client.send(bytes).readAll().starts_with(answer)) << bytes;
+        EXPECT_TRUE(client.send(bytes).readAll().starts_with(expected)) << bytes;
         client.socket().shutdown();
     }
 }

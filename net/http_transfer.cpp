@@ -315,9 +315,9 @@ bool Transfer::onBody(std::string_view piece)
         session_.curl.easy_getinfo(session_.easy, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &contentLength);
         response_.body.reserve(std::clamp<curl_off_t>(contentLength, 0, maxPreallocation));
     }
-    auto const room = request_.bodyLimit - response_.body.size();
-    response_.body += piece.substr(0, room);
-    if (piece.size() <= room)
+    auto const available = request_.bodyLimit - response_.body.size();
+    response_.body += piece.substr(0, available);
+    if (piece.size() <= available)
         return true;
     if (request_.truncateAtLimit)
         response_.truncated = stoppedEarly_ = true;

@@ -21,12 +21,12 @@ Context soon()
 
 // A server that accepts every WebSocket and hands it to the function.
 struct TestServer {
-    explicit TestServer(std::function<void(WebSocket&, Context const&)> talk, WebSocketOptions options = {})
+    explicit TestServer(std::function<void(WebSocket&, Context const&)> handler, WebSocketOptions options = {})
         : server(*Server::listen(
             0,
             [=](Request& request, Reply& reply) {
                 if (auto socket = acceptWebSocket(request, reply, { "app.example", "*.wiki.example:8000" }, options))
-                    talk(**socket, request.context);
+                    handler(**socket, request.context);
             },
             silentLog()))
         , thread([this] { EXPECT_TRUE(server->serve()); })
@@ -79,9 +79,9 @@ TEST(WebSocket, CarriesMessagesBothWays)
     for (std::size_t const size : { 0, 1, 125, 126, 70'000, 1 << 20 }) {
         std::string const text(size, 'x');
         EXPECT_TRUE(socket->sendText(text));
-        auto const answer = socket->receive(soon());
-        ASSERT_TRUE(answer) << answer.error().text();
-        EXPECT_TRUE(!answer->binary && answer->data == text) << size;
+        auto const reply = socket->receive(soon());
+        ASSERT_TRUE(reply) << reply.error().text();
+        EXPECT_TRUE(!reply->binary && reply->data == text) << size;
     }
     EXPECT_TRUE(socket->sendBinary("\xFF"));
     EXPECT_TRUE(socket->receive(soon())->binary);
@@ -162,7 +162,7 @@ TEST(WebSocket, HandlesControlAndInvalidFrames)
                  encodeFrame(Opcode::Pong, "?") + text("ab") },
              { "a character split between two parts",
                  masked(Opcode::Text, "\xC3", false) + masked(Opcode::Continuation, "\xA9"), text("\xC3\xA9") },
-             { "a pong nobody asked for", masked(Opcode::Pong, "") + masked(Opcode::Text, "a"), text("a") },
+             { "an unsolicited pong", masked(Opcode::Pong, "") + masked(Opcode::Text, "a"), text("a") },
              { "an end without a close", masked(Opcode::Text, "a") + "\x81", text("a") },
              { "a close",
                  closing("\x03\xE8"

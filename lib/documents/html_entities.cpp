@@ -315,8 +315,8 @@ bool isLetterOrDigit(char c)
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
 
-// What a number stands for. Pages that count in an old Windows character set mean its characters.
-char32_t characterNumbered(std::uint32_t number)
+// The character of a numeric reference. As in browsers, 0x80 to 0x9F are read as Windows-1252.
+char32_t numericReferenceCharacter(std::uint32_t number)
 {
     constexpr char16_t windows[] = { 0x20AC, 0x81, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030,
         0x0160, 0x2039, 0x0152, 0x8D, 0x017D, 0x8F, 0x90, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
@@ -328,9 +328,9 @@ char32_t characterNumbered(std::uint32_t number)
     return number;
 }
 
-// Each of these reads a reference from its "&" on, and gives how many bytes it takes: none when it is plain text.
+// These parse a reference starting at its "&" and return the number of bytes consumed, or 0 if it is plain text.
 
-std::size_t appendNumbered(std::string& out, std::string_view source)
+std::size_t appendNumericReference(std::string& out, std::string_view source)
 {
     bool const isHexadecimal = source.size() > 2 && (source[2] == 'x' || source[2] == 'X');
     auto const* const start = source.data() + (isHexadecimal ? 3 : 2);
@@ -339,7 +339,7 @@ std::size_t appendNumbered(std::string& out, std::string_view source)
     auto const [next, error] = std::from_chars(start, end, number, isHexadecimal ? 16 : 10);
     if (next == start)
         return 0;
-    text::appendCharacter(out, characterNumbered(error == std::errc() ? number : 0));
+    text::appendCharacter(out, numericReferenceCharacter(error == std::errc() ? number : 0));
     return static_cast<std::size_t>(next - source.data()) + (next != end && *next == ';');
 }
 
@@ -373,7 +373,7 @@ std::size_t appendReference(std::string& out, std::string_view source, Decoding 
 {
     if (decoding == Decoding::Raw || source.size() < 2)
         return 0;
-    return source[1] == '#' ? appendNumbered(out, source) : appendNamed(out, source, decoding);
+    return source[1] == '#' ? appendNumericReference(out, source) : appendNamed(out, source, decoding);
 }
 
 } // namespace

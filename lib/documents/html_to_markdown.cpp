@@ -274,7 +274,7 @@ void HtmlWriter::startListItem()
 
 // ---- Tables
 
-// Rows of a table that stands in a cell belong to that cell.
+// Rows of a nested table belong to the enclosing cell.
 std::uint32_t HtmlWriter::countColumns(Node table) const
 {
     std::uint32_t columns = 0;

@@ -13,7 +13,7 @@ namespace {
 
 using enum Tag;
 
-constexpr std::string_view blanks = " \t\r\n\f";
+constexpr std::string_view whiteSpace = " \t\r\n\f";
 
 constexpr TagSet headElements { Base, Basefont, Bgsound, Link, Meta, Noframes, Noscript, Script, Style, Template,
     Title };
@@ -30,7 +30,7 @@ constexpr TagSet endForeignContent { B, Big, Blockquote, Body, Br, Center, Code,
 
 bool isBlank(std::string_view text)
 {
-    return text.find_first_not_of(blanks) == std::string_view::npos;
+    return text.find_first_not_of(whiteSpace) == std::string_view::npos;
 }
 
 bool hasHtmlEncoding(Token const& annotation)
@@ -96,13 +96,13 @@ void TreeBuilder::readText(Token const& token)
     auto text = token;
     switch (open_.top().mode) {
     case Mode::BeforeBody:
-        text.source.remove_prefix(std::min(text.source.find_first_not_of(blanks), text.source.size()));
+        text.source.remove_prefix(std::min(text.source.find_first_not_of(whiteSpace), text.source.size()));
         if (text.source.empty())
             return;
         openBody();
         break;
     case Mode::Frames: // keeps only white space, collapsed to one character
-        text.source = text.source.substr(std::min(text.source.find_first_of(blanks), text.source.size()), 1);
+        text.source = text.source.substr(std::min(text.source.find_first_of(whiteSpace), text.source.size()), 1);
         return insertText(text);
     case Mode::Columns:
         if (isBlank(text.source))

@@ -97,9 +97,9 @@ Result<Output> run(Context const& context, Command const& command, std::size_t o
     Output output;
     auto appendTo = [&](std::string& kept) {
         return [&](std::string_view bytes) {
-            std::size_t const room = outputLimit - kept.size();
-            output.truncated = output.truncated || bytes.size() > room;
-            kept += bytes.substr(0, room);
+            std::size_t const available = outputLimit - kept.size();
+            output.truncated = output.truncated || bytes.size() > available;
+            kept += bytes.substr(0, available);
         };
     };
     output.exit = process.serve(context, command.input, appendTo(output.out), appendTo(output.err));

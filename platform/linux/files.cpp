@@ -144,8 +144,8 @@ Result<std::string> readFile(Path const& path)
     // One extra byte, so that the end is found without growing the buffer. Files in /proc report size 0.
     std::string content;
     std::size_t length = 0;
-    for (std::size_t room = std::size_t(status.st_size) + 1;; room = std::max<std::size_t>(length, 4096)) {
-        content.resize(length + room);
+    for (std::size_t readSize = std::size_t(status.st_size) + 1;; readSize = std::max<std::size_t>(length, 4096)) {
+        content.resize(length + readSize);
         while (length < content.size()) {
             ssize_t const count = read(file.number(), content.data() + length, content.size() - length);
             if (count < 0 && errno == EINTR)

@@ -64,7 +64,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
     sessions.registerRoutes(routes);
-    // mcp/ lies below api/, so it cannot add its row itself.
+    // mcp/ is in a lower layer than api/, so it cannot add its row itself.
     routes.add({ "/mcp/messages", api::Guard::localClient(), api::Profile::Desktop,
         std::bind_front(&mcp::MCPServer::handleMCPHTTP, &mcp) });
 }

@@ -36,7 +36,7 @@ std::string error_text(AudioHost::Opened const& opened)
 TEST(PulseAudio, ListsMicrophonesAndFindsThemByTheirExactName)
 {
     testing::TemporaryHome const home;
-    SoundServer const server({ output, microphone(home / "heard") });
+    SoundServer const server({ output, microphone(home / "input") });
     auto const sound = pulse_audio(server.address());
     EXPECT_EQ(json::encode(sound->devices()),
         R"({"inputs":[{"id":"Desk microphone","name":"Desk microphone","default":true}],"loopback_supported":true})");
@@ -60,7 +60,7 @@ TEST(PulseAudio, ReportsMissingDevices)
     }
     {
         testing::TemporaryHome const home;
-        SoundServer const only_microphone({ microphone(home / "heard") });
+        SoundServer const only_microphone({ microphone(home / "input") });
         auto const sound = pulse_audio(only_microphone.address());
         EXPECT_FALSE(sound->devices().loopback_supported);
         EXPECT_EQ(error_text(sound->open_system_audio(feed)), "no output device available for system audio");
@@ -101,7 +101,7 @@ bool ends_in_silence(std::vector<std::int16_t> const& samples)
 
 struct Recording : ::testing::Test {
     testing::TemporaryHome const home;
-    SoundServer server { { output, microphone(home / "heard"), "module-null-source" } };
+    SoundServer server { { output, microphone(home / "input"), "module-null-source" } };
     testing::TestIngest ingest;
     testing::TestWindow window;
     CaptureSupervisor capture { window, pulse_audio(server.address()) };
@@ -121,7 +121,7 @@ TEST_F(Recording, UploadsMicrophoneAndSystemAudio)
 {
     start("Desk microphone");
     auto const spoken = tone(16000, 250, 5000);
-    std::ofstream(home / "heard", std::ios::binary)
+    std::ofstream(home / "input", std::ios::binary)
         .write(reinterpret_cast<char const*>(spoken.data()), std::streamsize(spoken.size() * sizeof spoken[0]));
     auto played = tone(48000, 1000, 9600);
     played.insert(played.begin(), 9600, 0); // leading silence: the start of playback may be cut off
@@ -134,11 +134,11 @@ TEST_F(Recording, UploadsMicrophoneAndSystemAudio)
     EXPECT_THAT(
         without_silence(ingest.samples(0)), ::testing::Pointwise(::testing::FloatNear(1), without_silence(spoken)));
 
-    auto const heard = without_silence(ingest.samples(1));
-    ASSERT_NEAR(heard.size(), 3200, 16);
-    for (std::size_t i = 16; i < heard.size(); ++i) // the period is 16 samples at 16 kHz
-        ASSERT_NEAR(heard[i], heard[i - 16], 20) << i;
-    EXPECT_NEAR(std::ranges::max(heard), 10000, 200);
+    auto const recorded = without_silence(ingest.samples(1));
+    ASSERT_NEAR(recorded.size(), 3200, 16);
+    for (std::size_t i = 16; i < recorded.size(); ++i) // the period is 16 samples at 16 kHz
+        ASSERT_NEAR(recorded[i], recorded[i - 16], 20) << i;
+    EXPECT_NEAR(std::ranges::max(recorded), 10000, 200);
 }
 
 TEST_F(Recording, ReportsAnErrorWhenADeviceOrTheServerDisappears)

@@ -51,7 +51,7 @@ public:
         record("ask " + title + ": " + text + " [" + yes + "|" + no + "]");
         return confirms;
     }
-    void show_info(std::string title, std::string text) override { record("tell " + title + ": " + text); }
+    void show_info(std::string title, std::string text) override { record("info " + title + ": " + text); }
     void show_error(std::string title, std::string text) override { record("warn " + title + ": " + text); }
 
     // "pick files Select media (*.gguf)", "save Save PDF: notes.pdf (*.pdf)"

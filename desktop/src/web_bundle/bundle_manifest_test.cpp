@@ -21,7 +21,7 @@ TEST(BundleManifest, RoundTrips)
     EXPECT_EQ(manifest->sizeBytes, 18446744073709551615u);
     EXPECT_EQ(write_bundle_manifest(*manifest), stored);
 
-    // Blanks, unknown keys and a missing list of capabilities make no difference.
+    // White space, unknown keys and a missing list of capabilities make no difference.
     auto const other = text::replaceAll(
         text::replaceAll(stored, R"(,"requiredNativeCapabilities":[])", R"(,"more":[{"version":1}])"), "{", " {\n");
     manifest = parse_bundle_manifest(other + "\n");

@@ -125,7 +125,7 @@ TEST_F(UpdateFlowTest, AManualCheckReportsThatThereIsNoUpdate)
         EXPECT_EQ(update(), "");
         EXPECT_THAT(output_.take(), ElementsAre("[updater] already on latest version (1.0.80)"));
         EXPECT_THAT(window_.take(),
-            ElementsAre("tell Up to date: Zelvik 1.0.80 is the latest version.\n\nNothing to install."));
+            ElementsAre("info Up to date: Zelvik 1.0.80 is the latest version.\n\nNothing to install."));
     }
 }
 
@@ -144,7 +144,7 @@ TEST_F(UpdateFlowTest, ChangesNothingWhenTheUserDeclines)
 TEST_F(UpdateFlowTest, StartsTheInstallerAndExits)
 {
     // The installer records its own permissions and deletes itself.
-    auto const report = (home_ / "said").native();
+    auto const report = (home_ / "report").native();
     auto const package = "#!/bin/sh\nstat -c %a \"$0\" \"${0%/*}\" >'" + report + "'\nrm -r \"${0%/*}\"\nmkfifo '"
         + report + ".end'\n";
     publish("1.1.0", package);
