@@ -42,8 +42,7 @@ std::string assignment()
 struct Patterns {
     Pattern approvalNamedSecret { R"((?i)\b(api[_-]?key|token|secret|password))" + assignment() };
     Pattern approvalEnvSecret {
-        R"((?i)\b([a-z0-9][a-z0-9_-]*(?:[_-]key(?:[_-]id)?|[_-]token|[_-]secret|[_-]password|[_-]credentials?|[_-]pat)))"
-        + assignment()
+        R"((?i)\b([a-z0-9][a-z0-9_-]*[_-](?:key(?:[_-]id)?|token|secret|password|credentials?|pat)))" + assignment()
     };
     Pattern approvalSecretFlag { R"((?i)(--?(?:api[-_]?key|token|secret|password)(?:=|\s+)))"
         + secretValue(R"([^\s])") };
@@ -92,7 +91,8 @@ std::pair<std::size_t, std::size_t> authorizationValue(std::string_view text, Ma
     if (!nameIsQuoted && header.begin > 0 && isQuote(text[header.begin - 1]))
         return { header.end, endAt(text.find(text[header.begin - 1], header.end)) };
     for (std::string_view const quote : { "\"", "'", "\\\"" }) {
-        if (!rest.starts_with(quote))
+        // As in secretValue(), a quote before a blank or a shell operator closes a string and opens no value.
+        if (!rest.starts_with(quote) || rest.substr(quote.size(), 1).find_first_of(" \t\r\n;&|") == 0)
             continue;
         auto const begin = header.end + quote.size();
         auto end = text.find(quote, begin);

@@ -38,6 +38,7 @@ TEST(Redaction, TakesAQuotedSecretAsOneValue)
              { R"(secret='it'\''s a secret' ls)", "secret=[redacted] ls" },
              { "secret=\"never closed\nls", "secret=[redacted]\nls" },
              { R"(grep "password:" a.txt && rm "b")", R"(grep "password=[redacted] a.txt && rm "b")" },
+             { R"(echo "no authorization:" && rm "b")", R"(echo "no authorization:[redacted]&& rm "b")" },
              { R"(curl -d 'token="x y"' -o 'z')", "curl -d 'token=[redacted] -o 'z'" },
              { R"({"password": "x y", "user": "me"})", R"({"password=[redacted], "user": "me"})" },
              { "{'GITHUB_TOKEN':'x y', 'a': 1}", "{'GITHUB_TOKEN=[redacted], 'a': 1}" },
