@@ -28,7 +28,7 @@ public:
 
     Result<> start()
     {
-        Config const config { .local_data_dir = home_, .local_model_engine = "cpu" };
+        Config const config { .local_model_engine = "cpu", .local_data_dir = home_ };
         TRY(createFile(home_ / "config.json", json::encode(config), Access::Private));
         auto command = bridge(home_, { "--mode", "daemon", "--config", home_ / "config.json" });
         command.environment.push_back("ZELVIK_AI_RUNTIME_GENERATION=legacy");
@@ -114,9 +114,10 @@ std::size_t bytesUntilEnd(Socket socket)
     return total;
 }
 
-// A frame about every millisecond, and more bytes in all than the buffers of a client that doesn't read can hold.
-constexpr int pacedFrames = 3000;
-constexpr std::size_t pacedFrameSize = 2 << 10;
+// 200 frames a second, which is faster than a local model, and more bytes in all than the buffers of a client that
+// doesn't read can hold.
+constexpr int pacedFrames = 800;
+constexpr std::size_t pacedFrameSize = 8 << 10;
 
 // The time from opening the gate until the requesting client has the whole answer. One attached client doesn't read.
 Result<double> timeGeneration(ChatDaemon const& daemon, Path const& gate, int attachedClients)
@@ -152,7 +153,7 @@ Result<> measureAttachedClients()
     auto const gate = home / "gate";
     ChatDaemon daemon(home.path(),
         { { .waitForFile = gate },
-            { .pauseMs = 1, .content = std::string(pacedFrameSize, 'x'), .repeat = pacedFrames } });
+            { .pauseMs = 5, .content = std::string(pacedFrameSize, 'x'), .repeat = pacedFrames } });
     TRY(daemon.start());
     std::vector<double> attached, alone;
     for (int round = 0; round < 3; ++round) {

@@ -28,7 +28,7 @@ public:
         , grounding_(config, cache, wiki.queries, wiki.search, localLog_)
         , chat_(config, models, grounding_, tools, localLog_)
         , durable_(chat_, generations, tasks, log)
-        , routes_(chat_, durable_, generations.registry)
+        , routes_(chat_, durable_, generations.registry, tasks)
     {
     }
 

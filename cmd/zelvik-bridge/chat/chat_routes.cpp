@@ -36,6 +36,34 @@ std::string conversationOf(ChatRequest const& chatRequest, http::Request const& 
     return std::string(inBody.empty() ? text::trim(request.headers.get("X-Zelvik-Conversation-Id")) : inBody);
 }
 
+// Sends frames from a task of its own, which combines those that arrive during a write: one write per frame would halve
+// the throughput. write() waits while the client is far behind, and drops the frame once the client has left.
+class BatchingWriter {
+public:
+    BatchingWriter(Context const& context, http::Reply& reply, Tasks& tasks)
+        : context_(context)
+        , sender_(tasks.start("chat stream", [this, &reply](Context const&) {
+            generation::forwardFrames(context_, frames_, reply);
+            frames_.close();
+        }))
+    {
+        if (!sender_)
+            frames_.close();
+    }
+    ~BatchingWriter()
+    {
+        frames_.close();
+        (void)sender_.join();
+    }
+
+    void write(std::string frame) { frames_.push(context_, std::make_shared<std::string const>(std::move(frame))); }
+
+private:
+    Context const& context_;
+    generation::FrameQueue frames_ { 1024 };
+    Task const sender_;
+};
+
 } // namespace
 
 void ChatRoutes::registerRoutes(api::RouteTable& routes)
@@ -78,12 +106,12 @@ void ChatRoutes::replyBuffered(Context const& context, ChatTurn const& turn, htt
     http::writeJSON(reply, 200, json::Object { { "choices", json::Array { choice } } });
 }
 
-// Failed writes are ignored: the client has left, which also ends the context.
 void ChatRoutes::replyStreamed(Context const& context, ChatTurn const& turn, http::Reply& reply)
 {
-    auto const write = [&](std::string_view frame) { (void)reply.write(frame); };
-    (void)http::beginEventStream(reply);
-    write(groundingSourcesFrame(turn.sources));
+    if (!http::beginEventStream(reply) || !reply.write(groundingSourcesFrame(turn.sources)))
+        return;
+    BatchingWriter writer(context, reply, tasks_);
+    FrameWriter const write = std::bind_front(&BatchingWriter::write, &writer);
     if (auto const streamed = chat_.streamAnswer(context, turn, write, LocalChat::Fallback::Logged); !streamed) {
         write(generation::errorFrame(streamed.error().text()));
         write(generation::doneFrame);

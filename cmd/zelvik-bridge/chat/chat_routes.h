@@ -8,10 +8,11 @@ namespace zelvik::chat {
 
 class ChatRoutes {
 public:
-    ChatRoutes(LocalChat& chat, DurableChat& durable, generation::genRegistry& registry)
+    ChatRoutes(LocalChat& chat, DurableChat& durable, generation::genRegistry& registry, Tasks& tasks)
         : chat_(chat)
         , durable_(durable)
         , registry_(registry)
+        , tasks_(tasks)
     {
     }
 
@@ -26,6 +27,7 @@ private:
     LocalChat& chat_;
     DurableChat& durable_;
     generation::genRegistry& registry_;
+    Tasks& tasks_;
 };
 
 } // namespace zelvik::chat
