@@ -39,6 +39,9 @@ public:
         return queue_->popEither(context, other);
     }
 
+    // Removes the events that are queued now. Never waits.
+    std::deque<EventEnvelope> takeQueued() { return queue_->drain(); }
+
     void close()
     {
         if (queue_)

@@ -94,7 +94,11 @@ public:
     // LogicalConversationID. A known EventID returns the earlier event and changes nothing.
     Result<Event> AppendEvent(Scope, std::string_view sessionId, std::string_view segmentId, Event);
 
-    // The same in the scope that owns the session.
+    // Stores all of the events or none, and is several times faster than one call for each.
+    Result<std::vector<Event>> AppendEvents(
+        Scope, std::string_view sessionId, std::string_view segmentId, std::vector<Event>);
+
+    // AppendEvent in the scope that owns the session.
     Result<Event> AppendInternalEvent(std::string_view sessionId, std::string_view segmentId, Event);
 
     // In sequence order. A limit outside 1 to 500 means 200.

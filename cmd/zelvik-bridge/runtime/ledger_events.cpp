@@ -79,28 +79,52 @@ Result<std::vector<EventEnvelope>> listEvents(
     return events;
 }
 
-// The statements of one append. An event's LogicalConversationID is its session id.
+// Appends events within one transaction.
 struct EventWriter {
     sqlite::Connection& connection;
     localAIRuntimeScope scope;
-    std::string now;
+    std::string_view sessionId;
+    std::string_view segmentId;
+    Time time;
+    std::string now = formatRfc3339(time);
 
-    Result<std::uint64_t> takeNextSequence(EventEnvelope const&) const;
+    Result<EventEnvelope> append(EventEnvelope) const;
+
+    Result<std::uint64_t> takeNextSequence() const;
     Result<> insert(EventEnvelope const&) const;
     Result<> projectRequestTx(EventEnvelope const&) const;
 
     using OptionalText = std::optional<std::string_view>;
-    Result<> openRequest(EventEnvelope const&, std::string_view kind, std::string_view key, OptionalText action,
-        OptionalText prompt) const;
-    Result<> closeRequest(EventEnvelope const&, std::string_view kind, std::string_view key) const;
+    Result<> openRequest(std::string_view kind, std::string_view key, OptionalText action, OptionalText prompt) const;
+    Result<> closeRequest(std::string_view kind, std::string_view key) const;
 };
 
-Result<std::uint64_t> EventWriter::takeNextSequence(EventEnvelope const& event) const
+Result<EventEnvelope> EventWriter::append(EventEnvelope event) const
 {
-    auto const session = TRY(firstRow(connection.query(
-        appendStatements::readSequence, event.LogicalConversationID, event.SegmentID, scope.TenantID, scope.UserID)));
+    TRY(sanitizeLocalRuntimeEvent(event));
+    auto earlier
+        = TRY(connection.query(appendStatements::findDelivery, sessionId, event.EventID, scope.TenantID, scope.UserID));
+    if (TRY(earlier.next()))
+        return hydrateLocalRuntimeEvent(earlier, sessionId, segmentId);
+
+    event.SchemaVersion = SchemaVersion;
+    event.LogicalConversationID = sessionId;
+    event.SegmentID = segmentId;
+    event.Sequence = TRY(takeNextSequence());
+    if (event.OccurredAt == Time {})
+        event.OccurredAt = time;
+    TRY(event.Validate());
+    TRY(insert(event));
+    TRY(projectRequestTx(event));
+    return event;
+}
+
+Result<std::uint64_t> EventWriter::takeNextSequence() const
+{
+    auto const session = TRY(
+        firstRow(connection.query(appendStatements::readSequence, sessionId, segmentId, scope.TenantID, scope.UserID)));
     auto const next = session.integer(0) + 1;
-    TRY(connection.run(appendStatements::writeSequence, next, now, event.LogicalConversationID));
+    TRY(connection.run(appendStatements::writeSequence, next, now, sessionId));
     return static_cast<std::uint64_t>(next);
 }
 
@@ -109,9 +133,8 @@ Result<> EventWriter::insert(EventEnvelope const& event) const
     auto const data = json::encode(event.Data);
     if (data.size() > maxEventDataSize)
         return fail("AI runtime event payload is invalid");
-    return oneRowChanged(
-        connection.run(appendStatements::insertEvent, event.LogicalConversationID, scope.TenantID, scope.UserID,
-            event.SegmentID, event.Sequence, event.EventID, event.Kind, data, formatRfc3339(event.OccurredAt)));
+    return oneRowChanged(connection.run(appendStatements::insertEvent, sessionId, scope.TenantID, scope.UserID,
+        segmentId, event.Sequence, event.EventID, event.Kind, data, formatRfc3339(event.OccurredAt)));
 }
 
 // The event is valid, so it has the payload of its kind.
@@ -120,19 +143,19 @@ Result<> EventWriter::projectRequestTx(EventEnvelope const& event) const
     auto const& approval = event.Data.Approval;
     auto const& question = event.Data.Question;
     if (event.Kind == EventKind::approvalRequested)
-        return openRequest(event, "approval", approval->RequestID, approval->Action, std::nullopt);
+        return openRequest("approval", approval->RequestID, approval->Action, std::nullopt);
     if (event.Kind == EventKind::questionRequested)
-        return openRequest(event, "question", question->RequestID, std::nullopt, question->Prompt);
+        return openRequest("question", question->RequestID, std::nullopt, question->Prompt);
     if (event.Kind == EventKind::approvalResolved)
-        return closeRequest(event, "approval", approval->RequestID);
+        return closeRequest("approval", approval->RequestID);
     if (event.Kind == EventKind::questionResolved)
-        return closeRequest(event, "question", question->RequestID);
+        return closeRequest("question", question->RequestID);
     return {};
 }
 
 // A tool's request ids start again with each of its processes, so a known key is a new request.
-Result<> EventWriter::openRequest(EventEnvelope const& event, std::string_view kind, std::string_view key,
-    OptionalText action, OptionalText prompt) const
+Result<> EventWriter::openRequest(
+    std::string_view kind, std::string_view key, OptionalText action, OptionalText prompt) const
 {
     return oneRowChanged(connection.run(R"(
         INSERT INTO ai_runtime_requests (session_id, tenant_id, owner_user_id, segment_id, request_key, kind, status,
@@ -142,16 +165,15 @@ Result<> EventWriter::openRequest(EventEnvelope const& event, std::string_view k
         SET segment_id = excluded.segment_id, kind = excluded.kind, status = 'pending', action = excluded.action,
             prompt = excluded.prompt, sanitized_response_json = NULL, decided_at = NULL,
             updated_at = excluded.updated_at)",
-        event.LogicalConversationID, scope.TenantID, scope.UserID, event.SegmentID, key, kind, action, prompt, now,
-        now));
+        sessionId, scope.TenantID, scope.UserID, segmentId, key, kind, action, prompt, now, now));
 }
 
-Result<> EventWriter::closeRequest(EventEnvelope const& event, std::string_view kind, std::string_view key) const
+Result<> EventWriter::closeRequest(std::string_view kind, std::string_view key) const
 {
     TRY(connection.run(R"(
         UPDATE ai_runtime_requests SET status = 'resolved', decided_at = ?, updated_at = ?
         WHERE session_id = ? AND request_key = ? AND kind = ? AND status = 'pending')",
-        now, now, event.LogicalConversationID, key, kind));
+        now, now, sessionId, key, kind));
     return {};
 }
 
@@ -160,25 +182,19 @@ Result<> EventWriter::closeRequest(EventEnvelope const& event, std::string_view 
 Result<EventEnvelope> localAIRuntimeStore::AppendEvent(
     Scope scope, std::string_view sessionId, std::string_view segmentId, Event event)
 {
-    TRY(sanitizeLocalRuntimeEvent(event));
-    event.SchemaVersion = SchemaVersion;
-    event.LogicalConversationID = sessionId;
-    event.SegmentID = segmentId;
-    if (event.OccurredAt == Time {})
-        event.OccurredAt = clock_.now();
+    return transact(db_, [&](sqlite::Connection& connection) {
+        return EventWriter { connection, scope, sessionId, segmentId, clock_.now() }.append(std::move(event));
+    });
+}
 
-    return transact(db_, [&](sqlite::Connection& connection) -> Result<Event> {
-        auto earlier = TRY(
-            connection.query(appendStatements::findDelivery, sessionId, event.EventID, scope.TenantID, scope.UserID));
-        if (TRY(earlier.next()))
-            return hydrateLocalRuntimeEvent(earlier, sessionId, segmentId);
-
-        EventWriter const writer { connection, scope, now() };
-        event.Sequence = TRY(writer.takeNextSequence(event));
-        TRY(event.Validate());
-        TRY(writer.insert(event));
-        TRY(writer.projectRequestTx(event));
-        return std::move(event);
+Result<std::vector<EventEnvelope>> localAIRuntimeStore::AppendEvents(
+    Scope scope, std::string_view sessionId, std::string_view segmentId, std::vector<Event> events)
+{
+    return transact(db_, [&](sqlite::Connection& connection) -> Result<std::vector<Event>> {
+        EventWriter const writer { connection, scope, sessionId, segmentId, clock_.now() };
+        for (auto& event : events)
+            event = TRY(writer.append(std::move(event)));
+        return std::move(events);
     });
 }
 

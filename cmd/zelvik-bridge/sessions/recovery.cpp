@@ -37,13 +37,9 @@ Result<EventStream> reattach(Context const& context, runtime::Runtime& runtime, 
 // Returns when the provider has closed its stream.
 Result<> recordEvents(Context const& context, EventStream& events, TurnRecorder& recorder)
 {
-    while (true) {
-        auto event = events.next(context);
-        TRY(context.check());
-        if (!event)
-            return {};
-        TRY(recorder.appendFromProvider(*std::move(event)));
-    }
+    while (auto event = events.next(context))
+        TRY(recorder.appendFromProvider(context, *std::move(event), events, [](auto const&) {}));
+    return context.check();
 }
 
 // A turn that is cut off by its context or by a failed append stays running, and is classified at the next start.

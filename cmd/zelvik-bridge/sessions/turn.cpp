@@ -217,16 +217,14 @@ Result<> Turn::recordEvents(Context const& context)
 {
     builder::BuilderEvents::Sink noBuilderEvents(0);
     auto& builderEvents = builderEvents_ ? *builderEvents_ : noBuilderEvents;
-    while (true) {
-        auto next = providerEvents_->next(context, builderEvents);
-        TRY(context.check()); // what a provider reports after this is caused by the cancellation, and is not its result
-        if (!next)
-            break;
+    TurnRecorder::OnStored const onStored = std::bind_front(&TurnListener::onEvent, &listener_);
+    while (auto next = providerEvents_->next(context, builderEvents)) {
         if (auto* event = std::get_if<EventEnvelope>(&*next))
-            listener_.onEvent(TRY(recorder_.appendFromProvider(std::move(*event))));
+            TRY(recorder_.appendFromProvider(context, std::move(*event), *providerEvents_, onStored));
         else
             TRY(recordBuilderEvent(std::get<builder::runtimeBuilderEvent>(*next), "provider_stream"));
     }
+    TRY(context.check());
     for (auto const& event : builderEvents.drain())
         TRY(recordBuilderEvent(event, "stream_drain"));
     return {};

@@ -3,6 +3,8 @@
 #include "base/crypto.h"
 #include "base/text.h"
 
+#include <algorithm>
+
 namespace zelvik::sessions {
 
 using namespace airuntimeprotocol;
@@ -39,14 +41,29 @@ Result<EventEnvelope> TurnRecorder::append(Event event)
     return runtime_.ledger.AppendEvent(scope_, sessionId_, segmentId_, std::move(event));
 }
 
-Result<EventEnvelope> TurnRecorder::appendFromProvider(Event event)
+Result<> TurnRecorder::appendFromProvider(
+    Context const& context, Event first, EventStream& stream, OnStored const& onStored)
 {
-    auto stored = append(std::move(event));
-    if (stored) {
-        status_ = localAIRuntimeTurnStatus(status_, *stored);
+    auto queued = stream.takeQueued();
+    queued.push_front(std::move(first));
+    TRY(context.check());
+
+    auto const publish = [&](Event const& stored) {
+        status_ = localAIRuntimeTurnStatus(status_, stored);
         hasProviderEvents_ = true;
+        onStored(stored);
+    };
+    // The commit is most of an append's cost, so a provider that is faster than the ledger gets one for many events.
+    if (queued.size() > 1) {
+        if (auto const stored
+            = runtime_.ledger.AppendEvents(scope_, sessionId_, segmentId_, { queued.begin(), queued.end() })) {
+            std::ranges::for_each(*stored, publish);
+            return {};
+        }
     }
-    return stored;
+    for (auto& event : queued)
+        publish(TRY(append(std::move(event))));
+    return {};
 }
 
 // When this write fails, the turn stays running and is classified at the next start.

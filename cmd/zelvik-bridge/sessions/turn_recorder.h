@@ -18,9 +18,14 @@ public:
     TurnRecorder(runtime::Runtime&, runtime::localAIRuntimeScope, std::string sessionId, std::string segmentId,
         std::string requestId);
 
-    // Both return the event as stored. Only the provider's events decide the turn's status.
+    // For an event that is not the provider's, and so doesn't decide the turn's status. Returns it as stored.
     Result<Event> append(Event);
-    Result<Event> appendFromProvider(Event);
+
+    // Stores the event and those that are queued behind it, up to the first that the ledger refuses, and passes each to
+    // the callback. Stores nothing once the context has ended: what a provider reports then is caused by the
+    // cancellation, and is not its result.
+    using OnStored = std::function<void(Event const&)>;
+    Result<> appendFromProvider(Context const&, Event, airuntimeprotocol::EventStream&, OnStored const&);
 
     bool hasProviderEvents() const { return hasProviderEvents_; }
     bool hasFinalStatus() const { return status_ != runtime::TurnStatus::running; }

@@ -131,6 +131,37 @@ TEST_F(Turns, AProviderThatSendsRubbishIsStoppedBeforeTheTurnEnds)
     EXPECT_EQ(turnStatus("t1"), "failed");
 }
 
+TEST_F(Turns, EventsThatAreQueuedTogetherAreStoredUpToTheFirstBadOne)
+{
+    auto const queue = std::make_shared<EventQueue>(8);
+    EventStream stream(queue);
+    auto const delta = [](char const* id, char const* text) {
+        return EventEnvelope { .EventID = id, .Kind = EventKind::messageDelta, .Data = { .Text = text } };
+    };
+    for (auto const& event : { delta("2", "b"), delta("3", ""), delta("4", "d") })
+        queue->tryPush(event);
+
+    TurnRecorder recorder(runtime, scope, session.ID, session.SegmentID, "t1");
+    std::vector<EventEnvelope> shown;
+    EXPECT_FALSE(recorder.appendFromProvider(
+        client.context(), delta("1", "a"), stream, [&](auto const& event) { shown.push_back(event); }));
+    EXPECT_THAT(storedEvents(session), ElementsAre("message.delta a", "message.delta b"));
+    EXPECT_EQ(json::encode(shown), json::encode(ledger->ListEvents(scope, session.ID, 0, 0).value()));
+}
+
+TEST_F(Turns, ALedgerThatRefusesEventsFailsTheTurnWithoutShowingThem)
+{
+    execute("CREATE TRIGGER full BEFORE INSERT ON ai_runtime_events WHEN new.sequence > 2 "
+            "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    EXPECT_THAT(turn("t1"), ElementsAre(input, running, failure, "done"));
+    EXPECT_EQ(turnStatus("t1"), "failed");
+
+    execute("DROP TRIGGER full");
+    turn("t2");
+    EXPECT_EQ(turnStatus("t2"), "completed");
+    EXPECT_THAT(column("SELECT count(*) || ' ' || max(sequence) FROM ai_runtime_events"), ElementsAre("7 7"));
+}
+
 TEST_F(Turns, ARepeatedRequestReplaysExactlyItsOwnEvents)
 {
     turn("before");
