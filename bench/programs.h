@@ -30,6 +30,7 @@ public:
     std::string url(std::string_view path) const { return fmt::format("http://127.0.0.1:{}{}", port_, path); }
     int port() const { return port_; }
     double memory() const { return memoryOf(std::to_string(process_->id()), "VmRSS"); }
+    double peakMemory() const { return memoryOf(std::to_string(process_->id()), "VmHWM"); }
 
 private:
     LocalServer() = default;

@@ -68,13 +68,21 @@ Result<> FileServer::sendFrom(std::size_t offset, File const& file, Context cons
     auto const pause = std::clamp(file.behaviour.pauseAt.value_or(SIZE_MAX), offset, end);
     TRY(connection->write(fmt::format("HTTP/1.1 {} OK\r\nContent-Length: {}\r\nConnection: close\r\n\r\n",
         offset > 0 ? 206 : 200, content.size() - offset)));
-    TRY(connection->write(content.substr(offset, pause - offset)));
+    auto const send = [&](std::string_view bytes) -> Result<> {
+        constexpr std::size_t pieceSize = 20'000;
+        for (; file.behaviour.slow && bytes.size() > pieceSize; bytes.remove_prefix(pieceSize)) {
+            TRY(connection->write(bytes.substr(0, pieceSize)));
+            TRY(context.sleep(std::chrono::milliseconds(20)));
+        }
+        return connection->write(bytes);
+    };
+    TRY(send(content.substr(offset, pause - offset)));
     if (pause < end) {
         std::unique_lock lock(mutex_);
         if (!onResume_.wait(lock, context.stopToken(), [&] { return resumed_; }))
             return context.check();
     }
-    return connection->write(content.substr(pause, end - pause));
+    return send(content.substr(pause, end - pause));
 }
 
 } // namespace zelvik::testing

@@ -18,6 +18,7 @@ public:
         bool ignoreRange = false;
         std::optional<std::size_t> cutAt = {};   // closes the connection at this offset of the file
         std::optional<std::size_t> pauseAt = {}; // waits at this offset until resume() or until the client leaves
+        bool slow = false;                       // sends about 1 MB a second
     };
 
     // Adds or replaces a file and returns its URL. Any other path gives 404.

@@ -6,6 +6,7 @@
 #include "net/http_client.h"
 #include "platform/child_process.h"
 #include "platform/socket.h"
+#include "test_program.h"
 #include "testing/cloud.h"
 #include "testing/other_user.h"
 #include "testing/sample_workspace.h"
@@ -20,76 +21,11 @@ namespace zelvik {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::Daemon;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
+using testing::Program;
 using ::testing::StartsWith;
-
-class Program : public ::testing::Test {
-protected:
-    Command command(std::vector<std::string> arguments, std::string input = {}) const
-    {
-        return { .program = ZELVIK_BRIDGE,
-            .arguments = std::move(arguments),
-            .environment = { "HOME=" + home.path().string(), "APPDATA=", "LOCALAPPDATA=", "ZELVIK_TOOLS_DIR=" },
-            .input = std::move(input) };
-    }
-
-    Output runToEnd(std::vector<std::string> arguments, std::string input = {}) const
-    {
-        return run(Context::background().withTimeout(30s), command(std::move(arguments), std::move(input))).value();
-    }
-
-    Config config() const { return json::decode<Config>(readFile(configPath).value()).value(); }
-
-    // To the daemon, for requests that a client library would not send as they are.
-    Result<Socket> connect() const
-    {
-        return Socket::connect(Context::background(), "127.0.0.1", static_cast<int>(config().bridge_port));
-    }
-
-    testing::TemporaryHome const home;
-    Path const configPath = home / "AppData/Roaming/Zelvik/config.json";
-    Path const data = home / "AppData/Local/Zelvik/data";
-};
-
-// A daemon that is listening.
-class Daemon {
-public:
-    explicit Daemon(Command const& command)
-        : process_(ChildProcess::start(command,
-            { .onErrorLine =
-                    [this](std::string_view line) {
-                        constexpr std::string_view listening = "daemon listening on ";
-                        if (auto const at = line.find(listening); at != line.npos)
-                            (void)address_.tryPush(std::string(line.substr(at + listening.size())));
-                    },
-                .onExit = [this](Exit) { address_.close(); } })
-                       .value())
-        , url_(address_.pop(Context::background().withTimeout(30s)).value_or(""))
-    {
-    }
-
-    http::ClientResponse ask(
-        std::string method, std::string const& path, std::string body = {}, http::Headers headers = {}) const
-    {
-        return http::send(Context::background().withTimeout(10s),
-            { .method = std::move(method), .url = url_ + path, .headers = std::move(headers), .body = std::move(body) })
-            .value_or(http::ClientResponse());
-    }
-
-    std::string const& url() const { return url_; }
-    ChildProcess& process() { return *process_; }
-    int end()
-    {
-        auto const exit = process_->wait(Context::background().withTimeout(30s));
-        return exit ? exit->status : -1;
-    }
-
-private:
-    Queue<std::string> address_ { 1 };
-    std::unique_ptr<ChildProcess> process_;
-    std::string url_;
-};
 
 // Reads until the given text has arrived or the connection ends.
 std::string readUntil(Socket& socket, std::string_view marker)

@@ -1,0 +1,142 @@
+// Local models in the built program, with the fake llama-server.
+
+#include "base/crypto.h"
+#include "llmserver/manifest.h"
+#include "test_program.h"
+#include "testing/cloud.h"
+#include "testing/fake_model.h"
+#include "testing/file_server.h"
+
+#include <csignal>
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::Daemon;
+using testing::FakeModel;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+
+// No word of the query is in a document, but the fake model finds words with the same first four letters.
+constexpr auto searchCall = R"({"jsonrpc":"2.0","id":1,"method":"tools/call","params":)"
+                            R"({"name":"zelvik_search","arguments":{"query":"kettledrum vinegarette"}}})"
+                            "\n";
+
+class ProgramWithModels : public testing::Program {
+protected:
+    Command bridge(std::string mode) const
+    {
+        auto started = command({ "--mode", std::move(mode) });
+        started.environment.insert(
+            started.environment.end(), { "PATH=", "LLAMA_DIR=" + testing::fakeEnginesFolder().string() });
+        return started;
+    }
+
+    std::string searchOverStdio() const
+    {
+        auto const timeout = Context::background().withTimeout(30s);
+        Queue<std::string> responses(1);
+        auto const onLine = [&](std::string_view line) { responses.tryPush(std::string(line)); };
+        auto const process = ChildProcess::start(bridge("stdio"), { .onOutputLine = onLine }).value();
+        EXPECT_TRUE(process->write(searchCall));
+        auto response = responses.pop(timeout).value_or("");
+        process->closeInput();
+        EXPECT_EQ(process->wait(timeout).value().status, 0);
+        return response;
+    }
+
+    // Signs in and publishes a catalogue with one embedding model.
+    void configure(std::string const& modelFile, testing::FileServer::Behaviour behaviour = {})
+    {
+        llmserver::ManifestModel const entry { .id = "vectors",
+            .best_for = { "embeddings" },
+            .model_url = files.put("/model", modelFile, behaviour),
+            .model_sha256 = crypto::sha256Hex(modelFile) };
+        Config const values { .api_base = cloud.base(),
+            .access_token = cloud.token,
+            .tenant_id = 1,
+            .local_model_manifest_url = files.put("/manifest", json::encode(llmserver::Manifest { 1, { entry } })),
+            .local_data_dir = data };
+        ASSERT_TRUE(makeFolder(configPath.parent_path(), Access::Private));
+        ASSERT_TRUE(replaceFile(configPath, json::encode(values), Access::Private));
+    }
+
+    static bool eventually(std::function<bool()> const& condition)
+    {
+        for (auto const timeout = Context::background().withTimeout(30s); timeout.sleep(20ms);) {
+            if (condition())
+                return true;
+        }
+        return false;
+    }
+
+    testing::FileServer files;
+    testing::Cloud cloud { { .documents
+        = {
+            { .ID = 1,
+                .Title = "Descaling",
+                .Body = "Boil vinegar in the kettle.",
+                .UpdatedAt = "2026-03-01T10:00:00Z" },
+            { .ID = 2, .Title = "Tables", .Body = std::string(9000, '|'), .UpdatedAt = "2026-03-02T10:00:00Z" },
+        } } };
+};
+
+TEST_F(ProgramWithModels, AnInstalledEmbeddingModelFindsDocumentsByMeaning)
+{
+    testing::ModelScript const script { .contextBytes = 4000 }; // too small for one of the documents
+    configure(json::encode(script));
+    Daemon daemon(bridge("daemon"));
+    auto const search = [&] { return daemon.ask("POST", "/mcp/messages", searchCall).body; };
+    ASSERT_EQ(daemon.ask("POST", "/sync").status, 200);
+    EXPECT_THAT(search(), Not(HasSubstr("Descaling")));
+
+    ASSERT_EQ(daemon.ask("PUT", "/local-models/embedding", R"({"model":""})").status, 200); // the install undoes this
+    EXPECT_THAT(daemon.ask("POST", "/local-models/install/vectors").body, Not(HasSubstr("error")));
+    EXPECT_TRUE(eventually([&] { return search().contains("Descaling"); }));
+    EXPECT_THAT(search(), Not(HasSubstr("Tables")));
+
+    FakeModel const model(data / "models/vectors.gguf", script);
+    EXPECT_THAT(searchOverStdio(), HasSubstr("Descaling"));
+    EXPECT_EQ(model.starts().size(), 2u) << "a stdio bridge starts its own server";
+    EXPECT_EQ(model.runningServers(), 1) << "and stops it";
+
+    ASSERT_EQ(daemon.ask("PUT", "/local-models/embedding", R"({"model":""})").status, 200);
+    EXPECT_EQ(model.runningServers(), 0);
+    EXPECT_THAT(search(), Not(HasSubstr("Descaling")));
+}
+
+TEST_F(ProgramWithModels, OnlyTheDaemonWarmsAModelAndItStopsItAtExit)
+{
+    FakeModel const model(data / "models/chat.gguf"), withoutIndex(data / "models/embedding.gguf");
+    EXPECT_THAT(searchOverStdio(), HasSubstr("result"));
+    EXPECT_THAT(model.starts(), IsEmpty());
+    EXPECT_THAT(withoutIndex.starts(), IsEmpty());
+
+    Daemon daemon(bridge("daemon"));
+    EXPECT_TRUE(eventually([&] { return daemon.ask("GET", "/local-models/warm").body.contains("true"); }));
+    daemon.process().terminate();
+    EXPECT_EQ(daemon.end(), 0);
+    EXPECT_EQ(model.runningServers(), 0);
+}
+
+TEST_F(ProgramWithModels, ADownloadContinuesAfterTheDaemonWasKilled)
+{
+    configure(std::string(5000, 'x'), { .pauseAt = 3000 });
+    {
+        Daemon daemon(bridge("daemon"));
+        std::jthread const client([&] { daemon.ask("POST", "/local-models/install/vectors"); });
+        EXPECT_TRUE(
+            eventually([&] { return readFile(data / "models/vectors.gguf.partial").value_or("").size() == 3000; }));
+        kill(daemon.process().id(), SIGKILL);
+    }
+    files.resume();
+    Daemon daemon(bridge("daemon"));
+    EXPECT_EQ(daemon.ask("GET", "/local-models/installed").body, "{\"models\":null}\n");
+    EXPECT_THAT(daemon.ask("POST", "/local-models/install/vectors").body, HasSubstr(R"("done","bytes":5000)"));
+    EXPECT_THAT(files.ranges("/model"), ::testing::ElementsAre("", "bytes=3000-"));
+}
+
+} // namespace
+} // namespace zelvik
