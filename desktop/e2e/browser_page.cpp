@@ -63,6 +63,13 @@ json::Value BrowserPage::evaluate(std::string const& expression)
     return value ? *value : json::Value();
 }
 
+void BrowserPage::reload()
+{
+    evaluate("window.beforeReload = true");
+    call("Page.reload", {});
+    EXPECT_TRUE(wait_until("!window.beforeReload && document.readyState === 'complete'"));
+}
+
 void BrowserPage::crash()
 {
     (void)connection_->sendText(R"({"id":0,"method":"Page.crash"})"); // there is no response
@@ -86,7 +93,8 @@ void BrowserPage::crash()
 void BrowserPage::click(std::string_view name)
 {
     auto const element = fmt::format(
-        "[...document.querySelectorAll('a, button')].find((each) => each.innerText.trim().startsWith({}))",
+        "[...document.querySelectorAll('a, button')].find((each) => [each.innerText, each.ariaLabel].some("
+        "(text) => text?.trim().startsWith({})))",
         json::encode(std::string(name)));
     EXPECT_TRUE(wait_until(element));
     evaluate(element + "?.click()");
@@ -101,6 +109,16 @@ void BrowserPage::type_into(std::string_view label, std::string const& text)
     EXPECT_TRUE(wait_until(element));
     evaluate(element + "?.focus()");
     call("Input.insertText", { { "text", text } });
+}
+
+void BrowserPage::choose(std::string_view label, std::string const& option)
+{
+    auto const element = fmt::format("[...document.querySelectorAll('select:enabled option')].find((each) => "
+                                     "each.text === {} && each.parentNode.labels[0]?.innerText.startsWith({}))",
+        json::encode(option), json::encode(std::string(label)));
+    EXPECT_TRUE(wait_until(element));
+    evaluate(fmt::format(
+        "((each) => (each.selected = true) && each.parentNode.dispatchEvent(new Event('change')))({})", element));
 }
 
 } // namespace zelvik::testing

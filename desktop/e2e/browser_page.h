@@ -16,15 +16,18 @@ public:
     // Evaluates and awaits a JavaScript expression. Returns the error as a string if it throws.
     json::Value evaluate(std::string const& expression);
 
+    void reload();
     void crash(); // crashes the renderer process
 
     // These poll for up to 60 s; the failure message contains the page's text.
     ::testing::AssertionResult wait_until(std::string const& expression);
     ::testing::AssertionResult shows(std::string_view text);
 
-    // Links and buttons are found by their text, fields by their label. Both wait for the element to appear.
+    // Links and buttons are found by their text or ARIA label, fields by their label. All wait for the element to
+    // appear.
     void click(std::string_view name);
     void type_into(std::string_view label, std::string const& text);
+    void choose(std::string_view label, std::string const& option); // in a drop-down
 
 private:
     json::Value call(std::string_view method, json::Object parameters);

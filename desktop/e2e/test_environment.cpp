@@ -51,13 +51,13 @@ std::string TestEnvironment::sign_in_link() const
         text::percentEncode(cloud.base()), cloud.token, workspace.tenantId, workspace.userId);
 }
 
-void TestEnvironment::sign_in_before_start() const
+void TestEnvironment::sign_in_before_start(json::Object settings) const
 {
     Path const folder = home / "AppData/Roaming/Zelvik";
     EXPECT_TRUE(makeFolder(folder, Access::Private));
-    json::Value const config = json::Object { { "api_base", cloud.base() }, { "access_token", cloud.token },
-        { "tenant_id", workspace.tenantId }, { "user_id", workspace.userId }, { "write_enabled", true } };
-    EXPECT_TRUE(replaceFile(folder / "config.json", json::encode(config), Access::Private));
+    settings.insert({ { "api_base", cloud.base() }, { "access_token", cloud.token },
+        { "tenant_id", workspace.tenantId }, { "user_id", workspace.userId }, { "write_enabled", true } });
+    EXPECT_TRUE(replaceFile(folder / "config.json", json::encode(settings), Access::Private));
 }
 
 Command TestEnvironment::shell_command(std::vector<std::string> arguments) const
@@ -72,8 +72,9 @@ Command TestEnvironment::shell_command(std::vector<std::string> arguments) const
 void TestEnvironment::start_shell(std::vector<std::string> arguments)
 {
     auto const log = [this](std::string_view line) { shell_log_.write(line); };
-    shell_
-        = ChildProcess::start(shell_command(std::move(arguments)), { .onOutputLine = log, .onErrorLine = log }).value();
+    auto command = shell_command(std::move(arguments));
+    command.environment.insert(command.environment.end(), shell_environment.begin(), shell_environment.end());
+    shell_ = ChildProcess::start(command, { .onOutputLine = log, .onErrorLine = log }).value();
 }
 
 Exit TestEnvironment::wait_for_exit()

@@ -21,8 +21,10 @@ public:
 
     // A deep link that signs in to the sample cloud.
     std::string sign_in_link() const;
-    // Writes a signed-in bridge configuration with writing enabled.
-    void sign_in_before_start() const;
+    // Writes a signed-in bridge configuration with writing enabled, and with the given further settings.
+    void sign_in_before_start(json::Object settings = {}) const;
+
+    std::vector<std::string> shell_environment; // further "NAME=value" entries for start_shell()
 
     Command shell_command(std::vector<std::string> arguments = {}) const;
     void start_shell(std::vector<std::string> arguments = {});

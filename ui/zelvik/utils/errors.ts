@@ -21,6 +21,23 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The service refused your sign-in.',
     'Sign in on the Start page with a new token or a new link.',
   ],
+  [/no space left on device/, 'The disk is full.', 'Free some space, then try again.'],
+  [/^sha mismatch/, 'The download was damaged and has been deleted.', 'Try again to download it from the start.'],
+  [
+    /^(fetch |manifest |parse manifest)/,
+    'The catalogue of models cannot be loaded.',
+    'Check the connection, then try again. Installed models keep working.',
+  ],
+  [
+    /^(download |read body: |the download was interrupted)/,
+    'The download failed.',
+    'Check the connection, then try again. What has been downloaded is kept.',
+  ],
+  [
+    /^import: (model file must|stat |.* is a directory)/,
+    'This file cannot be imported.',
+    'Choose an existing file whose name ends in .gguf.',
+  ],
   [/HTTP 403/, 'Your account may not do this.', 'Ask whoever manages your workspace.'],
   [
     /^bridge HTTP 40[49]/,
