@@ -43,6 +43,8 @@ public:
         if (started())
             return {};
         connection_.markStreaming();
+        if (isEventStream()) // other streams have no timeout: a media player may pause a download
+            connection_.socket_->setWriteTimeout(connection_.eventWriteTimeout_);
         (void)body_.sendContinue(); // "100 Continue" can't be sent once the response has begun
         persistent_ = persistent_ && !isVersion10_;
         auto head = formatHead(status);
@@ -80,6 +82,8 @@ public:
     {
         if (streaming_ && chunked_)
             (void)deliver({ "0\r\n\r\n" });
+        if (isEventStream())
+            connection_.socket_->setWriteTimeout({}); // none for the next request
     }
 
     // Closes without the final chunk, so that the client sees that the response is incomplete.
@@ -88,6 +92,7 @@ public:
     bool persistent() const { return persistent_; }
 
 private:
+    bool isEventStream() const { return headers.get("Content-Type").starts_with("text/event-stream"); }
     bool mayHaveBody() const { return status_ >= 200 && status_ != 204 && status_ != 304; }
     bool sendsBody() const { return mayHaveBody() && !isHead_; }
 
@@ -112,7 +117,11 @@ private:
     Result<> deliver(std::initializer_list<std::string_view> pieces)
     {
         auto result = connection_.socket_->write(pieces);
-        persistent_ = persistent_ && result;
+        if (!result) {
+            // A part of it may have been sent, so nothing can follow. Later writes now fail without waiting.
+            persistent_ = false;
+            connection_.socket_->shutdown();
+        }
         return result;
     }
 
@@ -125,10 +134,11 @@ private:
     bool chunked_ = false;
 };
 
-ServedConnection::ServedConnection(Socket socket, Log& log, Duration headerTimeout)
+ServedConnection::ServedConnection(Socket socket, Log& log, Duration headerTimeout, Duration eventWriteTimeout)
     : socket_(std::make_shared<Socket>(std::move(socket)))
     , log_(log)
     , headerTimeout_(headerTimeout)
+    , eventWriteTimeout_(eventWriteTimeout)
     , input_(*socket_)
 {
 }

@@ -13,9 +13,11 @@ namespace zelvik::http {
 
 class ServedConnection {
 public:
-    // The timeout is for a request's headers, counted from their first byte. For the first request it is counted from
-    // the start of the connection.
-    ServedConnection(Socket, Log&, Duration headerTimeout = std::chrono::seconds(5));
+    // The header timeout is counted from the first byte of a request's headers; for the first request, from the start
+    // of the connection. The client of an event stream is disconnected when a write makes no progress for the event
+    // write timeout, so that it cannot block the work that it is watching.
+    ServedConnection(Socket, Log&, Duration headerTimeout = std::chrono::seconds(5),
+        Duration eventWriteTimeout = std::chrono::seconds(15));
 
     void serve(Handler const&); // returns when the connection is closed
     Socket const& socket() const { return *socket_; }
@@ -40,6 +42,7 @@ private:
     std::shared_ptr<Socket> const socket_; // shared with a handler that takes the connection over
     Log& log_;
     Duration const headerTimeout_;
+    Duration const eventWriteTimeout_;
     Input input_;
 
     std::mutex mutex_;                      // guards the fields below

@@ -421,5 +421,27 @@ TEST(ServedConnection, TimesOutOnSlowHeaders)
     }
 }
 
+TEST(ServedConnection, DisconnectsAClientThatStopsReadingAnEventStream)
+{
+    auto listener = *Listener::open(0);
+    std::promise<void> writeFailed;
+    std::promise<void> clientSawEnd;
+    Handler const handler = [&](Request&, Reply& reply) {
+        reply.headers.set("Content-Type", "text/event-stream");
+        std::string const piece(1 << 16, 'x');
+        while (reply.write(piece)) { }
+        writeFailed.set_value();
+        clientSawEnd.get_future().wait();
+    };
+    Client client(listener.port());
+    client.send(get("/"));
+    std::jthread server([&] { ServedConnection(*listener.accept(), silentLog(), 20s, 20ms).serve(handler); });
+
+    EXPECT_EQ(writeFailed.get_future().wait_for(10s), std::future_status::ready);
+    EXPECT_FALSE(client.readAll().ends_with("0\r\n\r\n")) << "the stream must not look complete";
+    clientSawEnd.set_value();
+    client.socket().shutdown();
+}
+
 } // namespace
 } // namespace zelvik::http
