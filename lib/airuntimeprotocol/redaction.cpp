@@ -12,6 +12,7 @@ namespace {
 
 constexpr char redacted[] = "[redacted]";
 constexpr char localPath[] = "local path";
+constexpr char hiddenCommandWarning[] = "[warning: the redacted text may run a command] ";
 
 // Matches bytes, so that invalid UTF-8 inside a secret doesn't end the match.
 struct Pattern : RE2 {
@@ -128,6 +129,15 @@ std::string replacePaths(
     return result.append(text.substr(cursor));
 }
 
+// Counts what can make a shell run a command or redirect one. Quoted ones count too: the text may be passed to sh -c.
+std::size_t countShellOperators(std::string_view text)
+{
+    std::size_t count = 0;
+    for (; !text.empty(); text.remove_prefix(1))
+        count += text.starts_with("$(") || std::string_view("`;&|<>\n").contains(text.front());
+    return count;
+}
+
 std::string truncate(std::string text, std::size_t limit)
 {
     if (text.size() > limit)
@@ -182,7 +192,10 @@ std::string sanitizeRuntimeSecrets(std::string_view original)
 
 std::string SanitizeApprovalCommand(std::string_view command)
 {
-    return truncate(sanitizeRuntimeSecrets(text::trim(command)), 1000);
+    command = text::trim(command);
+    auto const shown = sanitizeRuntimeSecrets(command);
+    bool const hidesOperator = countShellOperators(shown) < countShellOperators(command);
+    return (hidesOperator ? hiddenCommandWarning : "") + truncate(shown, 1000);
 }
 
 std::string SanitizeToolDetail(std::string_view detail)

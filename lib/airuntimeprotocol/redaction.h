@@ -13,7 +13,8 @@ namespace zelvik::airuntimeprotocol {
 // Replaces tokens, passwords, keys and authorization values by "[redacted]".
 std::string sanitizeRuntimeSecrets(std::string_view);
 
-// Trimmed, without secrets, and cut to 1000 bytes.
+// Trimmed, without secrets, and cut to 1000 bytes. The user decides by this text, so a warning goes in front of it when
+// a redacted value holds a command substitution or a shell operator, as in token="$(command)".
 std::string SanitizeApprovalCommand(std::string_view command);
 
 // Trimmed, without secrets and NULs, with "local path" for every absolute path, and cut to 8000 bytes.

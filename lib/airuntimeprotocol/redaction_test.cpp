@@ -13,7 +13,7 @@ TEST(Redaction, ReplacesSecrets)
              { "  ls -l  ", "ls -l" },
              { "send Bearer abc.def-1 now", "send Bearer [redacted] now" },
              { "curl Authorization: Basic dXNlcg== && ls", "curl Authorization: [redacted]&& ls" },
-             { "curl -H 'Authorization: Basic a b; c' x", "curl -H 'Authorization: [redacted]' x" },
+             { "curl -H 'Authorization: Basic a b' x", "curl -H 'Authorization: [redacted]' x" },
              { "authorization=a\nauthorization=b", "authorization=[redacted]\nauthorization=[redacted]" },
              { "git clone https://me:hunter2@host/x", "git clone https://me:[redacted]@host/x" },
              { "tool --api-key abc --token=def x", "tool --api-key [redacted] --token=[redacted] x" },
@@ -45,7 +45,25 @@ TEST(Redaction, TakesAQuotedSecretAsOneValue)
              { R"(-d "{\"api_key\": \"x y\", \"a\": 1}")", R"(-d "{\"api_key=[redacted], \"a\": 1}")" },
              { R"({"Authorization": "Basic a\";b", "a": 1})", R"({"Authorization": "[redacted]", "a": 1})" },
          })
-        EXPECT_EQ(SanitizeApprovalCommand(command), shown);
+        EXPECT_EQ(sanitizeRuntimeSecrets(command), shown);
+}
+
+TEST(Redaction, WarnsWhenARedactedValueMayRunACommand)
+{
+    std::string const warning = "[warning: the redacted text may run a command] ";
+    for (auto const& [command, shown] : Cases {
+             { R"sh(token="$(sh x)" ls)sh", "token=[redacted] ls" },
+             { "token=`x` ls", "token=[redacted] ls" },
+             { R"sh(sh -c 'curl -H "Authorization: $(x)" y')sh", R"(sh -c 'curl -H "Authorization: [redacted]" y')" },
+             { "curl -H 'Authorization: Basic a b; c' x", "curl -H 'Authorization: [redacted]' x" },
+             { "echo 'token='a; rm b; echo 'c'", "echo 'token=[redacted]" },
+             { "ls --token=a&&reboot", "ls --token=[redacted]" },
+             { "echo token=a>.profile", "echo token=[redacted]" },
+             { "echo token=\nreboot", "echo token=[redacted]" },
+         })
+        EXPECT_EQ(SanitizeApprovalCommand(command), warning + std::string(shown));
+    EXPECT_EQ(SanitizeApprovalCommand(R"sh(token="a $b" ls $(x) | wc)sh"), "token=[redacted] ls $(x) | wc");
+    EXPECT_TRUE(SanitizeApprovalCommand(std::string(1000, 'a') + " token=`x`").starts_with(warning));
 }
 
 TEST(Redaction, HidesPathsAndCutsLongText)
