@@ -26,12 +26,12 @@ struct SleepRecorder final : Clock {
     Result<> sleep(Context const& context, Duration duration) override
     {
         sleeps.push_back(duration);
-        onSleep();
+        TRY(onSleep(context));
         return context.check();
     }
 
     std::vector<Duration> sleeps;
-    std::function<void()> onSleep = [] {};
+    std::function<Result<>(Context const&)> onSleep = [](Context const&) { return Result<>(); };
 };
 
 struct Response {
@@ -152,6 +152,12 @@ TEST_F(LifecycleCloud, CancelsOnlyARunThatItGivesUpBeforeItsEnd)
             "@ poll exhausted retries: @ completion HTTP 502" },
         { { running, httpError(403), httpError(503) }, "start poll cancel",
             "@ completion HTTP 403; @ cancellation was unconfirmed (outcome_unknown): @ completion HTTP 503" },
+        { { running, httpError(403), running, httpError(404) }, "start poll cancel poll",
+            "@ completion HTTP 403; @ cancellation was unconfirmed (outcome_unknown): confirm @ cancellation: "
+            "@ completion HTTP 404" },
+        { { running, httpError(403), running, { "cancelled", R"("RunID":8)" } }, "start poll cancel poll",
+            "@ completion HTTP 403; @ cancellation was unconfirmed (outcome_unknown): "
+            "@ cancel confirmation returned mismatched identity" },
         { { { "completed", R"("Transport":"")" } }, "start", "@ terminal result returned mismatched provenance" },
         { { { "completed", R"("Provider":"other")" } }, "start", "@ terminal result returned mismatched provenance" },
         { { { "completed", R"("Model":"small")" } }, "start", "@ terminal result returned mismatched provenance" },
@@ -180,10 +186,30 @@ TEST_F(LifecycleCloud, ReportsATerminalFailureWithItsCode)
 TEST_F(LifecycleCloud, CancelsTheRunAfterTheTurnWasCancelled)
 {
     Cancellation turn(Context::background());
-    clock.onSleep = [&] { turn.cancel(); };
+    clock.onSleep = [&](Context const&) {
+        turn.cancel();
+        return Result<>();
+    };
     auto const error = complete({ { "running" }, httpError(500) }, turn.context()).error();
     EXPECT_EQ(operations(), "start cancel");
     EXPECT_TRUE(error.is(Cause::Cancelled)) << "also when the cloud doesn't confirm";
+}
+
+TEST_F(LifecycleCloud, GivesUpOnARunThatIsStillRunningAtTheCancelTimeout)
+{
+    // The cancel timeout passes during the second wait for a confirmation.
+    clock.onSleep = [&](Context const& context) -> Result<> {
+        if (clock.sleeps.size() < 3)
+            return {};
+        EXPECT_LE(context.deadline().value_or(SteadyTime::max()), SteadyClock::now() + 5s);
+        return fail(Error("timed out", Cause::DeadlineExceeded));
+    };
+    Response const running { "running" };
+    EXPECT_EQ(errorText(complete({ running, httpError(403), running, running, running })),
+        "task-scoped cloud lifecycle completion HTTP 403; task-scoped cloud lifecycle cancellation was unconfirmed "
+        "(outcome_unknown): task-scoped cloud lifecycle cancellation remained nonterminal");
+    EXPECT_EQ(operations(), "start poll cancel poll poll");
+    EXPECT_THAT(clock.sleeps, ElementsAre(250ms, 100ms, 100ms));
 }
 
 TEST_F(LifecycleCloud, RefusesAnIncompleteDelegationWithoutARequest)
