@@ -26,7 +26,7 @@ std::string normalizedMember(
     return text::isOneOf(normalized, allowed) ? normalized : std::string(fallback);
 }
 
-bool isSafeCode(std::string_view code)
+bool doctorSafeCode(std::string_view code)
 {
     return !code.empty() && code.size() <= 200 && text::isAlphanumericOr(code, "_.:+-");
 }
@@ -67,7 +67,7 @@ Result<> validateEvidence(AIRuntimeDoctorEvidence const& evidence)
     if (kind == "integer" || kind == "duration_ms")
         return require(isInteger(value), "numeric");
     if (kind == "code" || kind == "version")
-        return require(isSafeCode(value), "coded");
+        return require(doctorSafeCode(value), "coded");
     if (kind == "timestamp")
         return require(parseRfc3339(value).has_value(), "timestamp");
     return fail("evidence kind is invalid");
@@ -75,7 +75,7 @@ Result<> validateEvidence(AIRuntimeDoctorEvidence const& evidence)
 
 Result<> validateRepair(AIRuntimeDoctorRepair const& repair)
 {
-    if (!isSafeCode(repair.Key) || !text::isOneOf(repair.Kind, { "guidance", "safe_local", "explicit_external" })
+    if (!doctorSafeCode(repair.Key) || !text::isOneOf(repair.Kind, { "guidance", "safe_local", "explicit_external" })
         || text::isBlank(repair.SafeLabel) || !isSafeSentence(repair.SafeLabel, maxLabelBytes))
         return fail("repair descriptor is invalid");
     if (repair.Kind == "safe_local" && (!repair.Reversible || repair.MayAffectActiveSessions))
@@ -87,9 +87,9 @@ Result<> validateRepair(AIRuntimeDoctorRepair const& repair)
 
 bool isWellFormed(AIRuntimeDoctorCheck const& check)
 {
-    return !check.Key.empty() && check.CheckedAt != Time {}
-    && text::isOneOf(check.Scope, { "cloud", "bridge", "device", "shell", "mcp" })
-        && text::isOneOf(check.Status, { "pass", "warn", "fail", "skipped" }) && isSafeCode(check.SafeCode)
+    bool const hasTime = check.CheckedAt != Time {};
+    return !check.Key.empty() && hasTime && text::isOneOf(check.Scope, { "cloud", "bridge", "device", "shell", "mcp" })
+        && text::isOneOf(check.Status, { "pass", "warn", "fail", "skipped" }) && doctorSafeCode(check.SafeCode)
         && isSafeSentence(check.SafeSummary);
 }
 
@@ -137,7 +137,7 @@ DoctorRequest NormalizeDoctorRequest(DoctorRequest const& request)
 std::string SafeDoctorCode(std::string_view value, std::string_view fallback)
 {
     value = text::trim(value);
-    return std::string(isSafeCode(value) ? value : fallback);
+    return std::string(doctorSafeCode(value) ? value : fallback);
 }
 
 AIRuntimeDoctorReport FinalizeDoctorReport(

@@ -86,7 +86,7 @@ public:
     Result<std::vector<localAIRuntimeRecovery>> ClaimRecoveringTurns(Scope, std::int64_t limit);
 
     // Ends a turn that can't be continued as "outcome_unknown", after an event with the reason.
-    Result<> ParkTurn(localAIRuntimeRecovery const&, std::string_view reasonCode);
+    Result<> parkRecoveredAIRuntimeTurn(localAIRuntimeRecovery const&, std::string_view reasonCode);
 
     // ---- Events
 

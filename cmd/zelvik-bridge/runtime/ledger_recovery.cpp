@@ -121,12 +121,13 @@ Result<std::vector<localAIRuntimeRecovery>> localAIRuntimeStore::ClaimRecovering
         if (auto turn = unseal(*this, sealed))
             claimed.push_back(*std::move(turn));
         else
-            TRY(ParkTurn(sealed.turn, "adapter_reattach_failed"));
+            TRY(parkRecoveredAIRuntimeTurn(sealed.turn, "adapter_reattach_failed"));
     }
     return claimed;
 }
 
-Result<> localAIRuntimeStore::ParkTurn(localAIRuntimeRecovery const& turn, std::string_view reasonCode)
+Result<> localAIRuntimeStore::parkRecoveredAIRuntimeTurn(
+    localAIRuntimeRecovery const& turn, std::string_view reasonCode)
 {
     // The turn must end even when its event can't be stored.
     (void)AppendEvent(turn.Scope, turn.SessionID, turn.SegmentID,

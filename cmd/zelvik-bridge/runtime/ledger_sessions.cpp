@@ -136,7 +136,7 @@ struct SessionWriter {
     ProviderInstance const& instance;
     std::string now;
 
-    Result<StoredSession> load(std::string_view keyColumn, std::string_view key) const
+    Result<StoredSession> loadAdmissionTx(std::string_view keyColumn, std::string_view key) const
     {
         return readSession(connection.query(selectSessionBy(keyColumn), key, scope.TenantID, scope.UserID));
     }
@@ -199,7 +199,7 @@ Result<localAIRuntimeAdmission> SessionWriter::admitAgain(localAIRuntimeAdmissio
 Result<localAIRuntimeAdmission> SessionWriter::select(
     std::string_view sessionId, TransitionRequest const& request) const
 {
-    auto const session = TRY(load("id", sessionId));
+    auto const session = TRY(loadAdmissionTx("id", sessionId));
     if (session.admission.Status != "active" || session.segment.Sequence == 0)
         return conflict("session is not active");
     auto admission = onInstance(session.admission, instance);
@@ -282,7 +282,7 @@ Result<localAIRuntimeAdmission> localAIRuntimeStore::admitSession(
     bool selectsSegment = false;
     auto admission = TRY(transact(db_, [&](sqlite::Connection& connection) -> Result<localAIRuntimeAdmission> {
         SessionWriter const writer { connection, scope, instance, now() };
-        auto const stored = writer.load("client_request_id", request.ClientRequestID);
+        auto const stored = writer.loadAdmissionTx("client_request_id", request.ClientRequestID);
         if (!stored)
             return stored.error().is(errLocalRuntimeNotFound) ? writer.create(request) : fail(stored.error());
         selectsSegment = !request.TransitionClientRequestID.empty();

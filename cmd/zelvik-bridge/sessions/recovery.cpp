@@ -48,7 +48,7 @@ void runRecoveredAIRuntimeTurn(Context const& context, runtime::Runtime& runtime
     auto events = reattach(context, runtime, turn);
     if (!events) {
         if (!context.cancelled())
-            (void)runtime.ledger.ParkTurn(turn, events.error().text());
+            (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, events.error().text());
         return;
     }
 
@@ -59,7 +59,7 @@ void runRecoveredAIRuntimeTurn(Context const& context, runtime::Runtime& runtime
     else if (closed && recorder.hasProviderEvents())
         recorder.completeAsFailed();
     else if (closed)
-        (void)runtime.ledger.ParkTurn(turn, "reattach_stream_empty");
+        (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, "reattach_stream_empty");
 }
 
 } // namespace

@@ -58,11 +58,8 @@ bool requireMethod(http::Request const& request, http::Reply& reply, std::string
 
 void prepareLocalAIRuntimeSSE(http::Reply& reply)
 {
-    reply.headers.set("Content-Type", "text/event-stream");
-    reply.headers.set("Cache-Control", "no-cache");
-    reply.headers.set("Connection", "keep-alive");
     reply.headers.set("X-Accel-Buffering", "no");
-    (void)reply.begin(200);
+    (void)http::beginEventStream(reply);
 }
 
 void writeLocalAIRuntimeSSE(http::Reply& reply, airuntimeprotocol::EventEnvelope const& event)
