@@ -59,10 +59,11 @@ TEST_F(ClientStream, AttachReplaysWhatWasMissedAndThenFollows)
         live->record(doneFrame);
         live->finish();
     });
-    EXPECT_EQ(attach(), "200 " + grounding + contentChunkFrame("ab") + contentChunkFrame("c") + doneFrame);
-    EXPECT_EQ(attach(), "200 " + grounding + contentChunkFrame("abc") + doneFrame);
+    EXPECT_EQ(
+        attach(), fmt::format("200 {}{}{}{}", grounding, contentChunkFrame("ab"), contentChunkFrame("c"), doneFrame));
+    EXPECT_EQ(attach(), fmt::format("200 {}{}{}", grounding, contentChunkFrame("abc"), doneFrame));
     clock.advance(61s);
-    EXPECT_EQ(attach(), std::string("200 ") + doneFrame);
+    EXPECT_EQ(attach(), fmt::format("200 {}", doneFrame));
 }
 
 TEST_F(ClientStream, AClientThatLeavesIsUnsubscribed)
