@@ -69,7 +69,7 @@ Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& conte
         } else if (context.ended() || vectors.error().is(errModelUnavailable)) {
             return fail(vectors.error());
         } else if (batch.size() > 1) {
-            // One text spoiled the batch, or this computer is too slow for a full one.
+            // One text made the batch fail, or this computer is too slow for a full one.
             batchSize = 1;
             continue;
         } else {

@@ -47,11 +47,14 @@ public:
 
     Result<std::vector<EmbeddingVector>> Embed(Context const& context, std::vector<std::string> const& texts) override
     {
+        if (batchesTimeOut && texts.size() > 1)
+            return fail(context.withTimeout(0s).check().error());
         return requestLocalEmbeddingVectors(context, fmt::format("http://127.0.0.1:{}/", server_->port()), id_, texts);
     }
     std::string const& ModelID() const override { return id_; }
 
     http::Handler handler = respondWithLengths; // set it only between requests
+    bool batchesTimeOut = false;
 
 private:
     std::string const id_ = "e-Embedding";
@@ -161,6 +164,13 @@ TEST_F(LocalEmbeddingsTest, ContinuesOneTextAtATimeAfterAFailedBatch)
 
     provider->handler = respondWithLengths;
     EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 2u) << "skipped documents are tried again";
+}
+
+TEST_F(LocalEmbeddingsTest, ATimeoutOfOneBatchDoesNotEndTheRefresh)
+{
+    add({ { 1, "a", "" }, { 2, "b", "" } });
+    provider->batchesTimeOut = true;
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 2u);
 }
 
 TEST_F(LocalEmbeddingsTest, HalvesATextThatOverflowsTheContext)
