@@ -57,7 +57,7 @@ json::Value BrowserPage::evaluate(std::string const& expression)
 {
     auto const response = call("Runtime.evaluate",
         { { "expression", "(async () => (" + expression + "))().catch(String)" }, { "awaitPromise", true },
-            { "returnByValue", true } });
+            { "returnByValue", true }, { "userGesture", true } });
     auto const* const result = response.find("result");
     auto const* const value = result ? result->find("value") : nullptr;
     return value ? *value : json::Value();

@@ -38,6 +38,26 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'This file cannot be imported.',
     'Choose an existing file whose name ends in .gguf.',
   ],
+  [
+    /missing the transcription engine/,
+    'The program whisper-server was not found.',
+    'The Models page says where to get it.',
+  ],
+  [
+    /^start whisper-server/,
+    'The speech model could not be loaded.',
+    'Try again. If it happens again, delete the model on the Models page and download it again.',
+  ],
+  [
+    /transcription session is already active/,
+    'An earlier recording is still being transcribed.',
+    'Try again in two minutes.',
+  ],
+  [
+    /^audio (upload failed|stream)/,
+    'The recording stopped unexpectedly.',
+    'The transcript so far is kept. Check that your devices are connected, then start a new recording.',
+  ],
   [/HTTP 403/, 'Your account may not do this.', 'Ask whoever manages your workspace.'],
   [
     /^bridge HTTP 40[49]/,

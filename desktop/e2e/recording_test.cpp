@@ -1,0 +1,166 @@
+// The Recording page, with a real sound server and the fake whisper-server.
+
+#include "e2e/test_environment.h"
+
+#include "capture/test_sound_server.h"
+#include "testing/fake_model.h"
+
+#include <csignal>
+#include <fstream>
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using testing::BrowserPage;
+using testing::FakeModel;
+using ::testing::HasSubstr;
+
+class RecordingTest : public ::testing::Test {
+protected:
+    BrowserPage open_recording_page()
+    {
+        env.shell_environment = { "PULSE_SERVER=" + sound.address(), "PATH=" + (env.home / "bin").native() };
+        env.sign_in_before_start();
+        env.start_shell();
+        auto page = env.page();
+        EXPECT_TRUE(page.shows("Recently changed"));
+        page.click("Recording");
+        EXPECT_TRUE(page.shows("Default microphone"));
+        return page;
+    }
+
+    void install_server() const
+    {
+        std::filesystem::create_symlink(testing::fakeEnginesFolder() / "cpu", env.home / "bin");
+    }
+
+    FakeModel install_model(testing::ModelScript const& script = {}) const
+    {
+        return FakeModel(env.home / "AppData/Local/Zelvik/data/models/base.bin", script);
+    }
+
+    static void start(BrowserPage& page)
+    {
+        EXPECT_TRUE(page.wait_until("document.querySelector('button.primary').ariaDisabled === 'false'"));
+        page.click("Start recording");
+    }
+
+    // Sends loud audio and then silence to the microphone.
+    void speak(std::size_t loud_ms, std::size_t silent_ms) const
+    {
+        std::ofstream(microphone, std::ios::binary)
+            << std::string(32 * loud_ms, '\x20') << std::string(32 * silent_ms, '\0');
+    }
+
+    testing::TestEnvironment env;
+    Path const microphone = env.home / "microphone";
+    testing::SoundServer const sound { { "module-null-sink sink_name=out rate=48000",
+        "module-pipe-source format=s16ne rate=16000 channels=1 file=" + microphone.native() } };
+};
+
+TEST_F(RecordingTest, TheTranscriptGrowsSurvivesAReloadAndIsCopiedAndSaved)
+{
+    install_server();
+    auto const model = install_model({ .responses = {
+                                           { .steps = { { .content = " Welcome, <b>everyone</b>.\n" } } },
+                                           { .status = 500 },
+                                           { .steps = { { .waitForFile = env.home / "go", .content = "Goodbye." } } },
+                                       } });
+    auto page = open_recording_page();
+    start(page);
+    EXPECT_TRUE(page.shows("Stop recording"));
+    speak(1000, 1000);
+    EXPECT_TRUE(page.shows("00:00:00 Microphone\nWelcome, <b>everyone</b>."));
+
+    page.click("Documents");
+    EXPECT_TRUE(page.shows("All spaces"));
+    page.reload();
+    speak(1000, 1000);
+    EXPECT_TRUE(model.waitForRequests(2));
+    page.click("Recording");
+    EXPECT_TRUE(page.shows("00:00:01 Microphone\n(This part could not be transcribed.)"));
+
+    speak(1000, 1000);
+    EXPECT_TRUE(model.waitForRequests(3));
+    page.click("Stop recording");
+    EXPECT_TRUE(page.shows("Transcribing the rest"));
+    ASSERT_TRUE(createFile(env.home / "go", "", Access::Private));
+    EXPECT_TRUE(page.shows("Not recording"));
+    page.reload();
+    EXPECT_TRUE(page.shows("Goodbye."));
+    EXPECT_EQ(page.evaluate("document.querySelectorAll('.transcript li').length"), 3);
+
+    page.click("Copy transcript");
+    EXPECT_TRUE(page.shows("Copied."));
+    page.evaluate("(field => (field.focus(), field.select()))(document.querySelector('[aria-label=Title]'))");
+    env.screen.press("ctrl+v");
+    EXPECT_TRUE(page.wait_until("document.activeElement.value.startsWith('00:00:00 Microphone: Welcome')"));
+
+    page.evaluate("document.activeElement.select()");
+    page.type_into("Title", "Monday meeting");
+    page.click("Save as document");
+    page.click("Open the document");
+    EXPECT_TRUE(page.shows("Add to this document"));
+    EXPECT_TRUE(page.shows("00:00:00 Microphone: Welcome, <b>everyone</b>."));
+    env.cloud.service.change([](testing::Workspace const& workspace) {
+        EXPECT_EQ(workspace.documents.back().Title, "Monday meeting");
+        EXPECT_THAT(workspace.documents.back().Body, HasSubstr("Goodbye."));
+    });
+}
+
+TEST_F(RecordingTest, SaysWhatIsMissingAndRecordsSystemSoundOnceItIsThere)
+{
+    auto page = open_recording_page();
+    EXPECT_TRUE(page.shows("There is no speech model on this computer yet."));
+    page.click("Models page");
+    EXPECT_TRUE(page.wait_until("location.pathname === '/models'"));
+
+    auto const model = install_model({ .readyWhenFile = env.home / "loaded" });
+    page.click("Recording");
+    EXPECT_TRUE(page.wait_until("document.querySelector('h1')?.innerText === 'Recording'"));
+    EXPECT_TRUE(page.shows("Recording needs whisper-server, which was not found."));
+
+    install_server();
+    page.click("Check again");
+    start(page);
+    EXPECT_TRUE(model.waitForStarts(1));
+    page.click("Cancel");
+    EXPECT_TRUE(page.shows("Not recording"));
+    EXPECT_TRUE(model.waitForRunningServers(0));
+
+    ASSERT_TRUE(createFile(env.home / "loaded", "", Access::Private));
+    page.evaluate("document.querySelectorAll('input[type=checkbox]')[1].click()");
+    start(page);
+    EXPECT_TRUE(page.shows("Stop recording"));
+    sound.play(std::vector<std::int16_t>(48'000, 9000));
+    EXPECT_TRUE(page.shows("System sound\nSound for"));
+}
+
+TEST_F(RecordingTest, KeepsTheTranscriptWhenTheBridgeDiesAndAsksBeforeReplacingIt)
+{
+    install_server();
+    auto const model = install_model();
+    auto page = open_recording_page();
+    start(page);
+    EXPECT_TRUE(page.shows("Stop recording"));
+    speak(1000, 1000);
+    EXPECT_TRUE(page.shows("Sound for"));
+
+    auto const bridges = env.processes("zelvik-bridge");
+    ASSERT_EQ(bridges.size(), 1u);
+    kill(bridges.front().id, SIGKILL);
+    EXPECT_TRUE(page.shows("its last words may be missing"));
+    EXPECT_TRUE(page.shows("Not recording"));
+    EXPECT_TRUE(page.shows("Sound for"));
+
+    start(page);
+    page.click("Replace it and start");
+    EXPECT_TRUE(page.shows("The first words appear after a few seconds."));
+    speak(1000, 1000);
+    EXPECT_TRUE(page.shows("Sound for"));
+    EXPECT_TRUE(model.waitForRunningServers(1)) << "the killed bridge's server is still running";
+}
+
+} // namespace
+} // namespace zelvik
