@@ -14,9 +14,9 @@ Result<std::string> loadOrCreateLocalAIRuntimeKey(Path const& localDataFolder)
         crypto::ScopedWipe const wipe(created);
         TRY(createIfMissing(path, created));
     }
-    auto key = TRY(within("read local AI runtime key", readFile(path)));
-    if (key.size() != crypto::aesKeySize)
-        return fail("local AI runtime key has an invalid length");
+    auto key = within("read local AI runtime key", readFile(path));
+    if (key && key->size() != crypto::aesKeySize)
+        key = fail("local AI runtime key has an invalid length");
     return key;
 }
 
