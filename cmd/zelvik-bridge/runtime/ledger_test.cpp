@@ -2,6 +2,7 @@
 
 #include <future>
 #include <set>
+#include <thread>
 
 namespace zelvik::runtime {
 namespace {

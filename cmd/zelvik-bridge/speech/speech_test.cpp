@@ -13,6 +13,7 @@
 
 #include <future>
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace zelvik::speech {
 namespace {
