@@ -4,7 +4,14 @@
 import { defineComponent, h, type VNodeChild } from 'vue'
 import { openExternal } from '../composables/useShell'
 import { externalUrl } from '../utils/urls'
-import { parseBody, type Mark, type RichNode } from '../utils/richText'
+import { objectsIn, parseBody, plainText, type Mark, type RichNode } from '../utils/richText'
+
+/** Replacements for how some things are rendered. */
+export interface Renderers {
+  codeBlock?(code: string, language: string): VNodeChild
+  /** For a link that does not lead to another application. */
+  localLink?(href: string, inner: VNodeChild): VNodeChild
+}
 
 const MAX_DEPTH = 60
 
@@ -36,18 +43,17 @@ const markElements = new Map(
   }),
 )
 
-const objectsIn = <T>(value: unknown): T[] =>
-  Array.isArray(value) ? value.filter((item) => item && typeof item === 'object') : []
 const integerOr = (value: unknown, fallback: number) => (Number.isInteger(value) ? (value as number) : fallback)
 const firstString = (...values: unknown[]) =>
   values.find((value): value is string => typeof value === 'string' && value !== '') ?? ''
 
-function render(node: RichNode, depth = 0): VNodeChild {
-  if (node.type === 'text') return objectsIn<Mark>(node.marks).reduce(applyMark, firstString(node.text))
-  if (depth > MAX_DEPTH) return textContent(node)
+export function renderNode(node: RichNode, renderers: Renderers = {}, depth = 0): VNodeChild {
+  const withMark = (inner: VNodeChild, mark: Mark) => applyMark(inner, mark, renderers)
+  if (node.type === 'text') return objectsIn<Mark>(node.marks).reduce(withMark, firstString(node.text))
+  if (depth > MAX_DEPTH) return plainText(node)
   const attrs = node.attrs ?? {}
   const element = elements.get(node.type)
-  const children = () => objectsIn<RichNode>(node.content).map((child) => render(child, depth + 1))
+  const children = () => objectsIn<RichNode>(node.content).map((child) => renderNode(child, renderers, depth + 1))
   switch (node.type) {
     case 'heading':
       // The document's title is the page's first heading.
@@ -60,11 +66,12 @@ function render(node: RichNode, depth = 0): VNodeChild {
         h('div', children()),
       ])
     case 'codeBlock':
+      if (renderers.codeBlock) return renderers.codeBlock(plainText(node), firstString(attrs.language))
       return h('pre', { tabindex: 0 }, h('code', children()))
     case 'table':
       return h('div', { class: 'scroll', tabindex: 0 }, h('table', h('tbody', children())))
     case 'image':
-      return applyMark(`Picture: ${firstString(attrs.alt, attrs.title, attrs.src)}`, {
+      return withMark(`Picture: ${firstString(attrs.alt, attrs.title, attrs.src)}`, {
         type: 'link',
         attrs: { href: attrs.src },
       })
@@ -74,9 +81,10 @@ function render(node: RichNode, depth = 0): VNodeChild {
   }
 }
 
-function applyMark(inner: VNodeChild, { type, attrs }: Mark): VNodeChild {
+function applyMark(inner: VNodeChild, { type, attrs }: Mark, { localLink }: Renderers): VNodeChild {
   const url = type === 'link' && externalUrl(attrs?.href)
   if (url) return link(url, inner)
+  if (type === 'link' && localLink) return localLink(firstString(attrs?.href), inner)
   const element = markElements.get(type)
   return element ? h(element, [inner]) : inner
 }
@@ -90,26 +98,16 @@ function link(url: string, inner: VNodeChild) {
   return h('a', { href: url, title: url, onClick: open, onAuxclick: (event) => event.preventDefault() }, [inner])
 }
 
-// Iterative, because it is called for trees that are too deep for recursion.
-function textContent(node: RichNode): string {
-  const texts: string[] = []
-  const rest = [node]
-  for (let next = rest.pop(); next; next = rest.pop()) {
-    if (next.text) texts.push(firstString(next.text))
-    rest.push(...objectsIn<RichNode>(next.content).reverse())
-  }
-  return texts.join(' ')
-}
-
 // Many documents begin by repeating their title.
 function withoutTitle(tree: RichNode, title: string): RichNode {
   const [first, ...rest] = objectsIn<RichNode>(tree.content)
-  return title && first?.type === 'heading' && textContent(first).trim() === title.trim()
+  return title && first?.type === 'heading' && plainText(first).trim() === title.trim()
     ? { ...tree, content: rest }
     : tree
 }
 
 export default defineComponent({
   props: { body: { type: String, required: true }, title: { type: String, default: '' } },
-  setup: (props) => () => h('div', { class: 'rich-text' }, [render(withoutTitle(parseBody(props.body), props.title))]),
+  setup: (props) => () =>
+    h('div', { class: 'rich-text' }, [renderNode(withoutTitle(parseBody(props.body), props.title))]),
 })

@@ -36,13 +36,16 @@ export async function recentDocuments(space: number, limit: number, signal?: Abo
   return data.rows ?? []
 }
 
+/** Runs a query in the full-text query language. */
+export async function searchDocumentsWith(query: string, space: number, limit: number, signal?: AbortSignal) {
+  const args = { query, limit, space_id: space }
+  const { data } = await callTool<Rows<DocumentRow>>('zelvik_search', args, { signal, retry: true })
+  return data.rows ?? []
+}
+
 /** Finds documents with all words of the query. If there are none, finds those with any word and sets `loose`. */
 export async function searchDocuments(query: string, space: number, limit: number, signal?: AbortSignal) {
-  const search = async (text: string) => {
-    const args = { query: text, limit, space_id: space }
-    const { data } = await callTool<Rows<DocumentRow>>('zelvik_search', args, { signal, retry: true })
-    return data.rows ?? []
-  }
+  const search = (text: string) => searchDocumentsWith(text, space, limit, signal)
   const strict = allWordsQuery(query)
   if (!strict) return { rows: [], loose: false }
   const rows = await search(strict)

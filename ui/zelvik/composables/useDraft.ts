@@ -1,13 +1,15 @@
 // Unsaved text, kept in localStorage so that it survives a reload or a closed window.
 
-import { onMounted, reactive, watch } from 'vue'
+import { onMounted, reactive, toValue, watch, type MaybeRefOrGetter } from 'vue'
 
-export function useDraft(name: string) {
-  const key = `draft:${name}`
+/** If the name changes, the draft moves to the new one. */
+export function useDraft(name: MaybeRefOrGetter<string>) {
+  const currentKey = () => `draft:${toValue(name)}`
   const draft = reactive({ title: '', body: '' })
   onMounted(() => {
-    Object.assign(draft, stored(key))
-    watch(draft, () => {
+    Object.assign(draft, stored(currentKey()))
+    watch([currentKey, draft], ([key], [oldKey]) => {
+      if (key !== oldKey) localStorage.removeItem(oldKey)
       if (draft.title || draft.body) localStorage.setItem(key, JSON.stringify(draft))
       else localStorage.removeItem(key)
     })

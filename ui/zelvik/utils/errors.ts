@@ -58,6 +58,12 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The recording stopped unexpectedly.',
     'The transcript so far is kept. Check that your devices are connected, then start a new recording.',
   ],
+  [/^Bridge authentication is required/, 'You are not signed in.', 'Sign in on the Start page.'],
+  [
+    /^reconnect to Zelvik|^offline AI authorization/,
+    'The Zelvik service has to authorise this.',
+    'Check the connection and try again. Full access always needs a connection.',
+  ],
   [/HTTP 403/, 'Your account may not do this.', 'Ask whoever manages your workspace.'],
   [
     /^bridge HTTP 40[49]/,

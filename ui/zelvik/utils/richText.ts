@@ -17,7 +17,7 @@ export interface RichNode {
 }
 
 export function parseBody(body: string): RichNode {
-  return parseTree(body) ?? parseMarkdown(body)
+  return parseTree(body) ?? { type: 'doc', content: markdownNodes(lexMarkdown(body)) }
 }
 
 function parseTree(body: string): RichNode | undefined {
@@ -30,13 +30,36 @@ function parseTree(body: string): RichNode | undefined {
   }
 }
 
-function parseMarkdown(markdown: string): RichNode {
+// The lexer and the conversion are recursive. Text that is nested too deeply for them is shown as code.
+
+export function lexMarkdown(markdown: string): Token[] {
   try {
-    return { type: 'doc', content: blocks(lexer(markdown, { gfm: true, breaks: true })) }
+    return lexer(markdown, { gfm: true, breaks: true })
   } catch {
-    // Nested too deeply for the lexer.
-    return { type: 'doc', content: [{ type: 'codeBlock', content: [plain(markdown)] }] }
+    return [{ type: 'code', raw: markdown, text: markdown }]
   }
+}
+
+export function markdownNodes(tokens: Token[]): RichNode[] {
+  try {
+    return blocks(tokens)
+  } catch {
+    return [{ type: 'codeBlock', content: [plain(tokens.map(({ raw }) => raw).join(''))] }]
+  }
+}
+
+export const objectsIn = <T>(value: unknown): T[] =>
+  Array.isArray(value) ? value.filter((item) => item && typeof item === 'object') : []
+
+/** The texts of a tree, joined by spaces. Iterative, because it is called for trees that are too deep for recursion. */
+export function plainText(node: RichNode): string {
+  const texts: string[] = []
+  const rest = [node]
+  for (let next = rest.pop(); next; next = rest.pop()) {
+    if (next.text && typeof next.text === 'string') texts.push(next.text)
+    rest.push(...objectsIn<RichNode>(next.content).reverse())
+  }
+  return texts.join(' ')
 }
 
 const plain = (text: string, marks: Mark[] = []): RichNode => ({ type: 'text', text, marks })
@@ -52,7 +75,7 @@ function block(token: Token): RichNode[] {
     case 'heading':
       return [{ type: 'heading', attrs: { level: token.depth }, content: inline(token.tokens) }]
     case 'code':
-      return [{ type: 'codeBlock', content: [plain(token.text)] }]
+      return [{ type: 'codeBlock', attrs: { language: token.lang?.split(/\s/)[0] }, content: [plain(token.text)] }]
     case 'blockquote':
       return [{ type: 'blockquote', content: blocks(token.tokens ?? []) }]
     case 'hr':

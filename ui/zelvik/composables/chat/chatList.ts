@@ -1,0 +1,60 @@
+// The conversations of an account. Lists live as long as the window, so that leaving the page interrupts nothing.
+
+import { reactive, shallowReactive } from 'vue'
+import type { Chat } from './chat'
+import { LegacyChat } from './legacyChat'
+import { RuntimeChat } from './runtimeChat'
+import { ConversationStore, newConversation, type Conversation } from '../../utils/chat/conversations'
+
+export class ChatList {
+  /** The saved conversations, by id. */
+  private readonly chats = shallowReactive(new Map<string, Chat>())
+  private readonly store: ConversationStore
+
+  constructor(
+    account: string,
+    private readonly legacy: boolean,
+  ) {
+    this.store = new ConversationStore(localStorage, account)
+    for (const conversation of this.store.load()) this.chats.set(conversation.id, this.connect(conversation))
+  }
+
+  get newestFirst(): Chat[] {
+    return [...this.chats.values()].sort((a, b) => b.conversation.updatedAt.localeCompare(a.conversation.updatedAt))
+  }
+
+  find(id: string) {
+    return this.chats.get(id)
+  }
+
+  /** A conversation that joins the list with its first message. It begins with the model that was used last. */
+  create(): Chat {
+    const { providerId, modelId, effort } = this.newestFirst[0]?.conversation.choice ?? {}
+    return this.connect(newConversation({ providerId, modelId, effort }))
+  }
+
+  remove({ conversation }: Chat) {
+    conversation.title = '' // keeps a running answer from saving it again
+    this.chats.delete(conversation.id)
+    this.store.remove(conversation)
+  }
+
+  save(chat: Chat) {
+    if (!chat.conversation.title) return
+    this.chats.set(chat.conversation.id, chat)
+    this.store.save(chat.conversation)
+  }
+
+  private connect(conversation: Conversation): Chat {
+    const chat: Chat = new (this.legacy ? LegacyChat : RuntimeChat)(reactive(conversation), () => this.save(chat))
+    return chat
+  }
+}
+
+const lists = new Map<string, ChatList>()
+
+export function chatListOf(account: string, legacy: boolean): ChatList {
+  const key = `${legacy ? 'legacy' : 'runtime'}:${account}`
+  if (!lists.has(key)) lists.set(key, new ChatList(key, legacy))
+  return lists.get(key)!
+}

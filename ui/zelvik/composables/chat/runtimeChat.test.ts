@@ -1,0 +1,96 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { reactive } from 'vue'
+import { RuntimeChat } from './runtimeChat'
+import { resolveChoice, type Choice } from '../../utils/chat/choices'
+import { newConversation } from '../../utils/chat/conversations'
+import type { RuntimeEvent } from '../../utils/chat/protocol'
+import { answerOf } from '../../utils/chat/turns'
+
+type Body = Record<string, string>
+type Step = [kind: string, data: RuntimeEvent['data'], delivery?: 'not streamed' | 'not stored']
+
+const completed: Step = ['status.changed', { status: 'completed' }]
+const delta = (text: string): Step => ['message.delta', { text }]
+
+// A bridge with one ledger per session. `script` is what the next turn produces after its input event.
+let ledgers: Record<string, RuntimeEvent[]>
+let turnRequests: Body[]
+let script: Step[]
+let sendsDone: boolean
+
+function runTurn(ledger: RuntimeEvent[], body: Body) {
+  turnRequests.push(body)
+  const steps: Step[] = [['message.completed', { role: 'user', text: body.Input }], ...script]
+  const frames = steps.map(([kind, data, delivery]) => {
+    const event = { eventId: `input:${body.RequestID}`, segmentId: 's', sequence: ledger.length + 1, kind, data }
+    if (delivery === 'not stored') event.sequence = 1
+    else ledger.push(event)
+    return delivery === 'not streamed' ? '' : `event: runtime\ndata: ${JSON.stringify(event)}\n\n`
+  })
+  return new Response(frames.join('') + (sendsDone ? 'event: done\ndata: {}\n\n' : ''))
+}
+
+vi.mock('../useBridge', () => ({
+  sleep: () => new Promise((resolve) => setTimeout(resolve)),
+  fetchBridge: async (path: string, { body }: { body: Body }) => runTurn(ledgers[path.split('/')[3]!]!, body),
+  async requestBridge(path: string, options?: { body: Body }) {
+    const [, id, after] = path.match(/session\/(.*)\/event\?after=(\d+)/) ?? []
+    if (id) return ledgers[id]!.slice(Number(after), Number(after) + 500)
+    const ID = options!.body.ClientRequestID!
+    return { ID, SegmentID: 's', SegmentResumable: (ledgers[ID] ??= []).length > 0 }
+  },
+}))
+
+beforeEach(() => void ([ledgers, turnRequests, sendsDone] = [{}, [], true]))
+
+async function shown(conversation = reactive(newConversation())) {
+  const chat = new RuntimeChat(conversation, () => {})
+  chat.show()
+  await vi.waitUntil(() => chat.state.loaded, 10_000)
+  return chat
+}
+
+async function ask(chat: RuntimeChat, steps: Step[], choice: Partial<Choice> = {}) {
+  const provider = { id: 'p', label: '', capabilities: { tools: true, resume: true }, health: { state: 'ready' } }
+  script = steps
+  await chat.send('?', resolveChoice([provider], choice)!)
+  await vi.waitUntil(() => !chat.state.running, 10_000)
+  return chat.state.turns.at(-1)!
+}
+
+test('events that the stream leaves out are read from the ledger, each once', async () => {
+  const missed: Step = ['message.delta', { text: 'b' }, 'not streamed']
+  expect(answerOf(await ask(await shown(), [delta('a'), missed, delta('c'), completed]))).toBe('abc')
+})
+
+test('a stream that breaks off is continued from the ledger', async () => {
+  sendsDone = false
+  const turn = await ask(await shown(), [delta('a'), ['status.changed', { status: 'completed' }, 'not streamed']])
+  expect(turn.state).toBe('completed')
+})
+
+test('a turn whose failure could not be stored ends all the same', async () => {
+  expect((await ask(await shown(), [['error', {}, 'not stored']])).state).toBe('failed')
+})
+
+test('a session is resumed, unless it is new or failed without output; then it gets the history', async () => {
+  const chat = await shown()
+  await ask(chat, [delta('first'), completed])
+  await ask(chat, [['error', {}]])
+  await ask(chat, [completed])
+  await ask(chat, [completed], { posture: 'auto' })
+  expect(turnRequests.map(({ Resume, Instructions }) => [Resume, Instructions!.includes('first')])).toEqual([
+    [false, false],
+    [true, false],
+    [false, true],
+    [false, true],
+  ])
+})
+
+test('a conversation of several sessions and many pages is loaded in order', async () => {
+  const chat = await shown()
+  const numbers = Array.from({ length: 2998 }, (_, index) => `${index},`)
+  await ask(chat, [...numbers.map(delta), completed])
+  await ask(chat, [delta('second'), completed], { posture: 'auto' })
+  expect((await shown(chat.conversation)).state.turns.map(answerOf)).toEqual([numbers.join(''), 'second'])
+})

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { posturesOf, resolveChoice, whyNotReady, withChatModels, type Choice } from './choices'
+import type { Provider } from './protocol'
+
+const ready = { state: 'ready' }
+const signedOut: Provider = { id: 'out', label: '', capabilities: {}, health: { state: 'authentication-required' } }
+const local: Provider = { id: 'local', label: '', transport: 'local-model', capabilities: {}, health: ready }
+const agent: Provider = {
+  id: 'agent',
+  label: '',
+  capabilities: { tools: true, approvals: true },
+  health: ready,
+  models: [
+    { id: 'small', label: '' },
+    { id: 'large', label: '', reasoningEfforts: ['low', 'high'] },
+  ],
+}
+const codex: Provider = { ...agent, id: 'codex', adapterId: 'codex' }
+
+test.each<[Partial<Choice>, Partial<Choice>]>([
+  [{}, { providerId: 'agent', modelId: 'small', effort: '', posture: 'ask' }],
+  [
+    { providerId: 'gone', modelId: 'gone' },
+    { providerId: 'agent', modelId: 'small' },
+  ],
+  [{ providerId: 'out' }, { providerId: 'out', modelId: '' }],
+  [
+    { modelId: 'large', effort: 'high', posture: 'auto' },
+    { modelId: 'large', effort: 'high', posture: 'auto' },
+  ],
+  [{ modelId: 'small', effort: 'high' }, { effort: '' }],
+  [{ providerId: 'local', posture: 'auto-outward' }, { posture: 'ask' }],
+  [{ providerId: 'codex', posture: 'ask' }, { posture: 'auto-accept-edits' }],
+])('%j becomes %j', (wanted, resolved) => {
+  expect(resolveChoice([signedOut, agent, codex, local], wanted)).toMatchObject(resolved)
+})
+
+test('only a provider that can act offers postures', () => {
+  expect(posturesOf(local)).toEqual([])
+  expect(posturesOf(agent)).toHaveLength(4)
+})
+
+test('the local provider offers chat models, the preferred one first, and says why it is not ready', () => {
+  const speech = { id: 'voice', kind: 'speech' }
+  const installed = [{ id: 'a', kind: 'llm' }, speech, { id: 'b', kind: 'llm' }]
+  const usable = withChatModels(local, { enabled: true, preferred: 'b', installed })
+  expect(usable).toMatchObject({ health: ready, models: [{ id: 'b' }, { id: 'a' }] })
+
+  expect(whyNotReady(withChatModels(local, { enabled: true, preferred: '', installed: [speech] }))).toMatchObject({
+    reason: 'Install an on-device model to use local AI.',
+    page: { to: '/models' },
+  })
+  expect(whyNotReady(withChatModels(local, { enabled: false, preferred: '', installed })).reason).toMatch(/off/)
+})

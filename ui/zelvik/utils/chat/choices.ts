@@ -1,0 +1,95 @@
+// Which provider, model, effort and permissions can be chosen for a turn.
+
+import type { Model, Posture, Provider } from './protocol'
+
+export interface Choice {
+  providerId: string
+  modelId: string
+  /** Empty for the model's default. */
+  effort: string
+  posture: Posture
+}
+
+/** A choice that the provider accepts. */
+export interface Target extends Choice {
+  provider: Provider
+  /** Undefined if the provider lists no models. */
+  model?: Model
+}
+
+/** From the most cautious to the least. */
+export const postureLabels: Record<Posture, string> = {
+  ask: 'Ask before acting',
+  'auto-accept-edits': 'Edit files without asking',
+  auto: 'Act without asking',
+  'auto-outward': 'Full access',
+}
+
+// No capability tells this. Codex takes "ask" only with read-only access, which a chat turn cannot request.
+const refusedPostures = new Map<string | undefined, Posture>([['codex', 'ask']])
+
+/** Empty for a provider that only writes text. */
+export function posturesOf({ capabilities, adapterId }: Provider): Posture[] {
+  if (!capabilities.tools && !capabilities.approvals) return []
+  return (Object.keys(postureLabels) as Posture[]).filter((posture) => posture !== refusedPostures.get(adapterId))
+}
+
+export const isReady = ({ health }: Provider) => health.state === 'ready'
+export const isLocal = ({ transport }: Provider) => transport === 'local-model'
+
+/** Keeps what the provider accepts of `wanted` and uses defaults for the rest. Undefined without providers. */
+export function resolveChoice(providers: Provider[], wanted: Partial<Choice>): Target | undefined {
+  const provider = providers.find(({ id }) => id === wanted.providerId) ?? providers.find(isReady) ?? providers[0]
+  if (!provider) return undefined
+  const model = provider.models?.find(({ id }) => id === wanted.modelId) ?? provider.models?.[0]
+  const postures = posturesOf(provider)
+  return {
+    provider,
+    model,
+    providerId: provider.id,
+    modelId: model?.id ?? '',
+    effort: model?.reasoningEfforts?.find((effort) => effort === wanted.effort) ?? '',
+    posture: postures.find((posture) => posture === wanted.posture) ?? postures[0] ?? 'ask',
+  }
+}
+
+export const choiceOf = ({ providerId, modelId, effort, posture }: Choice): Choice => ({
+  providerId,
+  modelId,
+  effort,
+  posture,
+})
+
+export const labelOf = ({ provider, model }: Target) => model?.label ?? provider.label
+
+export interface LocalModels {
+  enabled: boolean
+  preferred: string
+  installed: { id: string; kind: string }[]
+}
+
+/** The bridge also lists speech models for the local provider, and calls it ready while local models are off. */
+export function withChatModels(provider: Provider, { enabled, preferred, installed }: LocalModels): Provider {
+  const models = installed
+    .filter(({ kind }) => kind === 'llm')
+    .map(({ id }) => ({ id, label: id }))
+    .sort((a, b) => Number(b.id === preferred) - Number(a.id === preferred))
+  if (enabled && models.length) return { ...provider, models }
+  const message = enabled ? 'Install an on-device model to use local AI' : 'Local models are switched off'
+  return { ...provider, models, health: { state: 'unavailable', message } }
+}
+
+const stateReasons: Record<string, string> = {
+  'authentication-required': 'You are not signed in to it',
+  updating: 'It is being updated',
+  degraded: 'It is not working properly',
+}
+
+/** Why a provider isn't ready, and the page on which that can be changed. */
+export function whyNotReady(provider: Provider) {
+  const reason = provider.health.message ?? stateReasons[provider.health.state] ?? 'It is not available'
+  return {
+    reason: reason.replace(/\.?$/, '.'),
+    page: isLocal(provider) ? { to: '/models', name: 'Models' } : { to: '/assistants', name: 'Assistants' },
+  }
+}

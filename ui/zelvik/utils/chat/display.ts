@@ -1,0 +1,47 @@
+// Turns plans, usage, failures and tool names into what the page shows.
+
+import type { Usage } from './protocol'
+import type { Turn } from './turns'
+import type { UserError } from '../errors'
+
+export interface PlanLine {
+  text: string
+  /** Undefined for a line that is not a step. */
+  state?: 'done' | 'active' | 'open'
+}
+
+/** Providers write a step as "[status] text", each with its own spelling of the statuses. */
+export function planLines(plan: string): PlanLine[] {
+  const lines = plan.split('\n').filter((line) => line.trim())
+  return lines.map((line) => {
+    const [, status, text] = line.match(/^\[([\w -]+)\] (.*)/) ?? []
+    if (!status || !text) return { text: line }
+    return { text, state: /^(completed|done)$/i.test(status) ? 'done' : /progress/i.test(status) ? 'active' : 'open' }
+  })
+}
+
+export function usageText({ inputTokens, outputTokens, costMicros, currency }: Usage): string {
+  const count = (tokens: number) => tokens.toLocaleString('en-GB')
+  const cost = (micros: number) => `${(micros / 1e6).toFixed(micros < 10_000 ? 4 : 2)} ${currency ?? ''}`.trim()
+  return [
+    inputTokens && `${count(inputTokens)} tokens in`,
+    outputTokens && `${count(outputTokens)} tokens out`,
+    costMicros && `cost ${cost(costMicros)}`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+export function failureOf({ state, error }: Turn): UserError {
+  if (state === 'lost') {
+    return { text: 'This answer was cut off.', advice: 'The bridge stopped and could not continue it.' }
+  }
+  return {
+    text: 'The model could not finish this answer.',
+    advice: 'Try again or choose another model. The diagnostics on the Start page may say why.',
+    detail: error,
+  }
+}
+
+/** Without the prefix that names the tool's MCP server. */
+export const toolName = (name: string) => name.replace(/^mcp__.+?__/, '')

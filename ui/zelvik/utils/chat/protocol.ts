@@ -1,0 +1,89 @@
+// The records of the bridge's /ai-runtime routes, as far as the pages read them.
+
+export type Posture = 'ask' | 'auto-accept-edits' | 'auto' | 'auto-outward'
+
+export type Capabilities = Partial<
+  Record<'textOutput' | 'tools' | 'resume' | 'steer' | 'interrupt' | 'approvals', boolean>
+>
+
+export interface Model {
+  id: string
+  label: string
+  reasoningEfforts?: string[]
+  defaultReasoningEffort?: string
+}
+
+export interface Provider {
+  id: string
+  label: string
+  /** The provider's family, such as "local". */
+  provider?: string
+  adapterId?: string
+  transport?: string
+  capabilities: Capabilities
+  health: { state: string; message?: string }
+  models?: Model[]
+}
+
+export interface Admission {
+  ID: string
+  SegmentID: string
+  SegmentResumable: boolean
+}
+
+export interface Tool {
+  callId: string
+  name: string
+  summary?: string
+  command?: string
+  result?: string
+}
+
+export interface Approval {
+  requestId: string
+  action: string
+  reason?: string
+  command?: string
+  workingDirectory?: string
+  supportsSession?: boolean
+  decision?: string
+  scope?: string
+}
+
+export interface Question {
+  requestId: string
+  prompt: string
+  options?: { id: string; label: string }[]
+  answer?: string
+}
+
+export interface Usage {
+  inputTokens?: number
+  outputTokens?: number
+  costMicros?: number
+  currency?: string
+}
+
+export interface RuntimeEvent {
+  eventId: string
+  segmentId: string
+  /** Counts from 1 within a session, without gaps. */
+  sequence: number
+  kind: string
+  data: {
+    text?: string
+    role?: string
+    summary?: string
+    status?: string
+    message?: string
+    code?: string
+    tool?: Tool
+    approval?: Approval
+    question?: Question
+    artifact?: { id: string; name?: string }
+    usage?: Usage
+  }
+}
+
+/** The body of an answer to an approval or a question. */
+export type Resolution = { Decision: 'allow' | 'deny'; Scope: 'once' | 'session' } | { Answer: string }

@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest'
+import { applyFrame } from './legacyFrames'
+import type { RuntimeEvent } from './protocol'
+import { applyEvent, messagesOf, type Part, type Turn } from './turns'
+
+type Step = [kind: string, data: RuntimeEvent['data']]
+
+const input = (text: string): Step => ['message.completed', { role: 'user', text }]
+const delta = (text: string): Step => ['message.delta', { text }]
+const message = (text: string): Step => ['message.completed', { text }]
+const status = (status: string): Step => ['status.changed', { status }]
+const error = (code: string): Step => ['error', { code }]
+const tool = (state: string, callId = 'a'): Step => [`tool.${state}`, { tool: { callId, name: 'read' } }]
+const approval = (state: string, decision?: string): Step => [
+  `approval.${state}`,
+  { approval: { requestId: '0', action: 'shell', decision } },
+]
+
+function turnsOf(...steps: Step[]) {
+  const turns: Turn[] = []
+  steps.forEach(([kind, data], index) =>
+    applyEvent(turns, { eventId: `input:${index}`, segmentId: 's', sequence: index + 1, kind, data }),
+  )
+  return turns
+}
+
+function outline(part: Part) {
+  if (part.type === 'tools') return part.calls.map(({ callId, state }) => `${callId} ${state}`).join()
+  if (part.type === 'approval') return part.pending ? 'pending' : `resolved ${part.decision}`
+  return part.type === 'question' ? part.answer : part.text
+}
+
+test.each<[string, Step[], string[]]>([
+  ['deltas and their message', [delta('He'), delta('llo'), message('Hello')], ['Hello']],
+  ['a message without deltas', [message('Hello')], ['Hello']],
+  ['a corrected message', [delta('key=abc'), message('key=[redacted]')], ['key=[redacted]']],
+  ['a message that was cut short', [delta('one two'), message('one')], ['one two']],
+  [
+    'a message that repeats all text',
+    [delta('Looking.'), tool('started'), delta('\n\nFound'), message('Looking.\n\nFound it.')],
+    ['Looking.', 'a running', 'Found it.'],
+  ],
+  [
+    'a message that repeats the last text',
+    [delta('Looking.'), tool('started'), delta('Found'), message('Found it.')],
+    ['Looking.', 'a running', 'Found it.'],
+  ],
+  ['tools reported after the text', [delta('Hi'), tool('completed'), message('Hi')], ['Hi', 'a completed']],
+  ['a new text after a tool', [delta('Looking.'), tool('failed'), message('No.')], ['Looking.', 'a failed', 'No.']],
+  ['two messages', [delta('One'), message('One'), delta('Two'), message('Two')], ['One', 'Two']],
+  [
+    'overlapping tools',
+    [tool('started'), tool('started', 'b'), delta('…'), tool('failed'), tool('completed', 'b')],
+    ['a failed,b completed', '…'],
+  ],
+  [
+    'a plan is updated in its place',
+    [['plan.updated', { summary: 'old' }], delta('x'), ['plan.updated', { summary: 'new' }]],
+    ['new', 'x'],
+  ],
+  [
+    'a request is resolved twice, and its id is used again',
+    [approval('requested'), approval('resolved', 'deny'), approval('resolved'), approval('requested')],
+    ['resolved deny', 'pending'],
+  ],
+  [
+    'a restart closes the text and the requests',
+    [approval('requested'), delta('Hel'), status('recovering'), delta('Hello')],
+    ['resolved undefined', 'Hel', 'Hello'],
+  ],
+  ['an unknown kind', [['checkpoint.created', {}]], []],
+])('parts: %s', (_, steps, parts) => {
+  expect(turnsOf(input('?'), ...steps)[0]!.parts.map(outline)).toEqual(parts)
+})
+
+test.each<[Step[], string]>([
+  [[status('running'), delta('x')], 'running'],
+  [[status(' Completed ')], 'completed'],
+  [[error('cancelled'), status('cancelled')], 'stopped'],
+  [[status('interrupted')], 'stopped'],
+  [[error('execution_failed')], 'failed'],
+  [[error('provider'), status('completed')], 'failed'],
+  [[error('interaction_conflict'), delta('x')], 'running'],
+  [[status('recovering')], 'running'],
+  [[status('recovering'), status('outcome_unknown')], 'lost'],
+  [[status('completed'), status('outcome_unknown')], 'completed'],
+  [[input('next')], 'lost'],
+])('state after %j', (steps, state) => {
+  expect(turnsOf(input('?'), ...steps)[0]!.state).toBe(state)
+})
+
+test('the messages for a model leave out failed and unanswered turns', () => {
+  const turns = turnsOf(
+    ...[input('a'), delta('half'), error('provider')],
+    ...[input('b'), status('cancelled')],
+    ...[input('c'), delta('one'), tool('completed'), delta('two'), status('cancelled')],
+  )
+  expect(messagesOf(turns)).toEqual([
+    { role: 'user', content: 'c' },
+    { role: 'assistant', content: 'one\n\ntwo' },
+  ])
+})
+
+test('legacy frames give sources, tools, text and the error', () => {
+  const turn: Turn = { id: '1', input: '?', state: 'running', parts: [] }
+  const notes = { model: '', sources: [] }
+  for (const frame of [
+    { event: 'grounding_sources', data: '{"sources":[{"ID":7,"Title":"Kettle"}]}' },
+    { event: 'tool_call', data: '{"name":"search","status":"executing"}' },
+    { event: 'tool_call', data: '{"name":"search","status":"complete"}' },
+    { event: 'edit_proposal', data: '{}' },
+    { data: '{"choices":[{"delta":{"content":"Hi"}}]}' },
+    { event: 'error', data: '{"error":"broken"}' },
+    { data: '[DONE]' },
+  ])
+    applyFrame(turn, notes, frame)
+  expect(notes.sources).toEqual([{ id: 7, title: 'Kettle' }])
+  expect(turn.parts.map(outline)).toEqual(['search completed', 'Hi'])
+  expect(turn).toMatchObject({ state: 'failed', error: 'broken' })
+})
