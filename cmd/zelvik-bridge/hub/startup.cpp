@@ -95,7 +95,7 @@ Result<> runMode(Bridge& bridge, CommandLine const& flags)
 
 } // namespace
 
-int runBridge(BuildStamps stamps, std::vector<std::string> const& arguments)
+int runBridge(BuildStamps stamps, std::vector<std::string> const& arguments, std::function<void(Bridge&)> const& extend)
 {
     auto const parsed = parseCommandLine(arguments);
     if (auto const* earlyExit = std::get_if<CommandLineExit>(&parsed)) {
@@ -122,6 +122,8 @@ int runBridge(BuildStamps stamps, std::vector<std::string> const& arguments)
     if (!foundation)
         return fatal(foundation.error());
     auto& bridge = *new Bridge(*std::move(foundation));
+    if (extend)
+        extend(bridge);
 
     TerminationWatch const signals([&] {
         log("shutdown signal received");
