@@ -113,8 +113,9 @@ void BrowserPage::type_into(std::string_view label, std::string const& text)
 
 void BrowserPage::choose(std::string_view label, std::string const& option)
 {
-    auto const element = fmt::format("[...document.querySelectorAll('select:enabled option')].find((each) => "
-                                     "each.text === {} && each.parentNode.labels[0]?.innerText.startsWith({}))",
+    auto const element = fmt::format(
+        "[...document.querySelectorAll('select:enabled option')].find((each) => "
+        "each.text === {} && (each.parentNode.ariaLabel ?? each.parentNode.labels[0]?.innerText)?.startsWith({}))",
         json::encode(option), json::encode(std::string(label)));
     EXPECT_TRUE(wait_until(element));
     evaluate(fmt::format(

@@ -62,7 +62,7 @@ void TestEnvironment::sign_in_before_start(json::Object settings) const
 
 Command TestEnvironment::shell_command(std::vector<std::string> arguments) const
 {
-    return { .program = ZELVIK_SHELL,
+    return { .program = shell_program,
         .arguments = std::move(arguments),
         .environment = { "HOME=" + home.path().native(),
             "APPDATA=", "LOCALAPPDATA=", "XDG_RUNTIME_DIR=", "DISPLAY=" + screen.display(), "QT_QPA_PLATFORM=xcb",

@@ -26,6 +26,8 @@ public:
 
     std::vector<std::string> shell_environment; // further "NAME=value" entries for start_shell()
 
+    Path shell_program = ZELVIK_SHELL; // or ZELVIK_SCRIPTED_SHELL, whose bridge has scripted providers
+
     Command shell_command(std::vector<std::string> arguments = {}) const;
     void start_shell(std::vector<std::string> arguments = {});
     Exit wait_for_exit();

@@ -1,0 +1,265 @@
+#include "e2e/test_environment.h"
+
+#include "testing/fake_model.h"
+
+#include <csignal>
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using ::testing::AllOf;
+using testing::FakeModel;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using ::testing::SizeIs;
+
+class ChatPageTest : public ::testing::Test {
+protected:
+    ChatPageTest() { env.shell_program = ZELVIK_SCRIPTED_SHELL; }
+
+    void open_chat()
+    {
+        env.sign_in_before_start();
+        env.start_shell();
+        page.emplace(env.page());
+        EXPECT_TRUE(page->shows("Recently changed"));
+        page->click("Chat");
+    }
+
+    void send(std::string const& text, std::string_view button = "Send")
+    {
+        page->type_into("Message", text);
+        page->click(button);
+        EXPECT_TRUE(page->wait_until("location.search && document.querySelector('textarea')?.value === ''"));
+    }
+
+    void kill_bridge()
+    {
+        auto const bridges = env.processes("zelvik-bridge");
+        ASSERT_THAT(bridges, SizeIs(1));
+        kill(bridges.front().id, SIGKILL);
+    }
+
+    std::string transcript()
+    {
+        EXPECT_TRUE(page->wait_until("document.querySelector('.turns')"));
+        return json::encode(page->evaluate("document.querySelector('.turns').innerText"));
+    }
+
+    std::string menus()
+    {
+        return json::encode(
+            page->evaluate("[...document.querySelectorAll('select')].map((each) => each.ariaLabel).join()"));
+    }
+
+    static std::string last_request(FakeModel const& model)
+    {
+        auto const requests = model.requests();
+        return requests.empty() ? "" : json::encode(requests.back().body);
+    }
+
+    testing::TestEnvironment env;
+    std::optional<testing::BrowserPage> page;
+    Path const models = env.home / "AppData/Local/Zelvik/data/models";
+    Path const go_on = env.home / "go-on";
+};
+
+TEST_F(ChatPageTest, ALocalModelGetsTheHistoryAndWikiHitsAndSourcesOpenTheirDocument)
+{
+    FakeModel const speech(models / "speech.bin");
+    FakeModel const second(models / "second.gguf");
+    FakeModel const first(models / "first.gguf",
+        { .responses = { { .steps = { { .content = "Use **your finger**. <img src=x>\n\n```py" },
+                               { .content = "thon\nif dry: water()\n```" } } } } });
+    open_chat();
+    page->choose("Model", "first");
+    EXPECT_EQ(menus(), R"("Provider,Model")");
+    EXPECT_EQ(page->evaluate("document.querySelector('[aria-label=Model]').length"), 2) << "no speech model";
+
+    send("When do the tomatoes need watering?");
+    EXPECT_TRUE(page->wait_until("document.querySelector('pre .hljs-keyword')?.innerText === 'if'"));
+    EXPECT_TRUE(page->shows("Use your finger. <img src=x>"));
+    EXPECT_THAT(last_request(first), HasSubstr("The finger test decides"));
+
+    page->click("Copy code");
+    EXPECT_TRUE(page->shows("Copied"));
+    page->type_into("Message", "Explain ");
+    env.screen.press("ctrl+v");
+    EXPECT_TRUE(page->wait_until("document.querySelector('textarea').value === 'Explain if dry: water()'"));
+
+    page->choose("Model", "second");
+    send(", please");
+    EXPECT_TRUE(page->shows(testing::defaultModelAnswer));
+    EXPECT_THAT(
+        last_request(second), HasSubstr(R"(User: When do the tomatoes need watering?\n\nAssistant: Use **your)"));
+
+    page->reload();
+    page->click("Watering rota");
+    EXPECT_TRUE(page->shows("The finger test decides"));
+}
+
+TEST_F(ChatPageTest, AnAnswerGoesOnAcrossAReloadAndIsThereAfterARestart)
+{
+    FakeModel const model(models / "chat.gguf",
+        { .responses = { { .steps = { { .content = "Before, " }, { .waitForFile = go_on, .content = "after." } } } } });
+    open_chat();
+    send("Count");
+    EXPECT_TRUE(page->shows("Before,"));
+    page->type_into("Message", "A draft");
+    page->reload();
+    EXPECT_TRUE(page->shows("Answering…"));
+    EXPECT_EQ(page->evaluate("document.querySelector('textarea').value"), "A draft");
+    ASSERT_TRUE(replaceFile(go_on, "", Access::Private));
+    EXPECT_TRUE(page->shows("Copy answer"));
+    auto const before = transcript();
+    EXPECT_THAT(before, HasSubstr("Before, after."));
+
+    env.screen.close_window("Zelvik");
+    EXPECT_EQ(env.wait_for_exit().status, 0);
+    env.expect_no_processes();
+    open_chat();
+    page->click("Count");
+    EXPECT_EQ(transcript(), before);
+
+    page->click("Remove from list");
+    EXPECT_TRUE(page->shows("It can't be opened again."));
+    page->click("Remove");
+    page->reload();
+    EXPECT_TRUE(page->shows("Your conversations will be listed here."));
+}
+
+TEST_F(ChatPageTest, AFailedOrCutOffAnswerCanBeTriedAgainAndARunningOneStopped)
+{
+    FakeModel const model(models / "chat.gguf",
+        { .responses = { { .status = 500 }, { .steps = { { .content = "Second try" }, { .hang = true } } },
+              { .steps = { { .content = "Third try" }, { .hang = true } } } } });
+    open_chat();
+    send("Hello");
+    EXPECT_TRUE(page->shows("The model could not finish this answer."));
+    page->click("Try again");
+    EXPECT_TRUE(page->shows("Second try"));
+    EXPECT_THAT(transcript(), Not(HasSubstr("could not finish")));
+
+    kill_bridge();
+    EXPECT_TRUE(page->shows("This answer was cut off."));
+    page->click("Try again");
+    EXPECT_TRUE(page->shows("Third try"));
+    page->click("Stop");
+    EXPECT_TRUE(page->shows("Stopped · chat"));
+    send("Once more");
+    EXPECT_TRUE(page->shows(testing::defaultModelAnswer));
+}
+
+TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
+{
+    open_chat();
+    send("work");
+    EXPECT_TRUE(page->shows("Allow shell?"));
+    EXPECT_THAT(transcript(), AllOf(HasSubstr("Run the tests"), HasSubstr("shell · running")));
+    page->click("Allow for this session");
+    EXPECT_TRUE(page->shows("Received: ResolveApproval call:1 allow session."));
+    EXPECT_TRUE(page->shows("Allowed for this session: shell"));
+
+    page->reload();
+    page->click("Short");
+    EXPECT_TRUE(page->shows("Received: ResolveQuestion q1 Short."));
+    EXPECT_TRUE(page->shows("1,200 tokens in · 34 tokens out"));
+    EXPECT_THAT(transcript(), HasSubstr("shell · done"));
+    EXPECT_EQ(page->evaluate("document.querySelector('.tools pre').textContent"), "make check\n\n<b>12 passed</b>");
+
+    send("work"); // uses the same request ids
+    page->click("Deny");
+    EXPECT_TRUE(page->shows("Received: ResolveApproval call:1 deny once."));
+    page->type_into("Your answer", "Medium");
+    page->click("Answer");
+    EXPECT_TRUE(page->shows("Received: ResolveQuestion q1 Medium."));
+}
+
+TEST_F(ChatPageTest, ASteeredAnswerIsResumedAfterARestartOfTheBridge)
+{
+    open_chat();
+    send("listen");
+    EXPECT_TRUE(page->shows("Listening."));
+    send("in French", "Steer");
+    EXPECT_TRUE(page->shows("Received: Steer in French."));
+
+    kill_bridge();
+    EXPECT_TRUE(page->shows("Listening again."));
+    page->reload();
+    page->click("Stop");
+    EXPECT_TRUE(page->shows("Stopped"));
+    EXPECT_THAT(
+        transcript(), HasSubstr(R"(Listening.\n\nin French\n\nReceived: Steer in French.\n\nListening again.)"));
+}
+
+TEST_F(ChatPageTest, ChoicesReachTheProviderAndCanChangeInMidConversation)
+{
+    FakeModel const model(models / "chat.gguf");
+    open_chat();
+    page->choose("Provider", "Signed-out agent (not ready)");
+    EXPECT_TRUE(page->shows("You are not signed in to it. Open Assistants"));
+    EXPECT_EQ(page->evaluate("document.querySelector('.composer button')"), nullptr);
+
+    page->choose("Provider", "Scripted agent");
+    EXPECT_EQ(menus(), R"("Provider,Model,What the model may do")");
+    send("One");
+    EXPECT_TRUE(page->shows("One on model-a, effort '', posture ask, tools chat:general, started, without history."));
+    send("Two");
+    EXPECT_TRUE(page->shows("Two on model-a, effort '', posture ask, tools chat:general, resumed, without history."));
+
+    page->choose("Model", "Model B");
+    page->choose("Effort", "Effort: high");
+    send("Three");
+    EXPECT_TRUE(
+        page->shows("Three on model-b, effort 'high', posture ask, tools chat:general, started, with history."));
+    page->choose("What the model may do", "Act without asking");
+    send("Four");
+    EXPECT_TRUE(
+        page->shows("Four on model-b, effort 'high', posture auto, tools chat:general, started, with history."));
+
+    page->choose("Provider", "On-device model");
+    send("Five");
+    EXPECT_TRUE(page->wait_until("document.querySelectorAll('.turn footer button').length === 5"));
+    EXPECT_THAT(last_request(model), AllOf(HasSubstr("User: One"), HasSubstr("Assistant: Four on")));
+    auto const before = transcript();
+    page->reload();
+    EXPECT_EQ(transcript(), before);
+}
+
+TEST_F(ChatPageTest, TheLegacyGenerationKeepsItsMessagesInThePage)
+{
+    env.shell_environment = { "ZELVIK_AI_RUNTIME_GENERATION=legacy" };
+    FakeModel const model(models / "chat.gguf",
+        { .responses = { { .steps = { { .toolName = "zelvik_search", .toolArguments = R"({"query":"soil"})" } } },
+              { .steps = { { .content = "In the morning." } } },
+              { .steps = { { .content = "Because" }, { .hang = true } } } } });
+    open_chat();
+    send("tomatoes");
+    EXPECT_TRUE(page->shows("Copy answer"));
+    EXPECT_THAT(transcript(),
+        AllOf(HasSubstr("zelvik_search · done"), HasSubstr("In the morning."), HasSubstr("Watering rota")));
+
+    send("Why?");
+    EXPECT_TRUE(page->shows("Because"));
+    EXPECT_THAT(last_request(model), HasSubstr("In the morning."));
+    page->reload();
+    EXPECT_THAT(transcript(), AllOf(HasSubstr("In the morning."), HasSubstr("Because"), HasSubstr("Stopped")));
+}
+
+TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
+{
+    env.shell_program = ZELVIK_SHELL;
+    open_chat();
+    EXPECT_TRUE(page->shows("Install an on-device model to use local AI. Open Models"));
+    page->click("Start");
+    EXPECT_TRUE(page->shows("This AI workflow is not ready yet."));
+    EXPECT_TRUE(page->shows("needs setup or sign-in. Open guided AI setup"));
+
+    FakeModel const model(models / "chat.gguf");
+    page->click("Check again");
+    EXPECT_TRUE(page->shows("Your AI setup is ready for this workflow."));
+}
+
+} // namespace
+} // namespace zelvik
