@@ -285,6 +285,14 @@ std::string abbreviate(std::string_view text)
     return std::string(start) + (start.size() < text.size() ? "..." : "");
 }
 
+std::string ellipsize(std::string_view text, std::size_t limit)
+{
+    auto const start = firstCharacters(text, limit);
+    if (start.size() == text.size() || limit <= 3)
+        return std::string(start);
+    return std::string(firstCharacters(text, limit - 3)) + "...";
+}
+
 std::string hex(std::string_view bytes)
 {
     constexpr std::string_view digits = "0123456789abcdef";

@@ -52,6 +52,9 @@ std::string quote(std::string_view);
 // At most 1 KiB of the text, followed by "..." if it is longer. For outside input that is repeated in a message.
 std::string abbreviate(std::string_view);
 
+// At most `limit` characters. If the text is cut and the limit is above three, the last three are "...".
+std::string ellipsize(std::string_view text, std::size_t limit);
+
 std::string hex(std::string_view bytes); // lowercase
 
 } // namespace zelvik::text

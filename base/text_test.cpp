@@ -24,6 +24,9 @@ TEST(Text, TruncatesWithoutSplittingACharacter)
     EXPECT_EQ(text::firstCharacters("aé😀b", 3), "aé😀");
     EXPECT_EQ(text::abbreviate(std::string(1024, 'a')), std::string(1024, 'a'));
     EXPECT_EQ(text::abbreviate(std::string(1023, 'a') + "é"), std::string(1023, 'a') + "...");
+    EXPECT_EQ(text::ellipsize("ééééé", 5), "ééééé");
+    EXPECT_EQ(text::ellipsize("ééééé", 4), "é...");
+    EXPECT_EQ(text::ellipsize("ééééé", 3), "ééé");
     EXPECT_EQ(text::characterCount("aé😀\xff"), 4u);
 }
 

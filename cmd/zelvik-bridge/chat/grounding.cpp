@@ -14,15 +14,6 @@ constexpr std::size_t leanBudget = 1500;
 constexpr std::size_t fullBudget = 6000;
 constexpr std::size_t excerptLength = 1200;
 
-// At most `limit` characters, of which the last three are "..." if the text was cut.
-std::string ellipsize(std::string_view whole, std::size_t limit)
-{
-    auto const start = text::firstCharacters(whole, limit);
-    if (start.size() == whole.size() || limit <= 3)
-        return std::string(start);
-    return fmt::format("{}...", text::firstCharacters(whole, limit - 3));
-}
-
 } // namespace
 
 std::string Grounding::resolveLocalChatBase() const
@@ -77,7 +68,7 @@ std::string Grounding::excerptOf(Context const& context, std::uint64_t tenant, w
 {
     auto const document = queries_.readDoc(context, tenant, hit.id).value_or(wiki::fullDoc());
     auto const& body = document.body_text.empty() ? document.body : document.body_text;
-    return body.empty() ? hit.snippet : ellipsize(body, excerptLength);
+    return body.empty() ? hit.snippet : text::ellipsize(body, excerptLength);
 }
 
 std::string Grounding::buildAmbientContext(Context const& context, std::uint64_t tenant) const
@@ -105,7 +96,7 @@ std::string buildGroundingSystemContent(std::vector<groundDoc> const& documents,
     for (auto const& [id, title, excerpt] : documents) {
         auto const section = fmt::format("\n## {} (/documents/{})\n{}\n", title, id, excerpt);
         if (content.size() + section.size() > budget)
-            return content + ellipsize(section, budget - std::min(budget, content.size()));
+            return content + text::ellipsize(section, budget - std::min(budget, content.size()));
         content += section;
     }
     return content;

@@ -1,7 +1,7 @@
 #include "embeddings/embedding_models.h"
 
 #include "base/text.h"
-#include "net/http_client.h"
+#include "llmserver/chat_client.h"
 
 #include <algorithm>
 
@@ -38,9 +38,7 @@ bool reportsOverflow(std::string_view body)
 {
     auto const response = json::decodeFirst(body).value_or(json::Value());
     auto const* const error = response.find("error");
-    return error
-        && (error->textAt("type") == "exceed_context_size_error"
-            || error->textAt("message").contains("too large to process"));
+    return llmserver::isContextOverflow(body) || (error && error->textAt("message").contains("too large to process"));
 }
 
 Error statusError(http::ClientResponse const& response)

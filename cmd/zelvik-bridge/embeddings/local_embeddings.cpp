@@ -16,14 +16,6 @@ constexpr std::size_t fullBatchSize = 16;
 constexpr std::size_t minimumTextBytes = 256; // fits every model, so a shorter text is not halved
 constexpr auto refreshTimeout = std::chrono::minutes(30);
 
-// At most `limit` characters; a longer text is cut and ends with "...".
-std::string truncate(std::string_view text, std::size_t limit)
-{
-    if (text::firstCharacters(text, limit).size() == text.size())
-        return std::string(text);
-    return std::string(text::firstCharacters(text, limit - 3)) + "...";
-}
-
 std::string localEmbeddingHash(std::string_view text)
 {
     return crypto::sha256Hex(text);
@@ -38,7 +30,7 @@ std::string localEmbeddingText(std::string_view title, std::string_view summary,
         if (auto const trimmed = text::trim(part); !trimmed.empty())
             parts.emplace_back(trimmed);
     }
-    return truncate(text::join(parts, "\n\n"), 16'000);
+    return text::ellipsize(text::join(parts, "\n\n"), 16'000);
 }
 
 struct LocalEmbeddings::Pending {
@@ -127,7 +119,7 @@ Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::findChanged(
         auto hash = localEmbeddingHash(text);
         if (hash != rows.text(4))
             changed.push_back(
-                { rows.integer(0), std::move(text), std::move(hash), truncate(text::trim(rows.text(3)), 360) });
+                { rows.integer(0), std::move(text), std::move(hash), text::ellipsize(text::trim(rows.text(3)), 360) });
     }
     return changed;
 }

@@ -104,10 +104,7 @@ void handleLocalModelsInstalled(ModelSetup& setup, Request& request, Reply& repl
 
 void streamInstall(ModelSetup& setup, ManifestModel const& entry, Request& request, Reply& reply)
 {
-    reply.headers.set("Content-Type", "text/event-stream");
-    reply.headers.set("Cache-Control", "no-cache");
-    reply.headers.set("Connection", "keep-alive");
-    if (!reply.begin(200))
+    if (!http::beginEventStream(reply))
         return;
     Cancellation install(request.context);
     auto const send = [&](Progress const& progress) {

@@ -11,26 +11,6 @@ using namespace std::chrono_literals;
 constexpr auto sweepInterval = 60s;
 constexpr auto idleTimeout = 5min;
 
-// Occupies the start slot, unless the context ends first.
-class StartLock {
-public:
-    StartLock(Queue<bool>& slot, Context const& context)
-        : slot_(slot)
-        , locked_(slot.push(context, true))
-    {
-    }
-    StartLock(StartLock const&) = delete;
-    ~StartLock()
-    {
-        if (locked_)
-            slot_.tryPop();
-    }
-
-private:
-    Queue<bool>& slot_;
-    bool const locked_;
-};
-
 } // namespace
 
 struct ServerPool::Usage {
@@ -92,7 +72,7 @@ std::optional<Endpoint> ServerPool::reuse(Key const& key, Engine engine)
 Result<Endpoint> ServerPool::start(
     Context const& context, Key const& key, Engine engine, std::function<Result<ServerLaunch>()> const& prepare)
 {
-    StartLock const startLock(startSlot_, context);
+    auto const startLock = TRY(lockStarts(context));
     TRY(context.check());
     if (auto endpoint = reuse(key, engine)) // started by the caller that we waited for
         return *std::move(endpoint);
@@ -140,14 +120,14 @@ bool ServerPool::IsWarm(std::string_view modelID) const
 
 void ServerPool::stop(std::optional<ServerMode> mode)
 {
-    StartLock const startLock(startSlot_, Context::background()); // so that a server that is starting is stopped too
+    auto const startLock = lockStarts(Context::background()); // so that a server that is starting is stopped too
     stopIf([&](Key const& key, Entry const&) { return !mode || key.mode == mode; });
 }
 
 void ServerPool::Shutdown()
 {
     shutdown_.cancel();
-    StartLock const startLock(startSlot_, Context::background());
+    auto const startLock = lockStarts(Context::background());
     if (sweeper_) {
         sweeper_.cancel();
         (void)sweeper_.join();

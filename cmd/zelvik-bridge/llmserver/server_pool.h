@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/clock.h"
-#include "base/queue.h"
+#include "base/keyed_lock.h"
 #include "base/tasks.h"
 #include "llmserver/endpoint.h"
 #include "llmserver/engine.h"
@@ -49,6 +49,7 @@ private:
         std::shared_ptr<Usage> usage; // shared with the holds, which may outlive the pool
     };
 
+    Result<KeyedLock::Guard> lockStarts(Context const& context) { return startLock_.acquire(context, ""); }
     std::optional<Endpoint> reuse(Key const&, Engine);
     Result<Endpoint> start(Context const&, Key const&, Engine, std::function<Result<ServerLaunch>()> const& prepare);
     void stopIf(std::function<bool(Key const&, Entry const&)> const&); // the function runs under mutex_
@@ -59,7 +60,8 @@ private:
     Clock& clock_;
     Cancellation shutdown_ { Context::background() };
 
-    Queue<bool> startSlot_ { 1 }; // a lock whose wait can be cancelled; taken before mutex_; guards sweeper_
+    KeyedLock
+        startLock_; // has one key; unlike a mutex, its wait can be cancelled; taken before mutex_; guards sweeper_
     Task sweeper_;
 
     mutable std::mutex mutex_; // guards the fields below; never held while waiting
