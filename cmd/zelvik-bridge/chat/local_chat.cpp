@@ -40,7 +40,7 @@ Result<llmserver::Endpoint> LocalChat::startServer(Context const& context, std::
     auto const model = models_.findInstalledModel(modelID);
     if (!model)
         return fail(Error(model.error().text(), errUnknownModel));
-    auto endpoint = models_.ensureRunning(context, *model, llmserver::ServerMode::Chat);
+    auto endpoint = models_.ensureRunning(context, *model, llmserver::serverMode::Chat);
     if (!endpoint && endpoint.error().is(llmserver::errShuttingDown))
         return fail(errManagerUnavailable);
     return within("spawn llama-server", std::move(endpoint));

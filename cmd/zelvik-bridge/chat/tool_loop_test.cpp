@@ -136,7 +136,7 @@ TEST_F(ToolLoop, AClientThatLeavesCancelsTheRequestAndGetsNoEnd)
 {
     script({ { .steps = { { .content = "Start", .hang = true } } } });
     auto const endpoint
-        = models.ensureRunning(context, *models.findInstalledModel("small"), llmserver::ServerMode::Chat);
+        = models.ensureRunning(context, *models.findInstalledModel("small"), llmserver::serverMode::Chat);
     Cancellation client(context);
     std::vector<std::string> frames;
     auto const leaveAtFirstFrame = [&](std::string frame) {

@@ -60,7 +60,7 @@ public:
     {
         if (texts.empty())
             return {};
-        auto const endpoint = models_.ensureRunning(context, model_, llmserver::ServerMode::Embedding);
+        auto const endpoint = models_.ensureRunning(context, model_, llmserver::serverMode::Embedding);
         if (!endpoint)
             return fail(Error(endpoint.error().within(errModelUnavailable.message()).text(), errModelUnavailable));
         return requestLocalEmbeddingVectors(context, endpoint->BaseURL, model_.ID, texts);

@@ -30,6 +30,21 @@ std::vector<Path> engineFolders(char const* variable, std::string_view folderNam
     return folders;
 }
 
+std::optional<Path> resolveEngineBinary(std::vector<Path> const& folders, std::string const& program, Engine engine)
+{
+    auto const file = program + std::string(programSuffix);
+    auto const subfolder = toString(engine == Engine::Auto ? Engine::Cpu : engine);
+    for (auto const& folder : folders) {
+        for (auto const& candidate : { folder / subfolder / file, folder / "cpu" / file, folder / file }) {
+            if (isFile(candidate))
+                return candidate;
+        }
+    }
+    if (auto const found = findProgram(program))
+        return *found;
+    return std::nullopt;
+}
+
 bool succeeds(Context const& context, std::string program, std::vector<std::string> arguments = {})
 {
     auto const output = run(context, { .program = std::move(program), .arguments = std::move(arguments) }, 0);
@@ -62,20 +77,12 @@ Engine EngineFromString(std::string_view name)
 
 Result<Path> BinaryResolver::Path(Engine engine) const
 {
-    auto const file = program + std::string(programSuffix);
-    auto const subfolder = toString(engine == Engine::Auto ? Engine::Cpu : engine);
-    for (auto const& folder : folders) {
-        for (auto const& candidate : { folder / subfolder / file, folder / "cpu" / file, folder / file }) {
-            if (isFile(candidate))
-                return candidate;
-        }
-    }
-    if (auto const found = findProgram(program))
+    if (auto const found = resolveEngineBinary(folders, program, engine))
         return *found;
     return fail(Error(
         fmt::format("{} not found in [{}] (engine={}) or $PATH: {}; {}", program,
-            text::join({ folders.begin(), folders.end() }, " "), toString(engine), errBinaryNotFound.message(), advice),
-        errBinaryNotFound));
+            text::join({ folders.begin(), folders.end() }, " "), toString(engine), ErrBinaryNotFound.message(), advice),
+        ErrBinaryNotFound));
 }
 
 bool BinaryResolver::HasEngine(Engine engine) const

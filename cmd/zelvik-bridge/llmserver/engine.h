@@ -21,14 +21,14 @@ Engine EngineFromString(std::string_view); // ignores case and surrounding space
 
 // ---- Server programs
 
-inline constexpr ErrorKind errBinaryNotFound { "engine binary not found" };
+inline constexpr ErrorKind ErrBinaryNotFound { "engine binary not found" };
 
 struct BinaryResolver {
     std::string program;               // without a file name extension
     std::vector<zelvik::Path> folders; // in search order; each has one subfolder per engine
     std::string advice;                // appended to the error when the program is missing
 
-    // Folder by folder: the engine's subfolder, "cpu", the folder itself. Then PATH. Fails with errBinaryNotFound.
+    // Folder by folder: the engine's subfolder, "cpu", the folder itself. Then PATH. Fails with ErrBinaryNotFound.
     Result<zelvik::Path> Path(Engine) const;
 
     // Whether there is a build for exactly this engine. A program on PATH counts as a CPU build.

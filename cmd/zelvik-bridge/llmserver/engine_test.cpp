@@ -40,7 +40,7 @@ TEST_F(EngineTest, AnUnknownNameMeansAuto)
 TEST_F(EngineTest, TheProgramIsSearchedFolderByFolderAndThenOnThePath)
 {
     auto const error = resolver.Path(Engine::Cuda).error();
-    EXPECT_TRUE(error.is(errBinaryNotFound));
+    EXPECT_TRUE(error.is(ErrBinaryNotFound));
     EXPECT_EQ(error.text(),
         fmt::format(
             "llama-server not found in [{0}/A {0}/B] (engine=cuda) or $PATH: engine binary not found; install it",

@@ -81,7 +81,7 @@ Engine LocalModels::resolvedEngine(Context const& context) const
     return llmserver::resolvedEngine(context, config_.snapshot().local_model_engine, log_);
 }
 
-Result<Endpoint> LocalModels::ensureRunning(Context const& context, Installed const& model, ServerMode mode)
+Result<Endpoint> LocalModels::ensureRunning(Context const& context, Installed const& model, serverMode mode)
 {
     auto const servers = manager();
     if (!servers)
@@ -99,7 +99,7 @@ void LocalModels::prewarm()
         return;
     servers->KeepWarm(keepWarmWindow);
     tasks_.start("pre-warm", [this, model = *model](Context const& context) {
-        auto const started = ensureRunning(context, model, ServerMode::Chat);
+        auto const started = ensureRunning(context, model, serverMode::Chat);
         if (!started && !started.error().is(errShuttingDown))
             log_("[local-llm] pre-warm of {} failed: {}", model.ID, started.error().text());
     });

@@ -1,7 +1,7 @@
 // The local models as other features use them: what is installed, the engine, and the one llama-server manager.
 //
 //     auto const model = TRY(models.findInstalledModel(id));
-//     auto const endpoint = TRY(models.ensureRunning(context, model, ServerMode::Chat));
+//     auto const endpoint = TRY(models.ensureRunning(context, model, serverMode::Chat));
 #pragma once
 
 #include "base/lazy.h"
@@ -41,7 +41,7 @@ public:
     std::shared_ptr<Manager> existingManager() const { return manager_.peek(); }
 
     // Manager::ensureRunning() with the resolved engine. Fails with errShuttingDown after Shutdown().
-    Result<Endpoint> ensureRunning(Context const&, Installed const&, ServerMode);
+    Result<Endpoint> ensureRunning(Context const&, Installed const&, serverMode);
 
     // Starts the preferred model's server in the background, unless local models are disabled.
     void prewarm();

@@ -7,11 +7,11 @@
 namespace zelvik::llmserver {
 namespace {
 
-std::vector<std::string> serverArgs(Installed const& model, int port, int contextSize, Engine engine, ServerMode mode)
+std::vector<std::string> serverArgs(Installed const& model, int port, int contextSize, Engine engine, serverMode mode)
 {
     std::vector<std::string> arguments { "-m", model.ModelPath, "--host", "127.0.0.1", "--port", std::to_string(port),
         "--no-webui", "--ctx-size", std::to_string(contextSize) };
-    if (mode == ServerMode::Embedding)
+    if (mode == serverMode::Embedding)
         arguments.insert(arguments.end(), { "--embedding", "--pooling", "last" });
     else
         arguments.push_back("--jinja");
@@ -39,12 +39,12 @@ Manager::Manager(BinaryResolver resolver, std::int64_t ctxSizeOverride, Tasks& t
 {
 }
 
-Result<Endpoint> Manager::ensureRunning(Context const& context, Installed const& model, Engine engine, ServerMode mode)
+Result<Endpoint> Manager::ensureRunning(Context const& context, Installed const& model, Engine engine, serverMode mode)
 {
     return pool_.ensureRunning(context, { model.ID, mode }, engine, [&] { return prepareLaunch(model, engine, mode); });
 }
 
-Result<ServerLaunch> Manager::prepareLaunch(Installed const& model, Engine engine, ServerMode mode) const
+Result<ServerLaunch> Manager::prepareLaunch(Installed const& model, Engine engine, serverMode mode) const
 {
     auto const program
         = TRY(within(fmt::format("locate binary for engine {}", toString(engine)), resolver_.Path(engine)));

@@ -15,11 +15,11 @@ public:
 
     // Returns a ready server, which is started if necessary. The context limits the wait (90 s at most for a start),
     // not the server's life. Keep the endpoint while you use the server: it protects it from the idle sweep.
-    // Fails with errBinaryNotFound if llama-server is missing, and with errShuttingDown once Shutdown() has begun.
-    Result<Endpoint> ensureRunning(Context const&, Installed const&, Engine, ServerMode);
+    // Fails with ErrBinaryNotFound if llama-server is missing, and with errShuttingDown once Shutdown() has begun.
+    Result<Endpoint> ensureRunning(Context const&, Installed const&, Engine, serverMode);
     Result<Endpoint> EnsureRunning(Context const& context, Installed const& model, Engine engine)
     {
-        return ensureRunning(context, model, engine, ServerMode::Chat);
+        return ensureRunning(context, model, engine, serverMode::Chat);
     }
 
     // Counts as a use of the model's servers, in every mode.
@@ -32,14 +32,14 @@ public:
     bool IsWarm(std::string_view modelID) const { return pool_.IsWarm(modelID); }
 
     // These wait for a start in progress, and also stop servers that are in use.
-    void StopEmbedding() { pool_.stop(ServerMode::Embedding); }
+    void StopEmbedding() { pool_.stop(serverMode::Embedding); }
     void StopAll() { pool_.stop(std::nullopt); }
 
     // Aborts a start in progress, stops every server and refuses later starts.
     void Shutdown() { pool_.Shutdown(); }
 
 private:
-    Result<ServerLaunch> prepareLaunch(Installed const&, Engine, ServerMode) const;
+    Result<ServerLaunch> prepareLaunch(Installed const&, Engine, serverMode) const;
 
     BinaryResolver const resolver_;
     std::int64_t const ctxSizeOverride_;

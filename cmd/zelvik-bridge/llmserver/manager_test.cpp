@@ -31,7 +31,7 @@ Installed installed(FakeModel const& model)
 
 class ManagerTest : public ::testing::Test {
 protected:
-    Result<Endpoint> ensure(FakeModel const& fake, ServerMode mode = ServerMode::Chat, Engine engine = Engine::Cpu)
+    Result<Endpoint> ensure(FakeModel const& fake, serverMode mode = serverMode::Chat, Engine engine = Engine::Cpu)
     {
         return manager.ensureRunning(context, installed(fake), engine, mode);
     }
@@ -78,15 +78,15 @@ TEST_F(ManagerTest, ConcurrentCallersShareOneServerOnceItIsHealthy)
 TEST_F(ManagerTest, ArgumentsFollowModeEngineAndProjector)
 {
     struct Case {
-        ServerMode mode;
+        serverMode mode;
         Engine engine;
         Path projector;
         std::string_view rest;
     };
     Case const cases[] = {
-        { ServerMode::Chat, Engine::Cpu, "", "--jinja" },
-        { ServerMode::Chat, Engine::Vulkan, "/p.gguf", "--jinja -ngl 99 -fa on --mmproj /p.gguf" },
-        { ServerMode::Embedding, Engine::Cpu, "/p.gguf", "--embedding --pooling last --mmproj /p.gguf" },
+        { serverMode::Chat, Engine::Cpu, "", "--jinja" },
+        { serverMode::Chat, Engine::Vulkan, "/p.gguf", "--jinja -ngl 99 -fa on --mmproj /p.gguf" },
+        { serverMode::Embedding, Engine::Cpu, "/p.gguf", "--embedding --pooling last --mmproj /p.gguf" },
     };
     for (auto const& [mode, engine, projector, rest] : cases) {
         auto record = installed(model);
@@ -114,7 +114,7 @@ TEST_F(ManagerTest, ChatAndEmbeddingAreSeparateServers)
 {
     EXPECT_FALSE(manager.IsWarm("chat"));
     auto const chat = ensure(model).value();
-    EXPECT_NE(ensure(model, ServerMode::Embedding).value().BaseURL, chat.BaseURL);
+    EXPECT_NE(ensure(model, serverMode::Embedding).value().BaseURL, chat.BaseURL);
     EXPECT_FALSE(manager.IsWarm("other"));
 
     manager.StopEmbedding();
@@ -153,7 +153,7 @@ TEST_F(ManagerTest, AMissingProgramIsRecognisable)
 {
     Manager without({ "llama-server", { home.path() } }, 0, tasks, log);
     auto const error = without.EnsureRunning(context, installed(model), Engine::Cuda).error();
-    EXPECT_TRUE(error.is(errBinaryNotFound));
+    EXPECT_TRUE(error.is(ErrBinaryNotFound));
     EXPECT_THAT(error.text(), ::testing::StartsWith("locate binary for engine cuda: llama-server not found in ["));
 }
 

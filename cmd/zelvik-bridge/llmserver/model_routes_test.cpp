@@ -259,7 +259,7 @@ TEST_F(ModelRoutesTest, StartsNothingWhileDisabledOrAfterShutdown)
     models.Shutdown();
     EXPECT_EQ(call("POST", "keepalive"), R"(200 {"ok":true})");
     EXPECT_EQ(call("GET", "warm"), R"(200 {"model":"chat","warm":false})");
-    EXPECT_TRUE(models.ensureRunning(Context::background(), {}, ServerMode::Chat).error().is(errShuttingDown));
+    EXPECT_TRUE(models.ensureRunning(Context::background(), {}, serverMode::Chat).error().is(errShuttingDown));
     EXPECT_THAT(tasks.join(20s), IsEmpty());
     EXPECT_THAT(model.starts(), IsEmpty());
 }

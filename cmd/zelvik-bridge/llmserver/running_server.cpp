@@ -25,10 +25,10 @@ Error exitedEarly(Exit exit)
 
 } // namespace
 
-Result<std::unique_ptr<RunningServer>> RunningServer::start(
+Result<std::unique_ptr<runningServer>> runningServer::spawn(
     Context const& context, ServerLaunch const& launch, Log& log, Clock const& clock)
 {
-    std::unique_ptr<RunningServer> server(new RunningServer(launch.port));
+    std::unique_ptr<runningServer> server(new runningServer(launch.port));
     auto const onErrorBytes = [self = server.get(), &log](std::string_view bytes) {
         self->keepErrorOutput(bytes);
         log.writeRaw(bytes);
@@ -40,17 +40,17 @@ Result<std::unique_ptr<RunningServer>> RunningServer::start(
     return server;
 }
 
-std::string RunningServer::baseURL() const
+std::string runningServer::baseURL() const
 {
     return fmt::format("http://127.0.0.1:{}", port_);
 }
 
-bool RunningServer::isRunning() const
+bool runningServer::isRunning() const
 {
     return process_->id() != 0;
 }
 
-Result<> RunningServer::waitForHTTPReady(Context const& context, ServerLaunch const& launch, Clock const& clock)
+Result<> runningServer::waitForHTTPReady(Context const& context, ServerLaunch const& launch, Clock const& clock)
 {
     auto const deadline = clock.steadyNow() + readyTimeout;
     http::ClientRequest const request {
@@ -68,7 +68,7 @@ Result<> RunningServer::waitForHTTPReady(Context const& context, ServerLaunch co
     }
 }
 
-void RunningServer::keepErrorOutput(std::string_view bytes)
+void runningServer::keepErrorOutput(std::string_view bytes)
 {
     std::lock_guard lock(mutex_);
     errorTail_ += bytes;
@@ -76,7 +76,7 @@ void RunningServer::keepErrorOutput(std::string_view bytes)
         errorTail_.erase(0, errorTail_.size() - errorTailSize);
 }
 
-Error RunningServer::startFailure(std::string_view notReady, Error const& cause)
+Error runningServer::startFailure(std::string_view notReady, Error const& cause)
 {
     process_ = nullptr; // kills it and waits for its last output
     std::lock_guard lock(mutex_);

@@ -22,18 +22,18 @@ struct ServerLaunch {
 };
 
 // Destroying it kills the process and waits for its exit.
-class RunningServer {
+class runningServer {
 public:
     // Waits up to 90 s for the server to get ready; the context limits only this wait. A failure leaves no process
     // behind, and its message ends with the last output on standard error. All of that output is copied to the log.
-    static Result<std::unique_ptr<RunningServer>> start(Context const&, ServerLaunch const&, Log&, Clock const&);
+    static Result<std::unique_ptr<runningServer>> spawn(Context const&, ServerLaunch const&, Log&, Clock const&);
 
     int port() const { return port_; }
     std::string baseURL() const;
     bool isRunning() const; // the process has not exited
 
 private:
-    explicit RunningServer(int port)
+    explicit runningServer(int port)
         : port_(port)
     {
     }

@@ -79,7 +79,7 @@ Result<Endpoint> ServerPool::start(
     stopIf([&](Key const& other, Entry const&) { return other == key; });
 
     auto const launch = TRY(prepare());
-    auto server = TRY(RunningServer::start(context, launch, log_, clock_));
+    auto server = TRY(runningServer::spawn(context, launch, log_, clock_));
     if (!sweeper_)
         sweeper_ = tasks_.start("idle model server sweeper", std::bind_front(&ServerPool::idleSweeper, this));
 
@@ -118,7 +118,7 @@ bool ServerPool::IsWarm(std::string_view modelID) const
     return std::ranges::any_of(ports, isPortAlive);
 }
 
-void ServerPool::stop(std::optional<ServerMode> mode)
+void ServerPool::stop(std::optional<serverMode> mode)
 {
     auto const startLock = lockStarts(Context::background()); // so that a server that is starting is stopped too
     stopIf([&](Key const& key, Entry const&) { return !mode || key.mode == mode; });
@@ -137,7 +137,7 @@ void ServerPool::Shutdown()
 
 void ServerPool::stopIf(std::function<bool(Key const&, Entry const&)> const& matches)
 {
-    std::vector<std::unique_ptr<RunningServer>> stopped; // destroyed after the lock is released
+    std::vector<std::unique_ptr<runningServer>> stopped; // destroyed after the lock is released
     std::lock_guard lock(mutex_);
     for (auto& [key, entry] : servers_) {
         if (matches(key, entry))
@@ -148,11 +148,14 @@ void ServerPool::stopIf(std::function<bool(Key const&, Entry const&)> const& mat
 
 void ServerPool::idleSweeper(Context const& context)
 {
-    while (clock_.sleep(context, sweepInterval)) {
-        stopIf([&](Key const&, Entry const& entry) {
-            return clock_.steadyNow() >= keepWarmUntil_ && entry.usage->isIdle();
-        });
-    }
+    while (clock_.sleep(context, sweepInterval))
+        sweepOnce();
+}
+
+void ServerPool::sweepOnce()
+{
+    stopIf(
+        [&](Key const&, Entry const& entry) { return clock_.steadyNow() >= keepWarmUntil_ && entry.usage->isIdle(); });
 }
 
 } // namespace zelvik::llmserver

@@ -12,10 +12,10 @@
 
 namespace zelvik::llmserver {
 
-class RunningServer;
+class runningServer;
 struct ServerLaunch;
 
-enum class ServerMode { Chat, Embedding, Speech };
+enum class serverMode { Chat, Embedding, Speech };
 
 // Thread-safe. Servers start one at a time; a start delays only other starts and the stop functions. A pool that never
 // starts a server has no thread.
@@ -23,7 +23,7 @@ class ServerPool {
 public:
     struct Key {
         std::string modelID;
-        ServerMode mode;
+        serverMode mode;
         auto operator<=>(Key const&) const = default;
     };
 
@@ -38,13 +38,13 @@ public:
     void Touch(std::string_view modelID);
     void KeepWarm(Duration);
     bool IsWarm(std::string_view modelID) const;
-    void stop(std::optional<ServerMode>); // the servers of that mode, or all
+    void stop(std::optional<serverMode>); // the servers of that mode, or all
     void Shutdown();
 
 private:
     struct Usage;
     struct Entry {
-        std::unique_ptr<RunningServer> server;
+        std::unique_ptr<runningServer> server;
         Engine engine;
         std::shared_ptr<Usage> usage; // shared with the holds, which may outlive the pool
     };
@@ -54,6 +54,7 @@ private:
     Result<Endpoint> start(Context const&, Key const&, Engine, std::function<Result<ServerLaunch>()> const& prepare);
     void stopIf(std::function<bool(Key const&, Entry const&)> const&); // the function runs under mutex_
     void idleSweeper(Context const&);
+    void sweepOnce();
 
     Tasks& tasks_;
     Log& log_;

@@ -19,7 +19,7 @@ Result<Endpoint> WhisperManager::EnsureRunning(
     if (modelPath.empty())
         return fail("ensure: empty whisper model path");
     return pool_.ensureRunning(
-        context, { std::move(modelID), ServerMode::Speech }, engine, [&] { return prepareLaunch(modelPath, engine); });
+        context, { std::move(modelID), serverMode::Speech }, engine, [&] { return prepareLaunch(modelPath, engine); });
 }
 
 Result<ServerLaunch> WhisperManager::prepareLaunch(Path const& modelPath, Engine engine) const

@@ -72,7 +72,7 @@ Result<direct::StreamResult> streamCompletion(ConfigStore const& config, llmserv
     if (config.snapshot().local_models_disabled)
         return fail("local models are disabled on this device");
     // The endpoint keeps the server from being stopped as idle, however long the answer takes.
-    auto const endpoint = TRY(models.ensureRunning(context, model, llmserver::ServerMode::Chat));
+    auto const endpoint = TRY(models.ensureRunning(context, model, llmserver::serverMode::Chat));
 
     direct::StreamResult result;
     auto const onChunk = [&](llmserver::oaiStreamChunk const& chunk) {

@@ -41,15 +41,15 @@ LiveTranscription::LiveTranscription(
 {
 }
 
-Result<std::shared_ptr<TranscribeSession>> LiveTranscription::createSession(
+Result<std::shared_ptr<transcribeSession>> LiveTranscription::createSession(
     Context const& context, std::vector<std::string> channels, std::string const& modelID)
 {
     TRY(trimAndCheckChannels(channels));
     TRY(beginCreating());
     auto session = startSession(context, channels, modelID);
     {
-        std::lock_guard lock(mutex_);
-        creating_ = false;
+        std::lock_guard lock(transcribeMu_);
+        transcribeCreating_ = false;
     }
     if (session) {
         log_("[transcribe] session {} created: channels=[{}] model={}", (*session)->id(), text::join(channels, " "),
@@ -60,13 +60,13 @@ Result<std::shared_ptr<TranscribeSession>> LiveTranscription::createSession(
 
 Result<> LiveTranscription::beginCreating()
 {
-    std::unique_lock lock(mutex_);
+    std::unique_lock lock(transcribeMu_);
     if (shutDown_)
         return fail(llmserver::errShuttingDown);
-    auto const previous = active_;
-    if (creating_ || (previous && !previous->isDone()))
+    auto const previous = transcribeActive_;
+    if (transcribeCreating_ || (previous && !previous->isDone()))
         return fail(errSessionActive);
-    creating_ = true;
+    transcribeCreating_ = true;
     lock.unlock();
     if (previous)
         previous->cancel(); // waits for its release(), which would otherwise close the new keep-warm window
@@ -94,30 +94,31 @@ Result<> LiveTranscription::startServer(Context const& context, Installed const&
         return fail(error);
     log_("[transcribe] whisper-server spawn failed for model {} on engine {}: {}", model.ID, toString(speechEngine),
         error.text());
-    if (error.is(llmserver::errBinaryNotFound)) {
+    if (error.is(llmserver::ErrBinaryNotFound)) {
         return fail(Error(
             "This installation is missing the transcription engine. Reinstall Zelvik to restore it.", errServerStart));
     }
     return fail(Error(error.within(errServerStart.message()).text(), errServerStart));
 }
 
-Result<std::shared_ptr<TranscribeSession>> LiveTranscription::startSession(
+Result<std::shared_ptr<transcribeSession>> LiveTranscription::startSession(
     Context const& context, std::vector<std::string> const& channels, std::string const& modelID)
 {
     auto const model = TRY(findSpeechModel(modelID));
     TRY(startServer(context, model));
 
-    TranscribeSession::Options options {
+    transcribeSession::Options options {
         .channels = channels,
         .transcribe = std::bind_front(&LiveTranscription::transcribe, this, model),
         .onFinished = [this] { release(); },
     };
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(transcribeMu_);
     if (shutDown_)
         return fail(llmserver::errShuttingDown);
-    active_ = TRY(within("create session", TranscribeSession::start(std::move(options), tasks_, log_, clock_)));
+    transcribeActive_ = TRY(
+        within("create session", transcribeSession::newTranscribeSession(std::move(options), tasks_, log_, clock_)));
     whisper_.KeepWarm(4h);
-    return active_;
+    return transcribeActive_;
 }
 
 Result<std::string> LiveTranscription::transcribe(Installed const& model, Context const& context, std::string_view wav)
@@ -129,27 +130,27 @@ Result<std::string> LiveTranscription::transcribe(Installed const& model, Contex
 
 void LiveTranscription::release()
 {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(transcribeMu_);
     whisper_.KeepWarm(0s);
-    active_ = nullptr;
+    transcribeActive_ = nullptr;
 }
 
-Result<std::shared_ptr<TranscribeSession>> LiveTranscription::transcribeSessionFor(
+Result<std::shared_ptr<transcribeSession>> LiveTranscription::transcribeSessionFor(
     std::string_view id, std::string_view pin) const
 {
-    std::lock_guard lock(mutex_);
-    if (!active_ || active_->id() != id)
+    std::lock_guard lock(transcribeMu_);
+    if (!transcribeActive_ || transcribeActive_->id() != id)
         return fail(errSessionNotFound);
-    if (!crypto::equalInConstantTime(active_->pin(), pin))
+    if (!crypto::equalInConstantTime(transcribeActive_->pin(), pin))
         return fail(errPinMismatch);
-    return active_;
+    return transcribeActive_;
 }
 
 void LiveTranscription::Shutdown()
 {
-    std::unique_lock lock(mutex_);
+    std::unique_lock lock(transcribeMu_);
     shutDown_ = true;
-    auto const session = active_;
+    auto const session = transcribeActive_;
     lock.unlock();
     if (session)
         session->cancel();

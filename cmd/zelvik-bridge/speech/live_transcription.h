@@ -25,11 +25,11 @@ public:
     ~LiveTranscription() { Shutdown(); }
 
     // Waits until the model's server is ready; the context limits only that wait.
-    Result<std::shared_ptr<TranscribeSession>> createSession(
+    Result<std::shared_ptr<transcribeSession>> createSession(
         Context const&, std::vector<std::string> channels, std::string const& modelID);
 
     // A session can be found until it has finished.
-    Result<std::shared_ptr<TranscribeSession>> transcribeSessionFor(std::string_view id, std::string_view pin) const;
+    Result<std::shared_ptr<transcribeSession>> transcribeSessionFor(std::string_view id, std::string_view pin) const;
 
     // Finishes the session at once and refuses new ones with errShuttingDown.
     void Shutdown();
@@ -38,7 +38,7 @@ private:
     Result<> beginCreating();
     Result<llmserver::Installed> findSpeechModel(std::string const& id) const;
     Result<> startServer(Context const&, llmserver::Installed const&);
-    Result<std::shared_ptr<TranscribeSession>> startSession(
+    Result<std::shared_ptr<transcribeSession>> startSession(
         Context const&, std::vector<std::string> const& channels, std::string const& modelID);
     Result<std::string> transcribe(llmserver::Installed const&, Context const&, std::string_view wav);
     void release();
@@ -49,9 +49,9 @@ private:
     Log& log_;
     Clock& clock_;
 
-    mutable std::mutex mutex_; // guards the fields below; taken before a session's lock
-    std::shared_ptr<TranscribeSession> active_;
-    bool creating_ = false;
+    mutable std::mutex transcribeMu_; // guards the fields below; taken before a session's lock
+    std::shared_ptr<transcribeSession> transcribeActive_;
+    bool transcribeCreating_ = false;
     bool shutDown_ = false;
 };
 

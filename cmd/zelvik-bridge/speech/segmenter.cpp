@@ -20,10 +20,10 @@ bool isSilent(std::span<std::int16_t const> frame)
 
 } // namespace
 
-std::vector<AudioSegment> Segmenter::feed(std::span<std::int16_t const> samples)
+std::vector<audioSegment> segmenter::feed(std::span<std::int16_t const> samples)
 {
     buffer_.insert(buffer_.end(), samples.begin(), samples.end());
-    std::vector<AudioSegment> segments;
+    std::vector<audioSegment> segments;
     while (buffer_.size() >= hardCap)
         segments.push_back(cut(hardCap));
     if (buffer_.size() >= minCut && endsInPause())
@@ -31,14 +31,14 @@ std::vector<AudioSegment> Segmenter::feed(std::span<std::int16_t const> samples)
     return segments;
 }
 
-std::optional<AudioSegment> Segmenter::flush()
+std::optional<audioSegment> segmenter::flush()
 {
     if (buffer_.empty())
         return std::nullopt;
     return cut(buffer_.size());
 }
 
-bool Segmenter::endsInPause() const
+bool segmenter::endsInPause() const
 {
     for (std::size_t length = frameLength; length <= silenceTail; length += frameLength) {
         if (!isSilent(std::span(buffer_).last(length).first(frameLength)))
@@ -47,10 +47,10 @@ bool Segmenter::endsInPause() const
     return true;
 }
 
-AudioSegment Segmenter::cut(std::size_t length)
+audioSegment segmenter::cut(std::size_t length)
 {
     auto const count = static_cast<std::int64_t>(length);
-    AudioSegment segment {
+    audioSegment segment {
         .startMs = offset_ * 1000 / sampleRate,
         .endMs = (offset_ + count) * 1000 / sampleRate,
         .samples = Samples(buffer_.begin(), buffer_.begin() + count),

@@ -7,23 +7,23 @@
 
 namespace zelvik::speech {
 
-struct AudioSegment {
+struct audioSegment {
     std::int64_t startMs = 0; // from the start of the channel's audio
     std::int64_t endMs = 0;
     Samples samples;
 };
 
-class Segmenter {
+class segmenter {
 public:
     // Returns the segments that these samples complete. A segment that ends at a pause includes the silence.
-    std::vector<AudioSegment> feed(std::span<std::int16_t const>);
+    std::vector<audioSegment> feed(std::span<std::int16_t const>);
 
     // Returns what is still buffered as a last segment.
-    std::optional<AudioSegment> flush();
+    std::optional<audioSegment> flush();
 
 private:
     bool endsInPause() const;
-    AudioSegment cut(std::size_t length);
+    audioSegment cut(std::size_t length);
 
     Samples buffer_;
     std::int64_t offset_ = 0; // the number of samples before the buffer

@@ -9,7 +9,7 @@ namespace {
 
 using Spans = std::vector<std::pair<std::int64_t, std::int64_t>>;
 
-Spans spansOf(std::vector<AudioSegment> const& segments)
+Spans spansOf(std::vector<audioSegment> const& segments)
 {
     Spans spans;
     for (auto const& segment : segments)
@@ -39,7 +39,7 @@ TEST(Segmenter, CutsAtPausesAndAfterEightSeconds)
         Samples samples;
         for (auto const& [milliseconds, level] : audio)
             samples.insert(samples.end(), milliseconds * 16, level);
-        EXPECT_EQ(spansOf(Segmenter().feed(samples)), segments) << ::testing::PrintToString(audio);
+        EXPECT_EQ(spansOf(segmenter().feed(samples)), segments) << ::testing::PrintToString(audio);
     }
 }
 
@@ -49,13 +49,13 @@ TEST(Segmenter, LosesNoSampleAndTimesDoNotDrift)
     for (std::size_t i = 0; i < stream.size(); ++i)
         stream[i] = static_cast<std::int16_t>(i % 50'000 < 30'000 ? 1000 + i % 777 : i % 7);
 
-    Segmenter segmenter;
-    std::vector<AudioSegment> segments;
+    segmenter seg;
+    std::vector<audioSegment> segments;
     for (std::size_t at = 0; at < stream.size(); at += 331)
-        std::ranges::move(segmenter.feed(std::span(stream).subspan(at, std::min<std::size_t>(331, stream.size() - at))),
+        std::ranges::move(seg.feed(std::span(stream).subspan(at, std::min<std::size_t>(331, stream.size() - at))),
             std::back_inserter(segments));
-    segments.push_back(segmenter.flush().value());
-    EXPECT_FALSE(segmenter.flush());
+    segments.push_back(seg.flush().value());
+    EXPECT_FALSE(seg.flush());
 
     EXPECT_EQ(segments.size(), 7u);
     Samples joined;

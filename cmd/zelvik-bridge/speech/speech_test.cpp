@@ -84,7 +84,7 @@ protected:
     std::string nextResult(http::WebSocket& events)
     {
         while (true) {
-            auto const event = json::decode<TranscribeEvent>(events.receive(context).value().data).value();
+            auto const event = json::decode<transcribeEvent>(events.receive(context).value().data).value();
             if (event.Type == "segment")
                 return fmt::format("{} {}: {}", event.Channel, event.StartMs, event.Text);
             if (event.Type == "done" || event.State == "segment-error")

@@ -9,7 +9,7 @@ namespace {
 
 using http::Reply;
 using http::Request;
-using Session = std::shared_ptr<TranscribeSession>;
+using Session = std::shared_ptr<transcribeSession>;
 
 constexpr std::string_view sessionActionsPath = "/transcribe/session/";
 constexpr std::size_t bodyLimit = 1 << 20;
@@ -119,7 +119,7 @@ Session authorizeSocket(
     return session.value_or(nullptr);
 }
 
-void handleStop(TranscribeSession& session, Request&, Reply& reply)
+void handleStop(transcribeSession& session, Request&, Reply& reply)
 {
     session.endIngest();
     http::writeJSON(reply, 200, json::Object { { "ok", true } });
@@ -127,7 +127,7 @@ void handleStop(TranscribeSession& session, Request&, Reply& reply)
 
 // The handler looks the session up again, because it may have finished since the guard ran.
 api::Route pinRoute(std::string_view path, std::function<Session(Request&, Reply&)> const& authorize,
-    std::function<void(TranscribeSession&, Request&, Reply&)> handle)
+    std::function<void(transcribeSession&, Request&, Reply&)> handle)
 {
     auto guard = [authorize](Request& request, Reply& reply) { return authorize(request, reply) != nullptr; };
     auto handler = [authorize, handle = std::move(handle)](Request& request, Reply& reply) {

@@ -9,25 +9,25 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto orphanWindow = 2min;
+constexpr auto transcribeOrphanWindow = 2min;
 constexpr auto maxAge = 4h;
 constexpr std::size_t maxBacklog = 60 * sampleRate;
 constexpr std::size_t subscriberBuffer = 256;
 
-TranscribeEvent segmentStatus(std::string const& channel, AudioSegment const& segment, std::string state)
+transcribeEvent segmentStatus(std::string const& channel, audioSegment const& segment, std::string state)
 {
     return { "status", channel, segment.startMs, segment.endMs, "", std::move(state) };
 }
 
 } // namespace
 
-void TranscribeSession::Channel::push(AudioSegment segment)
+void transcribeSession::transcribeChannelState::push(audioSegment segment)
 {
     pendingSamples += segment.samples.size();
     pending.push_back(std::move(segment));
 }
 
-AudioSegment TranscribeSession::Channel::pop()
+audioSegment transcribeSession::transcribeChannelState::pop()
 {
     auto segment = std::move(pending.front());
     pending.pop_front();
@@ -35,7 +35,7 @@ AudioSegment TranscribeSession::Channel::pop()
     return segment;
 }
 
-TranscribeSession::TranscribeSession(std::string id, std::string pin, Options options, Log& log)
+transcribeSession::transcribeSession(std::string id, std::string pin, Options options, Log& log)
     : id_(std::move(id))
     , pin_(std::move(pin))
     , options_(std::move(options))
@@ -46,19 +46,19 @@ TranscribeSession::TranscribeSession(std::string id, std::string pin, Options op
     setState("ready");
 }
 
-Result<std::shared_ptr<TranscribeSession>> TranscribeSession::start(
+Result<std::shared_ptr<transcribeSession>> transcribeSession::newTranscribeSession(
     Options options, Tasks& tasks, Log& log, Clock& clock)
 {
     auto id = TRY(newShutdownToken());
     auto pin = TRY(newShutdownToken());
-    std::shared_ptr<TranscribeSession> const session(
-        new TranscribeSession(std::move(id), std::move(pin), std::move(options), log));
+    std::shared_ptr<transcribeSession> const session(
+        new transcribeSession(std::move(id), std::move(pin), std::move(options), log));
 
     session->timer_ = tasks.start("transcription timer", [session, &clock, now = clock.steadyNow()](auto& context) {
         (void)session->enforceTimeLimits(context, clock, now);
     });
     if (session->timer_)
-        session->worker_ = tasks.start("transcription", std::bind_front(&TranscribeSession::run, session));
+        session->worker_ = tasks.start("transcription", std::bind_front(&transcribeSession::run, session));
     if (!session->worker_) {
         session->timer_.cancel();
         return fail("could not start the transcription task");
@@ -66,7 +66,7 @@ Result<std::shared_ptr<TranscribeSession>> TranscribeSession::start(
     return session;
 }
 
-Result<> TranscribeSession::ingest(std::size_t channelIndex, std::span<std::int16_t const> samples)
+Result<> transcribeSession::ingest(std::size_t channelIndex, std::span<std::int16_t const> samples)
 {
     std::unique_lock lock(mutex_);
     if (ingestDone_)
@@ -75,11 +75,11 @@ Result<> TranscribeSession::ingest(std::size_t channelIndex, std::span<std::int1
         return fail("channel index {} out of range", channelIndex);
 
     auto& channel = channels_[channelIndex];
-    for (auto& segment : channel.segmenter.feed(samples)) {
+    for (auto& segment : channel.seg.feed(samples)) {
         channel.push(std::move(segment));
         work_.tryPush(true);
     }
-    std::vector<AudioSegment> dropped;
+    std::vector<audioSegment> dropped;
     while (channel.pendingSamples > maxBacklog && channel.pending.size() > 1)
         emit(segmentStatus(channel.name, dropped.emplace_back(channel.pop()), "overrun"));
     lock.unlock();
@@ -91,34 +91,34 @@ Result<> TranscribeSession::ingest(std::size_t channelIndex, std::span<std::int1
     return {};
 }
 
-void TranscribeSession::markIngestAttached()
+void transcribeSession::markIngestAttached()
 {
     std::lock_guard lock(mutex_);
     ingestSeen_ = true;
 }
 
-void TranscribeSession::endIngest()
+void transcribeSession::endIngest()
 {
     std::lock_guard lock(mutex_);
     endIngestLocked();
 }
 
 // Returns false if ingest had already ended.
-bool TranscribeSession::endIngestLocked()
+bool transcribeSession::endIngestLocked()
 {
     if (std::exchange(ingestDone_, true))
         return false;
     for (auto& channel : channels_) {
-        if (auto rest = channel.segmenter.flush())
+        if (auto rest = channel.seg.flush())
             channel.push(*std::move(rest));
     }
     work_.tryPush(true);
     return true;
 }
 
-TranscribeSession::Subscription TranscribeSession::subscribe()
+transcribeSession::Subscription transcribeSession::subscribe()
 {
-    auto live = std::make_shared<Queue<TranscribeEvent>>(subscriberBuffer);
+    auto live = std::make_shared<Queue<transcribeEvent>>(subscriberBuffer);
     std::lock_guard lock(mutex_);
     std::erase_if(subscribers_, [](auto const& subscriber) { return subscriber.expired(); });
     if (done_)
@@ -128,19 +128,19 @@ TranscribeSession::Subscription TranscribeSession::subscribe()
     return { events_, std::move(live) };
 }
 
-bool TranscribeSession::isDone() const
+bool transcribeSession::isDone() const
 {
     std::lock_guard lock(mutex_);
     return done_;
 }
 
-void TranscribeSession::cancel()
+void transcribeSession::cancel()
 {
     worker_.cancel();
     (void)worker_.join();
 }
 
-void TranscribeSession::run(Context const& context)
+void transcribeSession::run(Context const& context)
 {
     while (auto const job = nextJob(context))
         transcribe(context, *job);
@@ -148,7 +148,7 @@ void TranscribeSession::run(Context const& context)
 }
 
 // Waits for a segment. Returns nothing when there will be none, or when the context ends.
-std::optional<TranscribeSession::Job> TranscribeSession::nextJob(Context const& context)
+std::optional<transcribeSession::Job> transcribeSession::nextJob(Context const& context)
 {
     while (!context.ended()) {
         std::unique_lock lock(mutex_);
@@ -169,7 +169,7 @@ std::optional<TranscribeSession::Job> TranscribeSession::nextJob(Context const& 
     return std::nullopt;
 }
 
-void TranscribeSession::transcribe(Context const& context, Job const& job)
+void transcribeSession::transcribe(Context const& context, Job const& job)
 {
     auto const& [channel, segment] = job;
     auto const text = options_.transcribe(context, encodeWAV(segment.samples));
@@ -184,7 +184,7 @@ void TranscribeSession::transcribe(Context const& context, Job const& job)
     }
 }
 
-void TranscribeSession::finish()
+void transcribeSession::finish()
 {
     timer_.cancel();
     (void)timer_.join();
@@ -203,26 +203,32 @@ void TranscribeSession::finish()
         options_.onFinished();
 }
 
-Result<> TranscribeSession::enforceTimeLimits(Context const& context, Clock& clock, SteadyTime startedAt)
+void transcribeSession::reapIfNeverAttached()
 {
-    TRY(clock.sleep(context, startedAt + orphanWindow - clock.steadyNow()));
-    if (std::unique_lock lock(mutex_); !ingestSeen_ && endIngestLocked()) {
-        lock.unlock();
-        log_("[transcribe] session {} reaped: no ingest attached within {}m0s", id_, orphanWindow.count());
-    }
+    std::unique_lock lock(mutex_);
+    if (ingestSeen_ || !endIngestLocked())
+        return;
+    lock.unlock();
+    log_("[transcribe] session {} reaped: no ingest attached within {}m0s", id_, transcribeOrphanWindow.count());
+}
+
+Result<> transcribeSession::enforceTimeLimits(Context const& context, Clock& clock, SteadyTime startedAt)
+{
+    TRY(clock.sleep(context, startedAt + transcribeOrphanWindow - clock.steadyNow()));
+    reapIfNeverAttached();
     TRY(clock.sleep(context, startedAt + maxAge - clock.steadyNow()));
     log_("[transcribe] session {} reached max age; ending ingest", id_);
     endIngest();
     return {};
 }
 
-void TranscribeSession::setState(std::string_view state)
+void transcribeSession::setState(std::string_view state)
 {
     if (std::exchange(state_, state) != state)
         emit({ .Type = "status", .State = std::string(state) });
 }
 
-void TranscribeSession::emit(TranscribeEvent const& event)
+void transcribeSession::emit(transcribeEvent const& event)
 {
     events_.push_back(event);
     for (auto const& subscriber : subscribers_) {

@@ -9,7 +9,7 @@
 
 namespace zelvik::speech {
 
-struct TranscribeEvent {
+struct transcribeEvent {
     std::string Type; // "status", "segment" or "done"
     std::string Channel;
     std::int64_t StartMs = 0;
@@ -17,17 +17,17 @@ struct TranscribeEvent {
     std::string Text;
     std::string State; // of a status: "ready", "transcribing", "segment-error" or "overrun"
 
-    static constexpr auto fields = json::fields(json::field("Type", &TranscribeEvent::Type),
-        json::optional("Channel", &TranscribeEvent::Channel), json::field("StartMs", &TranscribeEvent::StartMs),
-        json::field("EndMs", &TranscribeEvent::EndMs), json::optional("Text", &TranscribeEvent::Text),
-        json::optional("State", &TranscribeEvent::State));
+    static constexpr auto fields = json::fields(json::field("Type", &transcribeEvent::Type),
+        json::optional("Channel", &transcribeEvent::Channel), json::field("StartMs", &transcribeEvent::StartMs),
+        json::field("EndMs", &transcribeEvent::EndMs), json::optional("Text", &transcribeEvent::Text),
+        json::optional("State", &transcribeEvent::State));
 };
 
 using Transcribe = std::function<Result<std::string>(Context const&, std::string_view wav)>;
 
 // Thread-safe. It finishes when ingest has ended and every segment is transcribed. Ingest ends by itself after four
 // hours, and after two minutes if no ingest socket has attached.
-class TranscribeSession {
+class transcribeSession {
 public:
     struct Options {
         std::vector<std::string> channels; // the first one is served first
@@ -37,11 +37,11 @@ public:
 
     // Every event is in exactly one of the two, except that a full live queue drops events.
     struct Subscription {
-        std::vector<TranscribeEvent> past;
-        std::shared_ptr<Queue<TranscribeEvent>> live; // closed when the session finishes; release it to unsubscribe
+        std::vector<transcribeEvent> past;
+        std::shared_ptr<Queue<transcribeEvent>> live; // closed when the session finishes; release it to unsubscribe
     };
 
-    static Result<std::shared_ptr<TranscribeSession>> start(Options, Tasks&, Log&, Clock&);
+    static Result<std::shared_ptr<transcribeSession>> newTranscribeSession(Options, Tasks&, Log&, Clock&);
 
     std::string const& id() const { return id_; }
     std::string const& pin() const { return pin_; }
@@ -58,33 +58,34 @@ public:
     void cancel();
 
 private:
-    struct Channel {
+    struct transcribeChannelState {
         std::string name;
-        Segmenter segmenter;
-        std::deque<AudioSegment> pending;
+        segmenter seg;
+        std::deque<audioSegment> pending;
         std::size_t pendingSamples = 0;
 
-        void push(AudioSegment);
-        AudioSegment pop();
+        void push(audioSegment);
+        audioSegment pop();
     };
 
     struct Job {
         std::string channel;
-        AudioSegment segment;
+        audioSegment segment;
     };
 
-    TranscribeSession(std::string id, std::string pin, Options, Log&);
+    transcribeSession(std::string id, std::string pin, Options, Log&);
 
     void run(Context const&);
     std::optional<Job> nextJob(Context const&);
     void transcribe(Context const&, Job const&);
     void finish();
+    void reapIfNeverAttached();
     Result<> enforceTimeLimits(Context const&, Clock&, SteadyTime startedAt);
 
     // These require mutex_.
     bool endIngestLocked();
     void setState(std::string_view);
-    void emit(TranscribeEvent const&);
+    void emit(transcribeEvent const&);
 
     std::string const id_;
     std::string const pin_;
@@ -95,9 +96,9 @@ private:
     Queue<bool> work_ { 1 }; // wakes the worker
 
     mutable std::mutex mutex_; // guards the fields below; held while events are offered, which keeps them in order
-    std::vector<Channel> channels_;
-    std::vector<TranscribeEvent> events_;
-    std::vector<std::weak_ptr<Queue<TranscribeEvent>>> subscribers_;
+    std::vector<transcribeChannelState> channels_;
+    std::vector<transcribeEvent> events_;
+    std::vector<std::weak_ptr<Queue<transcribeEvent>>> subscribers_;
     std::string_view state_;
     bool ingestSeen_ = false;
     bool ingestDone_ = false;

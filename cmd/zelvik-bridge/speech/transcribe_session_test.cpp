@@ -20,7 +20,7 @@ Samples sound(int milliseconds)
 }
 
 // "transcribing mic 0-8000", "segment mic 0-8000 Hello"
-std::string describe(TranscribeEvent const& event)
+std::string describe(transcribeEvent const& event)
 {
     auto description = event.Type == "status" ? event.State : event.Type;
     if (!event.Channel.empty())
@@ -57,7 +57,7 @@ protected:
     Queue<Result<std::string>> results { 1000 };
     Queue<bool> finished { 2 };
     Tasks tasks { Context::background(), log };
-    std::shared_ptr<TranscribeSession> const session = TranscribeSession::start(
+    std::shared_ptr<transcribeSession> const session = transcribeSession::newTranscribeSession(
         { { "mic", "system" }, std::bind_front(&Session::transcribe, this), [this] { finished.tryPush(true); } }, tasks,
         log, clock)
                                                            .value();
@@ -133,7 +133,7 @@ TEST_F(Session, EverySubscriberSeesTheEventsInTheOrderOfTheLog)
 {
     for (int i = 0; i < 50; ++i)
         results.tryPush("Word.");
-    std::vector<TranscribeSession::Subscription> subscriptions[2];
+    std::vector<transcribeSession::Subscription> subscriptions[2];
     auto const feed = [&](std::size_t channel) {
         for (int i = 0; i < 25; ++i) {
             subscriptions[channel].push_back(session->subscribe());

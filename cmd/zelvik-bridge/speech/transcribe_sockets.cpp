@@ -12,7 +12,7 @@ constexpr int normalClosure = 1000;
 constexpr std::size_t ingestMessageLimit = 1 << 20;
 
 // Returns why it stopped.
-std::string receiveAudio(Context const& context, http::WebSocket& socket, TranscribeSession& session)
+std::string receiveAudio(Context const& context, http::WebSocket& socket, transcribeSession& session)
 {
     while (true) {
         auto const message = socket.receive(context);
@@ -36,19 +36,24 @@ std::string receiveAudio(Context const& context, http::WebSocket& socket, Transc
     }
 }
 
-Result<> sendEvents(Context const& context, http::WebSocket& socket, TranscribeSession& session)
+Result<> writeTranscribeEvent(http::WebSocket& socket, transcribeEvent const& event)
+{
+    return socket.sendText(json::encode(event));
+}
+
+Result<> sendEvents(Context const& context, http::WebSocket& socket, transcribeSession& session)
 {
     auto [past, live] = session.subscribe();
     for (auto const& event : std::exchange(past, {}))
-        TRY(socket.sendText(json::encode(event)));
+        TRY(writeTranscribeEvent(socket, event));
     while (auto const event = live->pop(context))
-        TRY(socket.sendText(json::encode(*event)));
+        TRY(writeTranscribeEvent(socket, *event));
     return live->closed() ? Result<>() : context.check();
 }
 
 } // namespace
 
-void handleTranscribeIngest(Log& log, TranscribeSession& session, http::Request& request, http::Reply& reply)
+void handleTranscribeIngest(Log& log, transcribeSession& session, http::Request& request, http::Reply& reply)
 {
     auto const socket
         = http::acceptWebSocket(request, reply, api::bridgeWSOriginPatterns(), { .messageLimit = ingestMessageLimit });
@@ -60,7 +65,7 @@ void handleTranscribeIngest(Log& log, TranscribeSession& session, http::Request&
     log("[transcribe] session {} ingest detached: {}", session.id(), reason);
 }
 
-void handleTranscribeEvents(TranscribeSession& session, http::Request& request, http::Reply& reply)
+void handleTranscribeEvents(transcribeSession& session, http::Request& request, http::Reply& reply)
 {
     auto const socket = http::acceptWebSocket(request, reply, api::bridgeWSOriginPatterns());
     if (socket && sendEvents(request.context, **socket, session))

@@ -8,9 +8,9 @@
 namespace zelvik::speech {
 
 // Audio in. A binary message is a channel index (one byte) and samples. The text "end", or a failed read, ends ingest.
-void handleTranscribeIngest(Log&, TranscribeSession&, http::Request&, http::Reply&);
+void handleTranscribeIngest(Log&, transcribeSession&, http::Request&, http::Reply&);
 
 // Events out, one JSON text message each: first the earlier ones, then the live ones.
-void handleTranscribeEvents(TranscribeSession&, http::Request&, http::Reply&);
+void handleTranscribeEvents(transcribeSession&, http::Request&, http::Reply&);
 
 } // namespace zelvik::speech
