@@ -16,6 +16,8 @@ namespace zelvik::llmserver {
 
 enum class Engine { Auto, Cpu, Cuda, Metal, Vulkan };
 
+inline constexpr Engine speechEngine = Engine::Cpu; // whisper-server ignores the engine setting
+
 std::string_view toString(Engine);         // "auto", "cpu", "cuda", "metal", "vulkan"
 Engine EngineFromString(std::string_view); // ignores case and surrounding space; anything unknown is Auto
 

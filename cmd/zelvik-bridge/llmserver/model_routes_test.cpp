@@ -248,6 +248,16 @@ TEST_F(ModelRoutesTest, WarmsThePreferredModelOrElseTheFirst)
     EXPECT_EQ(config.snapshot().local_model_engine, "auto");
 }
 
+TEST_F(ModelRoutesTest, AGpuBuildOfTheSpeechServerDoesNotCount)
+{
+    testing::EnvironmentVariable const folder("WHISPER_DIR", home.path().string());
+    ASSERT_TRUE(makeFolder(home / "cuda", Access::Ordinary));
+    ASSERT_TRUE(createFile(home / "cuda/whisper-server", "", Access::Ordinary));
+    EXPECT_THAT(call("PUT", "engine", R"({"engine":"cuda"})"), HasSubstr(R"("missing_programs":["whisper-server"])"));
+    fs::rename(home / "cuda", home / "cpu");
+    EXPECT_THAT(call("GET", "probe"), ::testing::Not(HasSubstr("missing_programs")));
+}
+
 TEST_F(ModelRoutesTest, StartsNothingWhileDisabledOrAfterShutdown)
 {
     FakeModel const model(home / "models/chat.gguf");

@@ -64,10 +64,10 @@ EngineState ModelSetup::engineState(Context const& context) const
         .free_disk_bytes = freeDiskBytesAt(models_.modelsDir()) };
     for (auto const engine : AvailableEngines(llama, runtimes))
         state.available.emplace_back(toString(engine));
-    for (auto const& resolver : { llama, whisperResolver() }) {
-        if (!resolver.Path(effective))
-            state.missing_programs.push_back(resolver.program);
-    }
+    if (!llama.Path(effective))
+        state.missing_programs.push_back(llama.program);
+    if (auto const whisper = whisperResolver(); !whisper.Path(speechEngine))
+        state.missing_programs.push_back(whisper.program);
     return state;
 }
 

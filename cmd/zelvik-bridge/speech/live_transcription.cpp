@@ -10,10 +10,10 @@ namespace {
 
 using namespace std::chrono_literals;
 using llmserver::Installed;
+using llmserver::speechEngine;
 
 constexpr std::size_t maxChannels = 2;
 constexpr std::size_t maxChannelName = 16;
-constexpr auto speechEngine = llmserver::Engine::Cpu;
 
 Result<> trimAndCheckChannels(std::vector<std::string>& channels)
 {
