@@ -1,6 +1,7 @@
 #include "net/download.h"
 
 #include "base/crypto.h"
+#include "base/log.h"
 #include "testing/file_server.h"
 #include "testing/other_user.h"
 #include "testing/temporary_home.h"
@@ -84,6 +85,29 @@ TEST_F(DownloadTest, ResumesOrRestartsOnce)
         EXPECT_EQ(server.ranges(test.path), test.ranges);
         EXPECT_FALSE(fs::exists(partial));
     }
+}
+
+TEST_F(DownloadTest, ResumesWithoutCompressionAfterARedirectToAnotherServer)
+{
+    auto const listen = [](Handler handler) { return Server::listen(0, std::move(handler), silentLog()).value(); };
+    auto const urlOf = [](Server const& host) { return fmt::format("http://127.0.0.1:{}/model", host.port()); };
+    auto const storage = listen([&](Request& request, Reply& reply) {
+        EXPECT_EQ(request.headers.get("Range"), "bytes=1000-");
+        EXPECT_EQ(request.headers.get("Accept-Encoding"), "identity");
+        reply.send(206, content.substr(1000));
+    });
+    auto const front = listen([&](Request&, Reply& reply) {
+        reply.headers.set("Location", urlOf(*storage));
+        reply.send(302, "");
+    });
+    std::jthread const threads[] { std::jthread([&] { (void)storage->serve(); }),
+        std::jthread([&] { (void)front->serve(); }) };
+
+    EXPECT_TRUE(createFile(partial, content.substr(0, 1000), Access::Ordinary));
+    download.url = urlOf(*front);
+    EXPECT_EQ(run(), "ok");
+    front->shutdown(0s);
+    storage->shutdown(0s);
 }
 
 TEST_F(DownloadTest, DeletesAFileWithTheWrongDigest)

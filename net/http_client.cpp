@@ -47,7 +47,8 @@ Result<> followRedirect(RequestAttempt& attempt, ClientResponse const& response)
     }
     if (attempt.address.origin() != origin) {
         Headers harmless;
-        for (auto const name : { "Accept", "Accept-Language", "Content-Type", "Range", "User-Agent" }) {
+        for (auto const name :
+            { "Accept", "Accept-Encoding", "Accept-Language", "Content-Type", "Range", "User-Agent" }) {
             if (attempt.headers.has(name))
                 harmless.set(name, std::string(attempt.headers.get(name)));
         }
