@@ -11,15 +11,20 @@ using namespace std::chrono_literals;
 Result<Transcription> postInference(
     Context const& context, std::string_view baseURL, http::MultipartForm form, Duration timeout, std::size_t bodyLimit)
 {
+    bool hasHeaders = false;
     http::ClientRequest request {
         .method = "POST",
         .url = fmt::format("{}/inference", text::trimRight(baseURL, "/")),
         .timeout = timeout,
         .bodyLimit = bodyLimit,
         .truncateAtLimit = true,
+        .onHeaders = [&](http::ClientResponse const&) { hasHeaders = true; },
     };
     std::move(form).moveInto(request);
-    auto const response = TRY(within("inference " + request.url, http::send(context, request)));
+    auto const sent = http::send(context, request);
+    if (!sent)
+        return fail(sent.error().within(hasHeaders ? "read inference response" : "inference " + request.url));
+    auto const& response = *sent;
     if (response.status < 200 || response.status > 299) {
         auto const detail = text::firstBytes(text::trim(response.body), 300);
         return fail(Error(

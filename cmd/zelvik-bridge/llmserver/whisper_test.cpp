@@ -2,6 +2,7 @@
 #include "llmserver/whisper_manager.h"
 
 #include "testing/fake_model.h"
+#include "testing/file_server.h"
 #include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 
@@ -106,6 +107,10 @@ TEST_F(Whisper, BadResponsesAreErrors)
     EXPECT_THAT(nextError(), StartsWith("parse inference response: "));
     EXPECT_THAT(nextError(), StartsWith("parse inference response: "));
     EXPECT_THAT(nextError(), StartsWith("inference " + url + "/inference: "));
+
+    testing::FileServer server;
+    server.put("/inference", R"({"text":"cut off"})", { .cutAt = 5 });
+    EXPECT_THAT(TranscribeWAV(context, server.url(""), "").error().text(), StartsWith("read inference response: "));
 }
 
 } // namespace
