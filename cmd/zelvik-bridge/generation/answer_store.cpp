@@ -1,5 +1,6 @@
 #include "generation/answer_store.h"
 
+#include "base/text.h"
 #include "base/time_text.h"
 #include "cloud/cloud_client.h"
 
@@ -37,6 +38,8 @@ void AnswerStore::persistAssistantMessage(
 {
     if (content.empty() || conversationID.empty())
         return;
+    if (text::isOneOf(conversationID, { ".", ".." })) // even when escaped, these would change the request's path
+        return log_("persist assistant message (conv {}): invalid conversation id; dropping", conversationID);
     Message const message { .conversationID = std::move(conversationID),
         .Role = "assistant",
         .Content = std::move(content),

@@ -69,6 +69,15 @@ TEST_F(Answers, AreAppendedToTheirConversationOnce)
     EXPECT_THAT(log.take(), IsEmpty());
 }
 
+TEST_F(Answers, AConversationIdCannotChangeThePath)
+{
+    save(".", "one");
+    save("..", "two");
+    EXPECT_THAT(cloud.requests(), IsEmpty());
+    EXPECT_THAT(queued(), IsEmpty());
+    EXPECT_EQ(log.take().size(), 2u);
+}
+
 TEST_F(Answers, WaitInTheQueueWhileSignedOut)
 {
     setToken("");
