@@ -31,14 +31,14 @@ protected:
     {
         json::Object const account { { "api_base", cloud.base() }, { "access_token", cloud.token },
             { "tenant_id", workspace.tenantId } };
-        ASSERT_EQ(daemon.ask("POST", "/auth", json::encode(account)).status, 200);
+        ASSERT_EQ(daemon.send("POST", "/auth", json::encode(account)).status, 200);
     }
 
     static std::string askInConversation(Daemon const& daemon)
     {
         std::string const body = R"({"model":"small","stream":true,"conversation_id":"7",
             "messages":[{"role":"user","content":"tomatoes"}]})";
-        return daemon.ask("POST", "/v1/chat/completions", body).body;
+        return daemon.send("POST", "/v1/chat/completions", body).body;
     }
 
     testing::Workspace const workspace = testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value();
@@ -50,7 +50,7 @@ TEST_F(LegacyChat, HasNoRoutesUnlessItIsSelected)
 {
     Daemon const daemon(daemonCommand(""));
     for (char const* path : { "/v1/chat/completions", "/chat/active", "/chat/attach", "/chat/stop" })
-        EXPECT_EQ(daemon.ask("GET", path).status, 404) << path;
+        EXPECT_EQ(daemon.send("GET", path).status, 404) << path;
 }
 
 TEST_F(LegacyChat, AnswersFromTheWikiWithItsToolsAndSavesTheAnswer)
@@ -64,7 +64,7 @@ TEST_F(LegacyChat, AnswersFromTheWikiWithItsToolsAndSavesTheAnswer)
           } });
     Daemon const daemon(daemonCommand());
     signIn(daemon);
-    ASSERT_EQ(daemon.ask("POST", "/sync").status, 200);
+    ASSERT_EQ(daemon.send("POST", "/sync").status, 200);
 
     auto const stream = askInConversation(daemon);
     EXPECT_THAT(stream, StartsWith("event: grounding_sources\n"));
@@ -74,7 +74,7 @@ TEST_F(LegacyChat, AnswersFromTheWikiWithItsToolsAndSavesTheAnswer)
     EXPECT_THAT(std::string(messages.at(0).textAt("content")), HasSubstr("## Watering rota"));
     EXPECT_THAT(std::string(messages.at(3).textAt("content")), HasSubstr("Watering rota"));
     EXPECT_THAT(cloud.requests("/chat/7/append").at(0).body, HasSubstr(R"("Content":"Water them.","Model":"small")"));
-    EXPECT_THAT(daemon.ask("GET", "/chat/attach?conversationId=7").body, HasSubstr("Water them."));
+    EXPECT_THAT(daemon.send("GET", "/chat/attach?conversationId=7").body, HasSubstr("Water them."));
 }
 
 TEST_F(LegacyChat, AnAnswerInterruptedByShutdownIsSentAfterTheNextStart)
@@ -87,10 +87,10 @@ TEST_F(LegacyChat, AnAnswerInterruptedByShutdownIsSentAfterTheNextStart)
         signIn(daemon);
         auto const asking = std::async(std::launch::async, askInConversation, std::cref(daemon));
         auto const limit = Context::background().withTimeout(20s);
-        while (!daemon.ask("GET", "/chat/active?conversationId=7").body.contains("Half"))
+        while (!daemon.send("GET", "/chat/active?conversationId=7").body.contains("Half"))
             ASSERT_TRUE(limit.sleep(5ms));
         daemon.process().terminate();
-        EXPECT_EQ(daemon.end(), 0);
+        EXPECT_EQ(daemon.waitForExit(), 0);
         EXPECT_TRUE(model.waitForRunningServers(0));
     }
 

@@ -88,12 +88,12 @@ TEST_F(ProgramWithModels, AnInstalledEmbeddingModelFindsDocumentsByMeaning)
     testing::ModelScript const script { .contextBytes = 4000 }; // too small for one of the documents
     configure(json::encode(script));
     Daemon daemon(bridge("daemon"));
-    auto const search = [&] { return daemon.ask("POST", "/mcp/messages", searchCall).body; };
-    ASSERT_EQ(daemon.ask("POST", "/sync").status, 200);
+    auto const search = [&] { return daemon.send("POST", "/mcp/messages", searchCall).body; };
+    ASSERT_EQ(daemon.send("POST", "/sync").status, 200);
     EXPECT_THAT(search(), Not(HasSubstr("Descaling")));
 
-    ASSERT_EQ(daemon.ask("PUT", "/local-models/embedding", R"({"model":""})").status, 200); // the install undoes this
-    EXPECT_THAT(daemon.ask("POST", "/local-models/install/vectors").body, Not(HasSubstr("error")));
+    ASSERT_EQ(daemon.send("PUT", "/local-models/embedding", R"({"model":""})").status, 200); // the install undoes this
+    EXPECT_THAT(daemon.send("POST", "/local-models/install/vectors").body, Not(HasSubstr("error")));
     EXPECT_TRUE(eventually([&] { return search().contains("Descaling"); }));
     EXPECT_THAT(search(), Not(HasSubstr("Tables")));
 
@@ -102,7 +102,7 @@ TEST_F(ProgramWithModels, AnInstalledEmbeddingModelFindsDocumentsByMeaning)
     EXPECT_EQ(model.starts().size(), 2u) << "a stdio bridge starts its own server";
     EXPECT_EQ(model.runningServers(), 1) << "and stops it";
 
-    ASSERT_EQ(daemon.ask("PUT", "/local-models/embedding", R"({"model":""})").status, 200);
+    ASSERT_EQ(daemon.send("PUT", "/local-models/embedding", R"({"model":""})").status, 200);
     EXPECT_EQ(model.runningServers(), 0);
     EXPECT_THAT(search(), Not(HasSubstr("Descaling")));
 }
@@ -115,9 +115,9 @@ TEST_F(ProgramWithModels, OnlyTheDaemonWarmsAModelAndItStopsItAtExit)
     EXPECT_THAT(withoutIndex.starts(), IsEmpty());
 
     Daemon daemon(bridge("daemon"));
-    EXPECT_TRUE(eventually([&] { return daemon.ask("GET", "/local-models/warm").body.contains("true"); }));
+    EXPECT_TRUE(eventually([&] { return daemon.send("GET", "/local-models/warm").body.contains("true"); }));
     daemon.process().terminate();
-    EXPECT_EQ(daemon.end(), 0);
+    EXPECT_EQ(daemon.waitForExit(), 0);
     EXPECT_EQ(model.runningServers(), 0);
 }
 
@@ -126,15 +126,15 @@ TEST_F(ProgramWithModels, ADownloadContinuesAfterTheDaemonWasKilled)
     configure(std::string(5000, 'x'), { .pauseAt = 3000 });
     {
         Daemon daemon(bridge("daemon"));
-        std::jthread const client([&] { daemon.ask("POST", "/local-models/install/vectors"); });
+        std::jthread const client([&] { daemon.send("POST", "/local-models/install/vectors"); });
         EXPECT_TRUE(
             eventually([&] { return readFile(data / "models/vectors.gguf.partial").value_or("").size() == 3000; }));
         kill(daemon.process().id(), SIGKILL);
     }
     files.resume();
     Daemon daemon(bridge("daemon"));
-    EXPECT_EQ(daemon.ask("GET", "/local-models/installed").body, "{\"models\":null}\n");
-    EXPECT_THAT(daemon.ask("POST", "/local-models/install/vectors").body, HasSubstr(R"("done","bytes":5000)"));
+    EXPECT_EQ(daemon.send("GET", "/local-models/installed").body, "{\"models\":null}\n");
+    EXPECT_THAT(daemon.send("POST", "/local-models/install/vectors").body, HasSubstr(R"("done","bytes":5000)"));
     EXPECT_THAT(files.ranges("/model"), ::testing::ElementsAre("", "bytes=3000-"));
 }
 

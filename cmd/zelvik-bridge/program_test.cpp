@@ -135,8 +135,8 @@ TEST_F(Program, RunsAsADaemonUntilTheShutdownRequest)
     ASSERT_NE(daemon.url(), "");
     auto const stored = config();
     EXPECT_THAT(daemon.url(), EndsWith(fmt::format(":{}", stored.bridge_port)));
-    EXPECT_EQ(json::decode(daemon.ask("GET", "/info").body)->textAt("name"), "zelvik-bridge");
-    EXPECT_EQ(daemon.ask("GET", "/video-studio/chat").status, 501);
+    EXPECT_EQ(json::decode(daemon.send("GET", "/info").body)->textAt("name"), "zelvik-bridge");
+    EXPECT_EQ(daemon.send("GET", "/video-studio/chat").status, 501);
 
     auto const second = runToEnd({ "--mode", "daemon", "--port", std::to_string(stored.bridge_port) });
     EXPECT_EQ(second.exit.status, 1);
@@ -146,7 +146,7 @@ TEST_F(Program, RunsAsADaemonUntilTheShutdownRequest)
     auto const stop = [&](std::string method, std::string authorization) {
         http::Headers headers;
         headers.set("Authorization", std::move(authorization));
-        return daemon.ask(std::move(method), "/internal/shutdown", {}, headers);
+        return daemon.send(std::move(method), "/internal/shutdown", {}, headers);
     };
     EXPECT_EQ(stop("POST", "bearer " + stored.shutdown_token).status, 403);
     EXPECT_EQ(stop("POST", "Bearer x").status, 403);
@@ -154,7 +154,7 @@ TEST_F(Program, RunsAsADaemonUntilTheShutdownRequest)
     auto const stopped = stop("POST", "Bearer " + stored.shutdown_token);
     EXPECT_EQ(stopped.status, 202);
     EXPECT_EQ(stopped.body, "{\"ok\":true}\n");
-    EXPECT_EQ(daemon.end(), 0);
+    EXPECT_EQ(daemon.waitForExit(), 0);
 }
 
 TEST_F(Program, SyncedDocumentsAreSearchableOfflineOverStdio)
@@ -171,8 +171,8 @@ TEST_F(Program, SyncedDocumentsAreSearchableOfflineOverStdio)
         Daemon daemon(command({ "--mode", "daemon" }));
         json::Object const account { { "api_base", cloud.base() }, { "access_token", cloud.token },
             { "tenant_id", workspace.tenantId } };
-        ASSERT_EQ(daemon.ask("POST", "/auth", json::encode(account)).status, 200);
-        ASSERT_EQ(daemon.ask("POST", "/sync").status, 200);
+        ASSERT_EQ(daemon.send("POST", "/auth", json::encode(account)).status, 200);
+        ASSERT_EQ(daemon.send("POST", "/sync").status, 200);
 
         std::string const initialize = R"({"jsonrpc":"2.0","id":1,"method":"initialize"})"
                                        "\n";
@@ -185,7 +185,7 @@ TEST_F(Program, SyncedDocumentsAreSearchableOfflineOverStdio)
 TEST_F(Program, ARequestInFlightStillHasTheCacheAfterASignal)
 {
     Daemon daemon(command({ "--mode", "daemon" }));
-    ASSERT_EQ(daemon.ask("POST", "/auth", R"({"tenant_id":1})").status, 200);
+    ASSERT_EQ(daemon.send("POST", "/auth", R"({"tenant_id":1})").status, 200);
     std::string_view const call
         = R"({"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"zelvik_list_spaces"}})";
     auto client = connect().value();
@@ -201,7 +201,7 @@ TEST_F(Program, ARequestInFlightStillHasTheCacheAfterASignal)
 
     ASSERT_TRUE(client.write({ call }));
     EXPECT_THAT(readUntil(client, "}\n"), HasSubstr("Spaces:"));
-    EXPECT_EQ(daemon.end(), 0);
+    EXPECT_EQ(daemon.waitForExit(), 0);
 }
 
 TEST_F(Program, PagesCannotReachInternalRoutesWithEncodedPaths)
@@ -218,11 +218,11 @@ TEST_F(Program, PagesCannotReachInternalRoutesWithEncodedPaths)
 TEST_F(Program, HostedDaemonsHaveOnlyTheSharedRoutes)
 {
     Daemon daemon(command({ "--mode", "daemon", "--runtime", "hosted" }));
-    EXPECT_EQ(daemon.ask("GET", "/health").status, 200);
+    EXPECT_EQ(daemon.send("GET", "/health").status, 200);
     for (char const* path : { "/auth", "/capabilities", "/sync", "/internal/shutdown", "/mcp/messages" })
-        EXPECT_EQ(daemon.ask("POST", path).status, 404) << path;
+        EXPECT_EQ(daemon.send("POST", path).status, 404) << path;
     daemon.process().terminate();
-    EXPECT_EQ(daemon.end(), 0);
+    EXPECT_EQ(daemon.waitForExit(), 0);
 }
 
 TEST_F(Program, OnlyADesktopDaemonRefusesOtherUsers)
@@ -235,7 +235,7 @@ TEST_F(Program, OnlyADesktopDaemonRefusesOtherUsers)
         auto socket = testing::connectAs(testing::otherUser, port).value();
         ASSERT_TRUE(socket.write({ "GET /health HTTP/1.1\r\nHost: localhost\r\n\r\n" }));
         EXPECT_THAT(readUntil(socket, "\r\n"), StartsWith(runtime == "desktop" ? "HTTP/1.1 403" : "HTTP/1.1 200"));
-        EXPECT_EQ(daemon.ask("GET", "/health").status, 200);
+        EXPECT_EQ(daemon.send("GET", "/health").status, 200);
     }
 }
 
@@ -246,18 +246,18 @@ TEST_F(Program, RefusesJsonThatWouldExhaustMemory)
     for (std::size_t i = 0; i < json::requestValueLimit; ++i)
         values += ",0";
     for (char const* path : { "/mcp/messages", "/auth" }) {
-        auto const response = daemon.ask("POST", path, values + "]}");
+        auto const response = daemon.send("POST", path, values + "]}");
         EXPECT_EQ(response.status, 400) << path;
         EXPECT_TRUE(response.body.contains("too many JSON values")) << response.body;
     }
-    EXPECT_EQ(daemon.ask("POST", "/internal/builder-event", values + "]}").status, 400);
+    EXPECT_EQ(daemon.send("POST", "/internal/builder-event", values + "]}").status, 400);
 
     // Long input is not sent back, where escaping would multiply it.
     std::string const text = '"' + std::string(1 << 20, '<') + '"';
     for (auto const& message : { R"({"method":"shutdown","id":)" + text + "}", R"({"id":1,"method":)" + text + "}",
              R"({"id":1,"method":"tools/call","params":{"name":)" + text + "}}",
              R"({"id":1,"method":"prompts/get","params":{"name":)" + text + "}}" }) {
-        auto const response = daemon.ask("POST", "/mcp/messages", message);
+        auto const response = daemon.send("POST", "/mcp/messages", message);
         EXPECT_THAT(response.body, StartsWith(R"({"jsonrpc")"));
         EXPECT_LT(response.body.size(), 10'000) << message.substr(0, 50);
     }
@@ -273,9 +273,9 @@ TEST_F(Program, BridgesThatStartTogetherShareOneIdentity)
             starts.emplace_back([&] {
                 Daemon daemon(command({ "--mode", "daemon" }));
                 auto identity
-                    = daemon.ask("GET", "/device/pubkey").body + daemon.ask("GET", "/remote-host/identity").body;
+                    = daemon.send("GET", "/device/pubkey").body + daemon.send("GET", "/remote-host/identity").body;
                 daemon.process().terminate();
-                EXPECT_EQ(daemon.end(), 0);
+                EXPECT_EQ(daemon.waitForExit(), 0);
                 std::lock_guard lock(mutex);
                 identities.push_back(std::move(identity));
             });
@@ -292,7 +292,7 @@ TEST_F(Program, SurvivesBeingKilledWhileItSaves)
         std::atomic<int> saved = 0;
         std::jthread const busy([&](std::stop_token const& stop) {
             while (!stop.stop_requested()) {
-                if (daemon.ask("POST", "/auth", fmt::format(R"({{"tenant_id":{}}})", saved + 1)).status == 200) {
+                if (daemon.send("POST", "/auth", fmt::format(R"({{"tenant_id":{}}})", saved + 1)).status == 200) {
                     ++saved;
                     saved.notify_one();
                 }
@@ -301,7 +301,7 @@ TEST_F(Program, SurvivesBeingKilledWhileItSaves)
         for (int seen = 0; seen < 5; seen = saved)
             saved.wait(seen);
         daemon.process().kill();
-        (void)daemon.end();
+        (void)daemon.waitForExit();
         EXPECT_GT(config().tenant_id, 0u) << "the file is complete and has one of the saved values";
     }
 }

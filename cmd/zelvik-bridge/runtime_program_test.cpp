@@ -152,7 +152,7 @@ TEST_F(RuntimeProgram, AKillInMidTurnLosesNothingThatTheClientSaw)
         return true;
     });
     ASSERT_GE(seen.size(), 600u);
-    daemon->end();
+    daemon->waitForExit();
 
     startDaemon();
     expectLedgerIsWhole(seen);
@@ -167,8 +167,8 @@ TEST_F(RuntimeProgram, AShutdownInMidTurnLeavesItForTheNextStart)
     http::Headers token;
     token.set("Authorization", "Bearer " + config().shutdown_token);
     auto const seen
-        = turn("stopped", 3, [&] { return daemon->ask("POST", "/internal/shutdown", {}, token).status == 202; });
-    EXPECT_EQ(daemon->end(), 0);
+        = turn("stopped", 3, [&] { return daemon->send("POST", "/internal/shutdown", {}, token).status == 202; });
+    EXPECT_EQ(daemon->waitForExit(), 0);
     EXPECT_THAT(
         testing::outline(seen), ElementsAre("message.completed Hi", "status.changed running", "message.delta Descale"));
     EXPECT_EQ(turnStatus("stopped"), "running");

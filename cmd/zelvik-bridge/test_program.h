@@ -60,7 +60,7 @@ public:
     {
     }
 
-    http::ClientResponse ask(
+    http::ClientResponse send(
         std::string method, std::string const& path, std::string body = {}, http::Headers headers = {}) const
     {
         return http::send(Context::background().withTimeout(10s),
@@ -70,7 +70,7 @@ public:
 
     std::string const& url() const { return url_; }
     ChildProcess& process() { return *process_; }
-    int end()
+    int waitForExit()
     {
         auto const exit = process_->wait(Context::background().withTimeout(30s));
         return exit ? exit->status : -1;
