@@ -47,7 +47,8 @@ Command bridge(Path const& home, std::vector<std::string> arguments)
 {
     return { .program = ZELVIK_BRIDGE,
         .arguments = std::move(arguments),
-        .environment = { "HOME=" + home.string(), "APPDATA=", "LOCALAPPDATA=", "ZELVIK_TOOLS_DIR=" } };
+        .environment = { "HOME=" + home.string(), "PATH=" + (home / "bin").string() },
+        .inheritEnvironment = false };
 }
 
 Command node(std::string const& script, std::vector<std::string> arguments)

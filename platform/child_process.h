@@ -20,6 +20,7 @@ struct Command {
     std::vector<std::string> environment; // "NAME=value", added to ours; the last entry for a name wins
     Path folder;                          // working directory; empty means ours
     std::string input;                    // written to standard input, which is then closed
+    bool inheritEnvironment = true;       // if false, the child gets only the entries of `environment`
 };
 
 struct Exit {

@@ -109,6 +109,9 @@ TEST(Run, SetsFolderAndEnvironment)
     EXPECT_EQ(run(forever, command).value().out, "last in " + home.path().native() + "\n")
         << "a program is looked up in the PATH that it gets";
     EXPECT_EQ(run(forever, script("echo \"$HOME\"")).value().out, environment("HOME") + "\n");
+
+    Command const isolated { .program = "/usr/bin/env", .environment = { "NAME=only" }, .inheritEnvironment = false };
+    EXPECT_EQ(run(forever, isolated).value().out, "NAME=only\n");
 }
 
 TEST(Run, ReportsWhyAProgramDoesNotStart)

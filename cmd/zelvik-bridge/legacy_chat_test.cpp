@@ -23,7 +23,6 @@ protected:
         auto daemon = command({ "--mode", "daemon" });
         daemon.environment.push_back("ZELVIK_AI_RUNTIME_GENERATION=" + generation);
         daemon.environment.push_back("LLAMA_DIR=" + testing::fakeEnginesFolder().string());
-        daemon.environment.push_back("PATH=" + home.path().string());
         return daemon;
     }
 

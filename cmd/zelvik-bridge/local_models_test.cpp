@@ -29,8 +29,7 @@ protected:
     Command bridge(std::string mode) const
     {
         auto started = command({ "--mode", std::move(mode) });
-        started.environment.insert(
-            started.environment.end(), { "PATH=", "LLAMA_DIR=" + testing::fakeEnginesFolder().string() });
+        started.environment.push_back("LLAMA_DIR=" + testing::fakeEnginesFolder().string());
         return started;
     }
 

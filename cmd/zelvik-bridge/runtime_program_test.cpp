@@ -50,8 +50,7 @@ protected:
     {
         auto start = command({ "--mode", "daemon" });
         start.environment.insert(start.environment.end(),
-            { "PATH=" + home.path().string(), "LLAMA_DIR=" + testing::fakeEnginesFolder().string(),
-                "ZELVIK_AI_RUNTIME_GENERATION=" });
+            { "LLAMA_DIR=" + testing::fakeEnginesFolder().string(), "ZELVIK_AI_RUNTIME_GENERATION=" });
         daemon.emplace(start);
     }
 

@@ -20,9 +20,9 @@ protected:
     {
         return { .program = ZELVIK_BRIDGE,
             .arguments = std::move(arguments),
-            .environment = { "HOME=" + home.path().string(),
-                "APPDATA=", "LOCALAPPDATA=", "ZELVIK_TOOLS_DIR=", "ZELVIK_BUNDLED_MODELS_DIR=" },
-            .input = std::move(input) };
+            .environment = { "HOME=" + home.path().string(), "PATH=" + (home / "bin").string() },
+            .input = std::move(input),
+            .inheritEnvironment = false };
     }
 
     Output runToEnd(std::vector<std::string> arguments, std::string input = {}) const

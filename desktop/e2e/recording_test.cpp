@@ -20,7 +20,7 @@ class RecordingTest : public ::testing::Test {
 protected:
     BrowserPage open_recording_page()
     {
-        env.shell_environment = { "PULSE_SERVER=" + sound.address(), "PATH=" + (env.home / "bin").native() };
+        env.shell_environment = { "PULSE_SERVER=" + sound.address() };
         env.sign_in_before_start();
         env.start_shell();
         auto page = env.page();

@@ -35,7 +35,7 @@ Environment environmentFor(Command const& command)
         if (auto const nameEnd = text.find('='); nameEnd != std::string_view::npos)
             entries[text.substr(0, nameEnd)] = entry;
     };
-    for (char** entry = environ; entry && *entry; ++entry)
+    for (char** entry = environ; command.inheritEnvironment && entry && *entry; ++entry)
         add(*entry);
     for (std::string const& entry : command.environment)
         add(entry.c_str());
