@@ -3,6 +3,8 @@
 #include "llmserver/running_server.h"
 #include "net/loopback_port.h"
 
+#include <algorithm>
+
 namespace zelvik::llmserver {
 namespace {
 
