@@ -193,6 +193,24 @@ TEST_F(ChatPageTest, ASteeredAnswerIsResumedAfterARestartOfTheBridge)
         transcript(), HasSubstr(R"(Listening.\n\nin French\n\nReceived: Steer in French.\n\nListening again.)"));
 }
 
+TEST_F(ChatPageTest, TheViewFollowsAnAnswerUntilTheUserScrollsUpAndReturnsToItFromAnotherPage)
+{
+    open_chat();
+    send("endless");
+    EXPECT_TRUE(page->wait_until("(window.view = document.querySelector('.viewport'))?.scrollTop > 1000"));
+    page->evaluate("window.position = view.scrollTop -= 100");
+    EXPECT_TRUE(page->wait_until("view.scrollHeight > position + 3000"));
+    EXPECT_EQ(page->evaluate("view.scrollTop < position + 100"), true);
+    page->click("Go to the end");
+    EXPECT_TRUE(page->wait_until("view.scrollTop > position + 2000"));
+
+    page->click("Documents");
+    EXPECT_TRUE(page->shows("All spaces"));
+    page->click("Chat");
+    page->click("Stop");
+    EXPECT_TRUE(page->shows("Stopped"));
+}
+
 TEST_F(ChatPageTest, ChoicesReachTheProviderAndCanChangeInMidConversation)
 {
     FakeModel const model(models / "chat.gguf");

@@ -7,6 +7,9 @@ import { RuntimeChat } from './runtimeChat'
 import { ConversationStore, newConversation, type Conversation } from '../../utils/chat/conversations'
 
 export class ChatList {
+  /** The id of the conversation that the page showed last. */
+  lastOpened = ''
+
   /** The saved conversations, by id. */
   private readonly chats = shallowReactive(new Map<string, Chat>())
   private readonly store: ConversationStore
