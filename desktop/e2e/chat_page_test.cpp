@@ -265,6 +265,30 @@ TEST_F(ChatPageTest, TheLegacyGenerationKeepsItsMessagesInThePage)
     EXPECT_THAT(transcript(), AllOf(HasSubstr("In the morning."), HasSubstr("Because"), HasSubstr("Stopped")));
 }
 
+TEST_F(ChatPageTest, ChatNeedsASignInAndAMessageThatIsRefusedStaysInTheField)
+{
+    FakeModel const model(models / "chat.gguf");
+    env.cloud.script("/ai-runtime/offline-grant", { .status = 503, .times = 1 });
+    env.start_shell();
+    page.emplace(env.page());
+    EXPECT_TRUE(page->shows("Welcome to Zelvik"));
+    page->click("Chat");
+    EXPECT_TRUE(page->shows("Sign in to chat"));
+    auto const timeout = Context::background().withTimeout(std::chrono::seconds(30));
+    ASSERT_TRUE(run(timeout, env.shell_command({ env.sign_in_link() })));
+    EXPECT_TRUE(page->shows("A link filled in this form"));
+    page->click("Sign in");
+    EXPECT_TRUE(page->shows("Recently changed"));
+
+    page->click("Chat");
+    page->type_into("Message", "Hello");
+    page->click("Send");
+    EXPECT_TRUE(page->shows("The Zelvik service has a problem."));
+    page->click("Send");
+    EXPECT_TRUE(page->shows(testing::defaultModelAnswer));
+    EXPECT_THAT(last_request(model), HasSubstr("Hello"));
+}
+
 TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
 {
     env.shell_program = ZELVIK_SHELL;
