@@ -301,6 +301,8 @@ TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
     FakeModel const model(models / "chat.gguf");
     page->click("Check again");
     EXPECT_TRUE(page->shows("Your AI setup is ready for this workflow."));
+    page->click("Chat");
+    EXPECT_TRUE(page->shows("The program llama-server was not found. Open Models"));
 }
 
 } // namespace

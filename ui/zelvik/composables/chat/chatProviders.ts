@@ -1,4 +1,5 @@
 import { HttpError, requestBridge } from '../useBridge'
+import type { EngineState } from '../useModels'
 import { isLocal, withChatModels, type LocalModels } from '../../utils/chat/choices'
 import type { Provider } from '../../utils/chat/protocol'
 
@@ -39,10 +40,12 @@ async function listProviders(signal: AbortSignal): Promise<ChatProviders> {
 }
 
 async function loadLocalModels(signal: AbortSignal): Promise<LocalModels> {
-  const [{ enabled }, { model }, { models }] = await Promise.all([
+  const [{ enabled }, { model }, { models }, engine] = await Promise.all([
     requestBridge<{ enabled: boolean }>('/local-models/enabled', { signal }),
     requestBridge<{ model: string }>('/local-models/preferred', { signal }),
     requestBridge<{ models: LocalModels['installed'] | null }>('/local-models/installed', { signal }),
+    requestBridge<EngineState>('/local-models/probe', { signal }),
   ])
-  return { enabled, preferred: model, installed: models ?? [] }
+  const serverMissing = engine.missing_programs?.includes('llama-server')
+  return { enabled, preferred: model, serverMissing, installed: models ?? [] }
 }

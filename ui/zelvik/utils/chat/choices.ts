@@ -65,18 +65,21 @@ export const labelOf = ({ provider, model }: Target) => model?.label ?? provider
 export interface LocalModels {
   enabled: boolean
   preferred: string
+  serverMissing?: boolean
   installed: { id: string; kind: string }[]
 }
 
-/** The bridge also lists speech models for the local provider, and calls it ready while local models are off. */
-export function withChatModels(provider: Provider, { enabled, preferred, installed }: LocalModels): Provider {
-  const models = installed
+/** The bridge also lists speech models for the local provider, and calls it ready whenever any model is installed. */
+export function withChatModels(provider: Provider, local: LocalModels): Provider {
+  const models = local.installed
     .filter(({ kind }) => kind === 'llm')
     .map(({ id }) => ({ id, label: id }))
-    .sort((a, b) => Number(b.id === preferred) - Number(a.id === preferred))
-  if (enabled && models.length) return { ...provider, models }
-  const message = enabled ? 'Install an on-device model to use local AI' : 'Local models are switched off'
-  return { ...provider, models, health: { state: 'unavailable', message } }
+    .sort((a, b) => Number(b.id === local.preferred) - Number(a.id === local.preferred))
+  const message =
+    (!local.enabled && 'Local models are switched off') ||
+    (!models.length && 'Install an on-device model to use local AI') ||
+    (local.serverMissing && 'The program llama-server was not found')
+  return { ...provider, models, health: message ? { state: 'unavailable', message } : provider.health }
 }
 
 const stateReasons: Record<string, string> = {
