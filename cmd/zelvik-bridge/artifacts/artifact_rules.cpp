@@ -181,7 +181,27 @@ bool isUuid(std::string_view text)
     return true;
 }
 
+// The bytes of all strings and keys: a lower bound for the encoded size.
+std::size_t textBytes(json::Value const& value)
+{
+    std::size_t bytes = value.text() ? value.text()->size() : 0;
+    if (auto const* elements = value.array()) {
+        for (auto const& element : *elements)
+            bytes += textBytes(element);
+    } else if (auto const* members = value.object()) {
+        for (auto const& [key, member] : *members)
+            bytes += key.size() + textBytes(member);
+    }
+    return bytes;
+}
+
 } // namespace
+
+bool isOfficeArtifactSpecTooLarge(json::Value const& spec)
+{
+    // Escaping can make a text six times longer, so a spec that is clearly too large is not encoded.
+    return textBytes(spec) > maxOfficeArtifactSpecBytes || json::encode(spec).size() > maxOfficeArtifactSpecBytes;
+}
 
 std::span<officeArtifactKind const> officeArtifactKinds()
 {
@@ -242,7 +262,7 @@ Result<> validateCorrelatedOfficeArtifact(json::Value const& artifact, officeArt
     auto const* spec = value ? value->object() : nullptr;
     if (!spec)
         return fail("artifact Spec must be an object");
-    if (json::encode(*value).size() > maxOfficeArtifactSpecBytes)
+    if (isOfficeArtifactSpecTooLarge(*value))
         return fail("artifact Spec is invalid or too large");
     return validateOfficeArtifactSpec(*spec, kind);
 }

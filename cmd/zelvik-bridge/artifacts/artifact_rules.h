@@ -21,6 +21,9 @@ std::span<officeArtifactKind const> officeArtifactKinds(); // word, spreadsheet,
 
 constexpr std::size_t maxOfficeArtifactSpecBytes = 524288;
 
+// Whether the spec, encoded as JSON, is larger than that.
+bool isOfficeArtifactSpecTooLarge(json::Value const& spec);
+
 // The rules are the same on every system, because the file may be opened on another one.
 Result<> validateOfficeArtifactFilename(std::string_view name, std::string_view extension);
 

@@ -70,7 +70,7 @@ Result<mcp::mcpResult> toolCreateOfficeArtifact(officeArtifactKind const& kind, 
     auto const* spec = argument == arguments.end() ? nullptr : argument->second.object();
     if (!spec)
         return fail("spec must be an object");
-    if (json::encode(argument->second).size() > maxOfficeArtifactSpecBytes)
+    if (isOfficeArtifactSpecTooLarge(argument->second))
         return fail("spec exceeds the {} byte limit", maxOfficeArtifactSpecBytes);
     TRY(validateOfficeArtifactSpec(*spec, kind));
 

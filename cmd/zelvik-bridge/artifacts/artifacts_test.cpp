@@ -181,5 +181,17 @@ TEST(Artifacts, TheRouteRequiresTheSecretAndAValidRecord)
     EXPECT_EQ(testing::takeFrames(live).size(), 1u);
 }
 
+TEST(ArtifactSpec, IsLimitedByItsEncodedSize)
+{
+    auto const tooLarge = [](std::size_t count, char character) {
+        return isOfficeArtifactSpecTooLarge(json::Object { { "a", json::Array { std::string(count, character) } } });
+    };
+    constexpr auto overhead = std::string_view(R"({"a":[""]})").size();
+    EXPECT_FALSE(tooLarge(maxOfficeArtifactSpecBytes - overhead, 'x'));
+    EXPECT_TRUE(tooLarge(maxOfficeArtifactSpecBytes - overhead + 1, 'x'));
+    EXPECT_TRUE(tooLarge(maxOfficeArtifactSpecBytes / 4, '<'));
+    EXPECT_TRUE(tooLarge(maxOfficeArtifactSpecBytes * 2, 'x'));
+}
+
 } // namespace
 } // namespace zelvik::artifacts

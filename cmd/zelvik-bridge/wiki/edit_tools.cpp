@@ -9,6 +9,9 @@ namespace zelvik::wiki {
 
 namespace {
 
+// Converting and encoding a proposal can take 60 times its size in memory.
+constexpr std::size_t maxProposalBytes = 512 << 10;
+
 std::vector<std::string_view> const editProposalOps {
     "replace_selection",
     "spellcheck",
@@ -24,13 +27,15 @@ Result<mcp::mcpResult> toolProposeEdit(json::Object const& arguments)
     auto const content = mcp::textArg(arguments, "content");
     if (content.empty())
         return fail("content is required");
+    auto const explanation = mcp::textArg(arguments, "explanation");
+    if (content.size() + explanation.size() > maxProposalBytes)
+        return fail("the edit exceeds the {} byte limit", maxProposalBytes);
 
     auto result
         = mcp::textResult("Edit proposed. It has been shown to the user as a diff for them to approve or reject; do "
                           "not assume it is applied.");
-    result["_meta"] = json::Object { { "editProposal", true }, { "op", op },
-        { "explanation", mcp::textArg(arguments, "explanation") }, { "contentMarkdown", content },
-        { "contentJson", MarkdownToTiptapJSON(content) } };
+    result["_meta"] = json::Object { { "editProposal", true }, { "op", op }, { "explanation", explanation },
+        { "contentMarkdown", content }, { "contentJson", MarkdownToTiptapJSON(content) } };
     return result;
 }
 

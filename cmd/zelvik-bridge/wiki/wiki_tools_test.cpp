@@ -150,6 +150,9 @@ TEST_F(WikiToolsTest, ProposesEditsWithoutApplyingThem)
     EXPECT_EQ(text("propose_edit", { { "op", "delete" }, { "content", "x" } }), ops);
     EXPECT_EQ(text("propose_edit", { { "op", 1 } }), ops);
     EXPECT_EQ(text("propose_edit", { { "op", "insert" }, { "content", "" } }), "error: content is required");
+    std::string const half(256 << 10, '<');
+    EXPECT_EQ(text("propose_edit", { { "op", "insert" }, { "content", half }, { "explanation", half + "!" } }),
+        "error: the edit exceeds the 524288 byte limit");
 
     auto const result
         = catalogue.invokeTool(context, "propose_edit", { { "op", "insert" }, { "content", "# Hi " } }).value();
