@@ -9,6 +9,14 @@ interface ProviderHealth {
   providers: { instanceId: string; state: string; message?: string }[]
 }
 
+// The health route has no labels, and the route that has them needs a sign-in.
+const providerNames = new Map([
+  ['local-desktop', 'On-device model'],
+  ['cloud-desktop', 'Hosted model'],
+])
+
+export const providerName = (instanceId: string) => providerNames.get(instanceId) ?? instanceId
+
 export const useProviders = () =>
   useQuery(async (signal): Promise<ProviderHealth> => {
     try {
