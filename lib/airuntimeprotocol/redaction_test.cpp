@@ -87,15 +87,15 @@ TEST(Redaction, ShowsOnlyTheLastElementOfAWorkingDirectory)
 
 TEST(Redaction, ShowsPathsInsideTheWorkspaceRelativeToIt)
 {
-    std::vector<std::string> const roots = { "", "c:/work/répo", "/work/repo/" };
+    std::vector<std::string> const roots = { "", "c:/proj/répo", "/proj/repo/" };
     for (auto const& [path, shown] : Cases {
-             { R"(C:\Work\RÉPO\Src\app.txt)", "Src/app.txt" },
-             { "/work/repo/", "." },
-             { "/work/repo/a.txt).", "a.txt)." },
-             { "/Work/repo/a.txt", "local path" },
-             { "/work/repository/a.txt,", "local path," },
-             { "/work/repo/../x", "local path" },
-             { "/work/repo//x", "local path" },
+             { R"(C:\Proj\RÉPO\Src\app.txt)", "Src/app.txt" },
+             { "/proj/repo/", "." },
+             { "/proj/repo/a.txt).", "a.txt)." },
+             { "/Proj/repo/a.txt", "local path" },
+             { "/proj/repository/a.txt,", "local path," },
+             { "/proj/repo/../x", "local path" },
+             { "/proj/repo//x", "local path" },
          })
         EXPECT_EQ(RepositoryPathDisplay(path, roots), shown);
 }
@@ -104,7 +104,7 @@ TEST(Redaction, KeepsStreamedPiecesApart)
 {
     EXPECT_EQ(PreserveRedactedDeltaBoundary("/home/me", "local path"), " local path");
     EXPECT_EQ(PreserveRedactedDeltaBoundary(R"(C:\me)", "local path"), " local path");
-    EXPECT_EQ(PreserveRedactedDeltaBoundary("/work/a", "a"), "a");
+    EXPECT_EQ(PreserveRedactedDeltaBoundary("/proj/a", "a"), "a");
     EXPECT_EQ(PreserveRedactedDeltaBoundary("local path", "local path"), "local path");
 }
 
