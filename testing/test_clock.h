@@ -10,7 +10,6 @@
 #include <condition_variable>
 #include <mutex>
 #include <set>
-#include <thread>
 
 namespace zelvik::testing {
 

@@ -75,6 +75,7 @@ protected:
     // One entry per frame: a chunk's text, "[DONE]", or an event's name and data.
     static std::vector<std::string> eventsOf(http::RecordedReply const& reply)
     {
+        EXPECT_EQ(reply.status(), 200) << reply.body;
         std::vector<std::string> events;
         for (std::string_view rest = reply.body; !rest.empty();) {
             auto const frame = rest.substr(0, rest.find("\n\n"));
