@@ -18,19 +18,6 @@ class RuntimeProgram : public testing::Program {
 protected:
     using Events = std::vector<EventEnvelope>;
 
-    // A killed daemon leaves its model server running.
-    void TearDown() override
-    {
-        daemon.reset();
-        if (!model)
-            return;
-        for (auto const& start : model->starts()) {
-            if (std::ranges::count(argumentsOf(start.processId), model->path().string()) > 0)
-                killProcessTree(start.processId);
-        }
-        EXPECT_TRUE(model->waitForRunningServers(0));
-    }
-
     // Starts a signed-in daemon and admits a session. The model's first answer has these steps.
     void begin(std::vector<testing::ModelStep> firstAnswer)
     {

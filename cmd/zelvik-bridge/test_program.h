@@ -16,6 +16,15 @@ using namespace std::chrono_literals;
 
 class Program : public ::testing::Test {
 protected:
+    // A killed bridge leaves its model servers running. They are recognised by this test's home folder.
+    ~Program() override
+    {
+        for (auto const& process : ownProcesses()) {
+            if (environmentOf(process.id, "HOME") == home.path())
+                killProcessTree(process.id);
+        }
+    }
+
     Command command(std::vector<std::string> arguments, std::string input = {}) const
     {
         return { .program = ZELVIK_BRIDGE,
