@@ -67,7 +67,7 @@ TEST(Wsl, ConvertsDrivePaths)
 TEST(Wsl, DistributionsAreListed)
 {
     TemporaryHome const home;
-    EnvironmentVariable const path("PATH", home.path().native() + ":" + environment("PATH"));
+    EnvironmentVariable const path("PATH", home.path());
     EXPECT_THAT(wslDistros(Context::background()), ElementsAre()) << "no WSL here";
     // The real wsl.exe writes UTF-16.
     addProgram(home / "wsl.exe",
