@@ -8,7 +8,7 @@ Result<http::ClientResponse> postToDaemon(Context const& context, ConfigStore co
 {
     auto const port = config.snapshot().bridge_port;
     if (port <= 0)
-        return fail(errDaemonPortUnknown);
+        return fail("the daemon's port is not known");
     http::ClientRequest request {
         .method = "POST",
         .url = fmt::format("http://127.0.0.1:{}{}", port, callback.path),

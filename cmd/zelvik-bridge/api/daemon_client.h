@@ -6,8 +6,6 @@
 
 namespace zelvik::api {
 
-inline constexpr ErrorKind errDaemonPortUnknown { "the daemon's port is not known" };
-
 struct Callback {
     std::string_view path;
     json::Object body;
@@ -15,7 +13,7 @@ struct Callback {
     Duration timeout = std::chrono::seconds(3);
 };
 
-// Posts to the port in the configuration, or fails with errDaemonPortUnknown. Any HTTP status is a response.
+// Posts to the port in the configuration, and fails if there is none. Any HTTP status is a response.
 Result<http::ClientResponse> postToDaemon(Context const&, ConfigStore const&, Callback const&);
 
 } // namespace zelvik::api
