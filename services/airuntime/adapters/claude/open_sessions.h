@@ -57,7 +57,7 @@ public:
     {
         std::lock_guard lock(mutex_);
         std::erase_if(sessions_, [&](auto const& entry) {
-            if (entry.second->reference != reference)
+            if (reference.empty() || entry.second->reference != reference)
                 return false;
             entry.second->events->close();
             return true;
