@@ -17,7 +17,6 @@ import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 
 const args = process.argv.slice(2)
 const option = (name) => (args.includes(name) ? args[args.indexOf(name) + 1] : undefined)
@@ -76,18 +75,24 @@ function control({ request_id: id, request }) {
   }
 }
 
-createInterface({ input: process.stdin })
-  .on('line', (line) => {
-    const message = JSON.parse(line)
-    if (message.type === 'control_request') control(message)
-    if (message.type === 'control_response') replies.set(message.response.request_id, message.response.response)
-    if (message.type === 'user') queue.push(message)
-    wake()
-  })
-  .on('close', () => {
-    inputEnded = true
-    wake()
-  })
+function receive(message) {
+  if (message.type === 'control_request') control(message)
+  if (message.type === 'control_response') replies.set(message.response.request_id, message.response.response)
+  if (message.type === 'user') queue.push(message)
+}
+
+let input = ''
+process.stdin.setEncoding('utf8')
+process.stdin.on('data', (text) => {
+  const lines = (input + text).split('\n')
+  input = lines.pop()
+  for (const line of lines) receive(JSON.parse(line))
+  wake()
+})
+process.stdin.on('end', () => {
+  inputEnded = true
+  wake()
+})
 
 const stream = (event) => write({ type: 'stream_event', event, parent_tool_use_id: null })
 const assistant = (content, more) =>
@@ -179,7 +184,7 @@ async function answer(message) {
   const result = { type: 'result', subtype: 'success', is_error: false }
   try {
     for (const line of text.trim().split('\n')) {
-      const [, step, rest] = /^(\S*) ?(.*)/.exec(line)
+      const [, step, rest] = /^(\S*) ?(.*)/s.exec(line)
       const said = await (steps[step] ?? (() => say(`You said: ${line}`)))(rest, result, message)
       result.result = said ?? result.result
     }

@@ -24,7 +24,7 @@ const baseArguments = [
   ...['--allowedTools', 'mcp__zelvik'],
 ]
 
-export const answerTimeout = 30_000 // ms
+const answerTimeout = 30_000 // ms
 export const exitTimeout = 5_000
 
 export class ClaudeProcess {
@@ -59,10 +59,10 @@ export class ClaudeProcess {
   }
 
   // Sends a control request and returns its response.
-  request(request) {
+  request(request, timeout = answerTimeout) {
     const id = randomUUID()
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => reject(new Failure('timeout', 'Claude Code does not answer')), answerTimeout)
+      const timer = setTimeout(() => reject(new Failure('timeout', 'Claude Code does not answer')), timeout)
       this.#waiting.set(id, { resolve, reject })
       this.write({ type: 'control_request', request_id: id, request })
       this.gone.then(() => clearTimeout(timer))

@@ -96,8 +96,7 @@ export class Session {
   #receiveResult(result) {
     this.#usage.add(result)
     const failure = this.#translator.failure(result)
-    if (!failure)
-      this.#emit({ type: 'message.completed', text: result.result, structured: result.structured_output })
+    if (!failure) this.#emit({ type: 'message.completed', text: result.result, structured: result.structured_output })
     // A message that came too late for this result gets another one.
     if (this.#unread.size && !this.#interrupted) return
     this.#emit(this.#usage.event())
