@@ -122,7 +122,7 @@ void Session::finish(Result<json::Value> const& reply)
     if (!promptErrorName(*reply).empty())
         return emitter_.finishWithError("opencode", "OpenCode provider reported an error");
 
-    translator_.waitUntilIdle(context_.withTimeout(1s));
+    translator_.waitUntilIdle(context_.withTimeout(5s));
     if (auto const answer = promptText(*reply); !answer.empty())
         emitter_.emit(
             context_, EventKind::messageCompleted, { .Text = boundedTextForWorkspace(answer, setup_.Request) });
