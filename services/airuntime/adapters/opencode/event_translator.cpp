@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "lib/airuntimeprotocol/redaction.h"
-#include "services/airuntime/adapters/opencode/bounded_text.h"
+#include "services/airuntime/provider_text.h"
 
 #include <cmath>
 
@@ -135,7 +135,7 @@ void EventTranslator::translatePart(Context const& context, json::Value const& p
 void EventTranslator::translateTool(Context const& context, json::Value const& part)
 {
     std::string const id(part.textAt("id"));
-    ToolEvent tool { .CallID = id, .Name = boundedText(part.textAt("tool")) };
+    ToolEvent tool { .CallID = id, .Name = sanitizeTextKeepingPaths(part.textAt("tool")) };
     if (text::isOneOf(part.textAt("tool"), { "bash", "shell", "command" })) {
         tool.Command = SanitizeToolDetail(textAt(part, { "state", "input", "command" }));
         tool.WorkingDirectory = ApprovalWorkingDirectory(folder_);
@@ -158,7 +158,7 @@ void EventTranslator::translateTool(Context const& context, json::Value const& p
 void EventTranslator::emitDelta(Context const& context, std::string_view delta)
 {
     if (!delta.empty())
-        emitter_.emit(context, EventKind::messageDelta, { .Text = boundedDeltaForWorkspace(delta, request_) });
+        emitter_.emit(context, EventKind::messageDelta, { .Text = sanitizeDeltaForWorkspace(delta, request_) });
 }
 
 std::string_view promptErrorName(json::Value const& reply)

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "lib/airuntimeprotocol/redaction.h"
-#include "services/airuntime/adapters/opencode/bounded_text.h"
+#include "services/airuntime/provider_text.h"
 
 #include <algorithm>
 
@@ -54,7 +54,7 @@ std::vector<QuestionOption> optionsOf(json::Value const& question)
     std::vector<QuestionOption> options;
     auto const* list = question.find("options");
     for (std::size_t i = 0; list && list->array() && i < list->array()->size(); ++i) {
-        if (auto label = boundedText((*list->array())[i].textAt("label")); !label.empty())
+        if (auto label = sanitizeTextKeepingPaths((*list->array())[i].textAt("label")); !label.empty())
             options.push_back({ fmt::format("option-{}", i + 1), std::move(label) });
     }
     return options;
@@ -103,7 +103,7 @@ void PendingRequests::addPermission(Context const& context, json::Value const& p
     }
     ApprovalEvent approval {
         .RequestID = id,
-        .Action = boundedText(action),
+        .Action = sanitizeTextKeepingPaths(action),
         .Reason = "OpenCode requested permission to continue",
         .Command = SanitizeApprovalCommand(commandOf(properties, action)),
         .WorkingDirectory = ApprovalWorkingDirectory(folder_),
@@ -122,7 +122,7 @@ void PendingRequests::addQuestion(Context const& context, json::Value const& pro
     json::Value const none;
     auto const& first
         = questions && questions->array() && !questions->array()->empty() ? questions->array()->front() : none;
-    auto const prompt = boundedText(firstNotBlank({ first.textAt("question"), first.textAt("prompt"),
+    auto const prompt = sanitizeTextKeepingPaths(firstNotBlank({ first.textAt("question"), first.textAt("prompt"),
         properties.textAt("question"), properties.textAt("prompt"), "OpenCode needs more information" }));
     {
         std::lock_guard lock(mutex_);
@@ -171,7 +171,7 @@ Result<> PendingRequests::resolveQuestion(Context const& context, QuestionResolu
         requests_.erase(resolution.RequestID);
     }
     QuestionEvent answered { .RequestID = resolution.RequestID, .Prompt = question.prompt };
-    answered.Answer = boundedText(resolution.Answer);
+    answered.Answer = sanitizeTextKeepingPaths(resolution.Answer);
     emitter_.emit(context, EventKind::questionResolved, { .Question = std::move(answered) });
     return {};
 }

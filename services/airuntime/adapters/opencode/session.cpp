@@ -1,7 +1,7 @@
 #include "services/airuntime/adapters/opencode/session.h"
 
 #include "base/text.h"
-#include "services/airuntime/adapters/opencode/bounded_text.h"
+#include "services/airuntime/provider_text.h"
 
 namespace zelvik::airuntime::opencode {
 
@@ -116,16 +116,16 @@ void Session::finish(Result<json::Value> const& reply)
         return emitter_.finish("cancelled");
     }
     if (!reply)
-        return emitter_.finishWithError("opencode", boundedText(reply.error().text()));
+        return emitter_.finishWithError("opencode", sanitizeTextKeepingPaths(reply.error().text()));
     if (interrupted_ && promptErrorName(*reply) == "MessageAbortedError")
         return emitter_.finish("cancelled");
     if (!promptErrorName(*reply).empty())
         return emitter_.finishWithError("opencode", "OpenCode provider reported an error");
 
-    translator_.waitUntilIdle(context_.withTimeout(1s));
+    translator_.waitUntilIdle(context_.withTimeout(5s));
     if (auto const answer = promptText(*reply); !answer.empty())
         emitter_.emit(
-            context_, EventKind::messageCompleted, { .Text = boundedTextForWorkspace(answer, setup_.Request) });
+            context_, EventKind::messageCompleted, { .Text = sanitizeTextForWorkspace(answer, setup_.Request) });
     if (auto usage = usageOf(reply->find("info")))
         emitter_.emit(context_, EventKind::usageUpdated, { .Usage = *usage });
     emitter_.finish("completed");
