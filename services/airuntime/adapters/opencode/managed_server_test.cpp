@@ -69,6 +69,20 @@ TEST_F(ManagedOpencodeServer, KeepsOneServerUntilItDiesOrIsClosed)
     EXPECT_EQ(model.starts().size(), 3);
 }
 
+TEST_F(ManagedOpencodeServer, GoesOnStartingWhenACallerGivesUp)
+{
+    auto const ready = home / "ready";
+    FakeModel const model(home / "model", { .readyWhenFile = ready });
+    ManagedServer server(lifetime.context(), commandFor(model), {}, systemClock());
+    Cancellation caller(context);
+    std::jthread const impatient([&] { EXPECT_TRUE(server.Ensure(caller.context()).error().is(Cause::Cancelled)); });
+    EXPECT_TRUE(model.waitForStarts(1));
+    caller.cancel();
+    ASSERT_TRUE(createFile(ready, "", Access::Private));
+    EXPECT_TRUE(server.Ensure(context));
+    EXPECT_EQ(model.starts().size(), 1);
+}
+
 TEST_F(ManagedOpencodeServer, ReportsAServerThatEndsAtOnce)
 {
     FakeModel const model(home / "model", { .errorOutput = "no such option\n", .exitStatus = 2 });

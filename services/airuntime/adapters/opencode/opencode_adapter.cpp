@@ -136,8 +136,12 @@ public:
 
     Result<> Stop(Context const& context, std::string_view segmentId) override
     {
-        auto const session = sessions_->find(segmentId);
-        return session ? sanitized((*session)->interrupt(context)) : Result<>();
+        // The turn tells OpenCode to stop. It ends even when that fails.
+        if (auto const session = sessions_->find(segmentId)) {
+            (*session)->cancel();
+            (*session)->waitUntilClosed(context);
+        }
+        return {};
     }
 
 private:

@@ -1,73 +1,7 @@
-#include "services/airuntime/adapters/opencode/opencode_adapter.h"
-
-#include "base/log.h"
-#include "testing/error_text.h"
-#include "testing/fake_adapter.h"
-#include "testing/fake_opencode.h"
-
-#include <gmock/gmock.h>
+#include "services/airuntime/adapters/opencode/test_adapter.h"
 
 namespace zelvik::airuntime::opencode {
 namespace {
-
-using namespace airuntimeprotocol;
-using namespace std::chrono_literals;
-using ::testing::Contains;
-using ::testing::ElementsAre;
-using testing::errorText;
-using testing::FakeOpencode;
-using ::testing::HasSubstr;
-using ::testing::IsEmpty;
-using ::testing::Not;
-using testing::outline;
-using testing::readAllEvents;
-using Turn = FakeOpencode::Turn;
-
-struct FakeLifecycle : ServerLifecycle {
-    Result<ServerInfo> Ensure(Context const&) override
-    {
-        if (baseURL.empty())
-            return fail("secret cause");
-        return ServerInfo { baseURL, "1.17.19" };
-    }
-    std::string baseURL;
-};
-
-struct OpencodeAdapterTest : ::testing::Test {
-    OpencodeAdapterTest()
-    {
-        lifecycle->baseURL = server.url() + "/";
-        request.WorkingDirectory = "/home/me/repo";
-    }
-    ~OpencodeAdapterTest() override { owner.cancel(); }
-
-    std::shared_ptr<Adapter> make() { return New(config, tasks, systemClock()).value(); }
-
-    // Waits for the next event of a kind.
-    static EventData next(SessionHandle& handle, std::string_view kind)
-    {
-        auto const limit = Context::background().withTimeout(30s);
-        while (auto event = handle.Events.next(limit)) {
-            if (event->Kind == kind)
-                return event->Data;
-        }
-        ADD_FAILURE() << "the turn ended without " << kind;
-        return {};
-    }
-
-    int callsTo(std::string_view part) const
-    {
-        return int(std::ranges::count_if(server.calls(), [&](auto const& call) { return call.contains(part); }));
-    }
-
-    Context const context = Context::background();
-    FakeOpencode server;
-    std::shared_ptr<FakeLifecycle> const lifecycle = std::make_shared<FakeLifecycle>();
-    Config config { "opencode-desktop", "OpenCode", "desktop:local", "desktop", "/workspace", lifecycle, {}, {} };
-    ExecutionRequest request = testing::sampleExecutionRequest();
-    Cancellation owner { context };
-    Tasks tasks { owner.context(), silentLog() };
-};
 
 TEST_F(OpencodeAdapterTest, RefusesAnIncompleteConfiguration)
 {
@@ -123,118 +57,7 @@ TEST_F(OpencodeAdapterTest, TranslatesAWholeTurn)
     EXPECT_EQ(callsTo("POST /session?"), 1);
 }
 
-TEST_F(OpencodeAdapterTest, ShowsTheWholeCommandAndReportsItsToolOnce)
-{
-    server.setScript([](Turn& turn) { turn.say(turn.runCommand("echo hi > /etc/passwd")); });
-    auto const adapter = make();
-    auto handle = adapter->Start(context, request).value();
-    auto const tool = next(handle, "tool.started").Tool.value();
-    EXPECT_EQ(tool.Command, "echo hi > local path");
-    auto const approval = next(handle, "approval.requested").Approval.value();
-    EXPECT_EQ(approval.Action, "bash");
-    EXPECT_EQ(approval.Command, "echo hi > /etc/passwd");
-    EXPECT_EQ(approval.WorkingDirectory, "Managed workspace / repo");
-
-    auto const resolve = [&](std::string_view segment, std::string const& id, std::string const& decision) {
-        return errorText(adapter->ResolveApproval(context, segment, { id, decision, "once" }));
-    };
-    EXPECT_EQ(resolve("other", approval.RequestID, "allow"), "OpenCode request is not pending for this session");
-    EXPECT_EQ(resolve("segment-1", "per_x", "allow"), "OpenCode request is not pending for this session");
-    EXPECT_EQ(resolve("segment-1", approval.RequestID, "maybe"), "OpenCode approval decision is unsupported");
-    EXPECT_EQ(errorText(adapter->ResolveQuestion(context, "segment-1", { approval.RequestID, "Yes" })),
-        "OpenCode request is not pending for this session");
-    EXPECT_EQ(resolve("segment-1", approval.RequestID, " ALLOW "), "");
-    EXPECT_EQ(resolve("segment-1", approval.RequestID, "allow"), "OpenCode request is not pending for this session");
-
-    auto const rest = readAllEvents(handle.Events);
-    EXPECT_THAT(outline(rest), Not(Contains("tool.started")));
-    auto const completed = std::ranges::find(rest, "tool.completed", &EventEnvelope::Kind);
-    ASSERT_NE(completed, rest.end());
-    EXPECT_EQ(completed->Data.Tool->CallID, tool.CallID);
-    EXPECT_EQ(completed->Data.Tool->Result, "output of echo hi > local path");
-}
-
-TEST_F(OpencodeAdapterTest, AsksForASubAgentAndAcceptsARefusal)
-{
-    server.setScript([](Turn& turn) {
-        std::string answer;
-        turn.runSubAgent([&](Turn& child) { answer = child.runCommand("rm x"); });
-        turn.say(answer);
-    });
-    auto const adapter = make();
-    auto handle = adapter->Start(context, request).value();
-    auto const approval = next(handle, "approval.requested").Approval.value();
-    EXPECT_TRUE(adapter->ResolveApproval(context, "segment-1", { approval.RequestID, "deny" }));
-    EXPECT_EQ(next(handle, "message.completed").Text, "reject");
-}
-
 // "always" would make OpenCode allow the same in every other conversation about the folder.
-TEST_F(OpencodeAdapterTest, KeepsAnApprovalForTheSessionInThatSession)
-{
-    server.setScript([](Turn& turn) { turn.say(turn.runCommand("make test") + turn.runCommand("make install")); });
-    auto const adapter = make();
-    auto first = adapter->Start(context, request).value();
-    auto const approval = next(first, "approval.requested").Approval.value();
-    EXPECT_TRUE(adapter->ResolveApproval(context, "segment-1", { approval.RequestID, "allow", "session" }));
-    EXPECT_EQ(next(first, "message.completed").Text, "onceonce");
-    (void)readAllEvents(first.Events);
-
-    auto other = adapter->Start(context, request).value();
-    next(other, "approval.requested");
-    EXPECT_TRUE(adapter->Stop(context, "segment-1"));
-    (void)readAllEvents(other.Events);
-
-    request.ResumeCursor = first.NativeSessionRef;
-    auto resumed = adapter->Resume(context, request).value();
-    EXPECT_THAT(outline(readAllEvents(resumed.Events)), Contains("message.completed onceonce"));
-}
-
-TEST_F(OpencodeAdapterTest, AnswersPermissionsByThePosture)
-{
-    server.setScript([](Turn& turn) { turn.say(turn.runCommand("make")); });
-    struct Case {
-        char const* posture;
-        char const* access;
-        bool asks;
-    };
-    for (auto const& [posture, access, asks] : {
-             Case { "ask", "", true },
-             Case { "auto-accept-edits", "", true },
-             Case { "auto", "read-only", true },
-             Case { "auto", "workspace-write", false },
-             Case { "auto-outward", "", false },
-         }) {
-        request.PermissionPosture = posture;
-        request.WorkspaceAccess = access;
-        auto const adapter = make();
-        auto handle = adapter->Start(context, request).value();
-        if (asks) {
-            next(handle, "approval.requested");
-            EXPECT_TRUE(adapter->Stop(context, "segment-1"));
-        }
-        auto const rest = outline(readAllEvents(handle.Events));
-        EXPECT_THAT(rest, Not(Contains("approval.requested"))) << posture;
-        EXPECT_EQ(rest.back(), asks ? "status.changed cancelled" : "status.changed completed") << posture;
-    }
-}
-
-TEST_F(OpencodeAdapterTest, PassesQuestionsOn)
-{
-    server.setScript([](Turn& turn) { turn.say(turn.ask("Which one?", { " ", "Yes" })); });
-    auto const adapter = make();
-    auto handle = adapter->Start(context, request).value();
-    auto const question = next(handle, "question.requested").Question.value();
-    EXPECT_EQ(question.Prompt, "Which one?");
-    ASSERT_EQ(question.Options.size(), 1);
-    EXPECT_EQ(question.Options[0].ID, "option-2");
-    auto const resolve = [&](char const* answer) {
-        return errorText(adapter->ResolveQuestion(context, "segment-1", { question.RequestID, answer }));
-    };
-    EXPECT_EQ(resolve(" "), "OpenCode question answer is required");
-    EXPECT_EQ(resolve("Yes"), "");
-    EXPECT_EQ(next(handle, "message.completed").Text, "Yes");
-}
-
 TEST_F(OpencodeAdapterTest, SteersARunningTurn)
 {
     server.setScript([](Turn& turn) { turn.say(turn.nextSteering().value_or("")); });
@@ -275,6 +98,21 @@ TEST_F(OpencodeAdapterTest, StopsTheAgentHoweverTheTurnIsEnded)
         if (caller.context().ended())
             break;
     }
+}
+
+TEST_F(OpencodeAdapterTest, StopsATurnEvenWhenOpencodeRefuses)
+{
+    server.setScript([](Turn& turn) {
+        while (turn.nextSteering()) { }
+    });
+    auto const adapter = make();
+    auto handle = adapter->Start(context, request).value();
+    next(handle, "progress.updated");
+    server.setFailure("/session/" + handle.NativeSessionRef + "/abort", 500);
+    EXPECT_EQ(errorText(adapter->Interrupt(context, "segment-1")), "OpenCode request failed (HTTP 500)");
+    EXPECT_TRUE(adapter->Steer(context, "segment-1", "The turn still runs"));
+    EXPECT_TRUE(adapter->Stop(context, "segment-1"));
+    EXPECT_FALSE(adapter->Steer(context, "segment-1", "It has ended"));
 }
 
 TEST_F(OpencodeAdapterTest, EndsTheOldTurnOfASegmentBeforeANewOneStarts)

@@ -128,12 +128,12 @@ TEST(OpencodeClient, WaitsUntilTheServerAnswers)
 
     server.setFailure("/doc", 503);
     Result<> result;
-    std::jthread const waiting([&] { result = waitForOpencode(context, server.url(), clock); });
+    std::jthread waiting([&] { result = waitForOpencode(context, server.url(), clock); });
     EXPECT_EQ(clock.waitForSleeper(), 250ms);
     clock.advance(250ms);
     EXPECT_EQ(clock.waitForSleeper(), 250ms);
     clock.advance(30s);
-    const_cast<std::jthread&>(waiting).join();
+    waiting.join();
     EXPECT_EQ(errorText(result), "timed out after 30s");
 }
 
