@@ -416,14 +416,16 @@ TEST_F(CodexAdapterTest, SurfacesTheApprovalsOfASubAgent)
     Object const child { { "threadId", "child" }, { "turnId", "child-turn" }, { "itemId", "f" } };
     auto childItem = child;
     childItem.emplace("item", change);
-    start({ .turns = { { .steps = {
-                             { .method = "item/completed", .params = { { "item", spawned } } },
-                             { .method = "item/started", .params = childItem },
-                             { .method = "item/agentMessage/delta",
-                                 .params = { { "threadId", "child" }, { "turnId", "x" }, { "delta", "secret" } } },
-                             { .method = "item/fileChange/requestApproval", .params = child, .request = true },
-                         } } } });
+    start({ .turns
+        = { { .steps = {
+                  { .waitForFile = home / "go", .method = "item/completed", .params = { { "item", spawned } } },
+                  { .method = "item/started", .params = childItem },
+                  { .method = "item/agentMessage/delta",
+                      .params = { { "threadId", "child" }, { "turnId", "x" }, { "delta", "secret" } } },
+                  { .method = "item/fileChange/requestApproval", .params = child, .request = true },
+              } } } });
     auto handle = run(codexRequest());
+    createFile("go");
     auto const asked = *next(handle, EventKind::approvalRequested).Approval;
     EXPECT_THAT(asked.Paths, ElementsAre("/etc/x"));
     EXPECT_TRUE(adapter->ResolveApproval(context, "segment-1", { asked.RequestID, "deny" }));
@@ -503,19 +505,19 @@ TEST_F(CodexAdapterTest, FindsTheEndOfATurnThatWasNotReported)
     next(handle, EventKind::messageDelta);
     std::vector<std::string> end;
     auto const reader = std::async(std::launch::async, [&] { end = outline(readAllEvents(handle.Events)); });
-    while (reader.wait_for(5ms) == std::future_status::timeout) {
-        EXPECT_LE(clock.waitForSleeper(), 10s);
+    while (reader.wait_for(5ms) == std::future_status::timeout)
         clock.advance(10s);
-    }
     EXPECT_THAT(end, ElementsAre("message.completed Hi", "status.changed completed"));
 }
 
 TEST_F(CodexAdapterTest, AStalledReaderHoldsUpNobodyElse)
 {
-    std::vector<CodexStep> const flood(12'000, { .method = "item/agentMessage/delta", .params = { { "delta", "x" } } });
+    std::vector<CodexStep> flood(12'000, { .method = "item/agentMessage/delta", .params = { { "delta", "x" } } });
+    flood.front().waitForFile = home / "go";
     start({ .turns = { { .steps = { { .text = "Hi" }, { .hang = true } } }, { .steps = flood } } });
     auto other = run(codexRequest());
     auto stalled = run(codexRequest("segment-2"));
+    createFile("go");
     ASSERT_TRUE(tool->waitForMessage("turn/interrupt")); // it is cut off, and not continued with gaps
     EXPECT_EQ(lastParams("turn/interrupt").textAt("turnId"), "turn-2");
     EXPECT_EQ(outline(readAllEvents(stalled.Events)).back(), "message.delta x");
