@@ -181,7 +181,6 @@ TEST_F(CodexAdapterTest, RunsATurnAndResumesItsThread)
                     R"("threadId":"{}"}})",
             first.NativeSessionRef));
 
-    // A loaded thread would keep the MCP servers of its last turn.
     request.ResumeCursor = first.NativeSessionRef;
     auto second = adapter->Resume(context, request).value();
     EXPECT_EQ(second.NativeSessionRef, first.NativeSessionRef);
@@ -189,8 +188,8 @@ TEST_F(CodexAdapterTest, RunsATurnAndResumesItsThread)
     EXPECT_EQ(outline(resumed), outline(events));
     EXPECT_NE(resumed[0].EventID, events[0].EventID);
     EXPECT_THAT(methods(),
-        ElementsAre("initialize", "initialized", "thread/start", "turn/start", "thread/unsubscribe", "thread/resume",
-            "turn/start"));
+        ElementsAre("initialize", "initialized", "thread/start", "turn/start", "thread/unsubscribe",
+            "thread/unsubscribe", "thread/resume", "turn/start", "thread/unsubscribe"));
 
     request.ResumeCursor = "lost";
     EXPECT_EQ(errorText(adapter->Resume(context, request)), "provider RPC -32600: no rollout found for thread id lost");
@@ -408,28 +407,42 @@ TEST_F(CodexAdapterTest, AnswersRequestsThatItCannotSurface)
             R"({"code":-32602,"message":"No active session"})"));
 }
 
-TEST_F(CodexAdapterTest, SurfacesTheApprovalsOfASubAgent)
+TEST_F(CodexAdapterTest, SurfacesTheApprovalsOfASubAgentAndInterruptsItToo)
 {
-    auto const spawned
-        = json::decode(R"({"type":"collabAgentToolCall","id":"s","receiverThreadIds":["child"]})").value();
-    auto const change = json::decode(R"({"type":"fileChange","id":"f","changes":[{"path":"/etc/x"}]})").value();
-    Object const child { { "threadId", "child" }, { "turnId", "child-turn" }, { "itemId", "f" } };
-    auto childItem = child;
-    childItem.emplace("item", change);
+    auto const item = [](std::string_view json) { return json::decode(json).value(); };
+    auto const ofChild = [](Object params) {
+        params.insert({ { "threadId", "child" }, { "turnId", "child-turn" } });
+        return params;
+    };
     start({ .turns
-        = { { .steps = {
-                  { .waitForFile = home / "go", .method = "item/completed", .params = { { "item", spawned } } },
-                  { .method = "item/started", .params = childItem },
-                  { .method = "item/agentMessage/delta",
-                      .params = { { "threadId", "child" }, { "turnId", "x" }, { "delta", "secret" } } },
-                  { .method = "item/fileChange/requestApproval", .params = child, .request = true },
-              } } } });
+        = { { .steps
+            = {
+                { .waitForFile = home / "go",
+                    .method = "item/completed",
+                    .params = { { "item", item(R"({"type":"subAgentActivity","id":"s","agentThreadId":"child"})") } } },
+                { .method = "turn/started", .params = ofChild({}) },
+                { .method = "item/agentMessage/delta", .params = ofChild({ { "delta", "not for the user" } }) },
+                { .method = "item/started",
+                    .params = ofChild(
+                        { { "item", item(R"({"type":"fileChange","id":"f","changes":[{"path":"/etc/x"}]})") } }) },
+                { .method = "item/fileChange/requestApproval",
+                    .params = ofChild({ { "itemId", "f" } }),
+                    .request = true },
+                { .method = "warning", .params = { { "message", "answered" } } },
+                { .hang = true },
+            } } } });
     auto handle = run(codexRequest());
     createFile("go");
     auto const asked = *next(handle, EventKind::approvalRequested).Approval;
     EXPECT_THAT(asked.Paths, ElementsAre("/etc/x"));
     EXPECT_TRUE(adapter->ResolveApproval(context, "segment-1", { asked.RequestID, "deny" }));
-    EXPECT_THAT(outline(readAllEvents(handle.Events)), ElementsAre("status.changed completed"));
+    EXPECT_EQ(next(handle, EventKind::progressUpdated).Summary, "answered");
+
+    EXPECT_TRUE(adapter->Interrupt(context, "segment-1"));
+    EXPECT_THAT(outline(readAllEvents(handle.Events)), ElementsAre("status.changed interrupted"));
+    auto const interrupts = tool->messages("turn/interrupt");
+    ASSERT_EQ(interrupts.size(), 2u);
+    EXPECT_EQ(json::encode(interrupts[0].params), R"({"threadId":"child","turnId":"child-turn"})");
 }
 
 TEST_F(CodexAdapterTest, InterruptsOnlyATurnThatHasStarted)
@@ -452,13 +465,25 @@ TEST_F(CodexAdapterTest, InterruptsOnlyATurnThatHasStarted)
 
 TEST_F(CodexAdapterTest, InterruptsTheTurnWhenItsContextEnds)
 {
-    start({ .turns
-        = { { .steps = { { .hang = true } } }, { .startWhenFile = home / "go", .steps = { { .hang = true } } } } });
+    start({ .turns = { { .steps = { { .hang = true } } } } });
     Cancellation caller(context);
     auto handle = adapter->Start(caller.context(), codexRequest()).value();
     EXPECT_EQ(next(handle, EventKind::statusChanged).Status, "running");
     caller.cancel();
     EXPECT_THAT(readAllEvents(handle.Events), IsEmpty()); // cut off, without a final status
+    EXPECT_EQ(lastParams("turn/interrupt").textAt("turnId"), "turn-1");
+}
+
+TEST_F(CodexAdapterTest, InterruptsATurnWhoseStartWasGivenUp)
+{
+    start({ .turns = { { .replyWhenFile = home / "go", .steps = { { .hang = true } } } } });
+    Cancellation caller(context);
+    auto started = std::async(std::launch::async, [&] { return adapter->Start(caller.context(), codexRequest()); });
+    ASSERT_TRUE(tool->waitForMessage("turn/start"));
+    caller.cancel();
+    EXPECT_TRUE(started.get().error().is(Cause::Cancelled));
+    createFile("go");
+    ASSERT_TRUE(tool->waitForMessage("turn/interrupt"));
     EXPECT_EQ(lastParams("turn/interrupt").textAt("turnId"), "turn-1");
 }
 
@@ -514,6 +539,7 @@ TEST_F(CodexAdapterTest, AStalledReaderHoldsUpNobodyElse)
 {
     std::vector<CodexStep> flood(12'000, { .method = "item/agentMessage/delta", .params = { { "delta", "x" } } });
     flood.front().waitForFile = home / "go";
+    flood.back().hang = true;
     start({ .turns = { { .steps = { { .text = "Hi" }, { .hang = true } } }, { .steps = flood } } });
     auto other = run(codexRequest());
     auto stalled = run(codexRequest("segment-2"));
