@@ -1,7 +1,6 @@
 #include "codeagent/runtime_mirror.h"
 
 #include "base/crypto.h"
-#include "base/log.h"
 #include "base/text.h"
 #include "generation/frames.h"
 
@@ -87,9 +86,8 @@ void RuntimeMirror::bindCodeAgentRuntime(generation::activeGen& generation, Runt
     auto const mirrored = std::make_shared<Mirrored>();
     mirrored->binding = binding;
     generation.bindRuntime([this, mirrored](std::string const& frame) { onFrame(*mirrored, frame); },
-        [this, mirrored](std::string const& content, Result<> const& outcome) {
-            onFinish(*mirrored, content, outcome);
-        });
+        [this, mirrored](
+            std::string const& content, Result<> const& outcome) { onFinish(*mirrored, content, outcome); });
 }
 
 void RuntimeMirror::bindNewAutonomousBuildRuntime(

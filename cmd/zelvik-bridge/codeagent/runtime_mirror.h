@@ -1,6 +1,7 @@
 // Keeps a run's session in the AI runtime's ledger up to date with the run's live generation.
 #pragma once
 
+#include "base/log.h"
 #include "generation/registry.h"
 #include "runs/run.h"
 #include "runtime/ledger.h"
