@@ -27,10 +27,9 @@ Result<> spawnCLITaskArgsEnvReader(
     Context const& context, launch::ToolLauncher& launcher, ToolProcess process, OnLine const& onLine)
 {
     auto const mode = launcher.resolveCLILaunch(context, process.cli);
-    auto const input = process.invocation.input.empty() ? launch::ToolLauncher::Input::None
-                                                        : launch::ToolLauncher::Input::Piped;
-    auto command
-        = TRY(launcher.cliCommandArgv(mode, input, process.cli, std::move(process.invocation.arguments)));
+    auto const input
+        = process.invocation.input.empty() ? launch::ToolLauncher::Input::None : launch::ToolLauncher::Input::Piped;
+    auto command = TRY(launcher.cliCommandArgv(mode, input, process.cli, std::move(process.invocation.arguments)));
     command.folder = process.folder;
     command.environment = launcher.cliChildEnv(mode, std::move(process.environment));
     command.input = std::move(process.invocation.input);

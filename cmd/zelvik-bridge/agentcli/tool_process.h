@@ -20,7 +20,7 @@ inline constexpr ErrorKind errToolFailed { "the tool failed" };
 
 // Calls onLine for each line of either stream, with its line break; one at a time, but lines of the two streams may
 // change places. When the context ends, the tool is killed. Nothing that it has started is left when this returns.
-Result<> spawnCLITaskArgsEnvReader(Context const&, launch::ToolLauncher&, ToolProcess,
-    std::function<void(std::string_view line)> const& onLine);
+Result<> spawnCLITaskArgsEnvReader(
+    Context const&, launch::ToolLauncher&, ToolProcess, std::function<void(std::string_view line)> const& onLine);
 
 } // namespace zelvik::agentcli
