@@ -63,5 +63,14 @@ TEST(ProviderText, BoundsByCharactersOrBytes)
     EXPECT_EQ(sanitizeDeltaForWorkspace(std::string_view("a\0b", 3), {}, TextLimit::Bytes), "ab");
 }
 
+TEST(ProviderText, KeepsStructuredOutputValid)
+{
+    auto const sanitize = [](std::string json) { return sanitizeStructuredOutput({ json }, requestInWorkspace()); };
+    EXPECT_EQ(sanitize(R"({"b":["token: abc", "<c:/users/me/repo/a>", 1.50, null], "a": "see \"/tmp/x\""})"),
+        R"({"b":["token=[redacted]","<a>",1.50,null],"a":"see \"local path\""})");
+    std::string const longText = "\"" + std::string(20'000, 'a') + "\"";
+    EXPECT_EQ(sanitize(longText), longText);
+}
+
 } // namespace
 } // namespace zelvik::airuntime
