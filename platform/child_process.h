@@ -21,6 +21,7 @@ struct Command {
     Path folder;                          // working directory; empty means ours
     std::string input;                    // written to standard input, which is then closed
     bool inheritEnvironment = true;       // if false, the child gets only the entries of `environment`
+    bool killDescendants = false;         // when the program has exited, kill what it left in its process group
 };
 
 struct Exit {

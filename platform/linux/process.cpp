@@ -75,6 +75,7 @@ Result<> Process::start(Command const& command, Input kind)
     input_ = std::move(ourInput);
     output_ = std::move(ourOutput);
     errors_ = std::move(ourErrors);
+    killDescendants_ = command.killDescendants;
     return {};
 }
 
@@ -147,7 +148,7 @@ Exit Process::reap()
     std::lock_guard lock(mutex_);
     if (id_ == 0)
         return {};
-    if (signalled_) // some group members may have ignored the signal
+    if (signalled_ || killDescendants_) // some group members may have ignored the signal
         kill(-id_, SIGKILL);
     unregisterChild(id_);
     int status = W_EXITCODE(255, 0); // a failure, in case something else has reaped it

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "core/sanitize.h"
 #include "platform/child_process.h"
+#include "platform/system.h"
 
 #include <re2/re2.h>
 
@@ -61,6 +62,13 @@ std::vector<std::string> const& nonInteractiveEnvironment()
     static std::vector<std::string> const environment { "GIT_TERMINAL_PROMPT=0", "GCM_INTERACTIVE=Never",
         "SSH_ASKPASS_REQUIRE=never" };
     return environment;
+}
+
+Result<> limitGitSearch(Path const& folder)
+{
+    constexpr char name[] = "GIT_CEILING_DIRECTORIES";
+    auto const others = environment(name);
+    return setEnvironment(name, folder.native() + (others.empty() ? "" : ":" + others));
 }
 
 std::string sanitizeCodeAgentGitDiagnostic(std::string_view message)

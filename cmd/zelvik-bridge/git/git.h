@@ -34,6 +34,11 @@ Error withGitMessage(Error const&);
 // For commands that use the network: git and its helpers fail instead of asking for a password.
 std::vector<std::string> const& nonInteractiveEnvironment();
 
+// Keeps git, also when other programs of ours run it, from searching for a repository above this folder. Otherwise a
+// worktree that has lost its ".git" file would count as a part of a repository further up, such as the home folder, and
+// be committed there. Call it before starting any thread.
+Result<> limitGitSearch(Path const& folder);
+
 // Hides addresses, local paths and secrets in a message that is logged or shown.
 std::string sanitizeCodeAgentGitDiagnostic(std::string_view message);
 

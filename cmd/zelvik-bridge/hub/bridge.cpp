@@ -26,6 +26,7 @@ Bridge::Bridge(Foundation prepared)
     , wiki(*foundation.config, *foundation.cache, embeddings.models)
     , providers(
           *foundation.config, foundation.device->InstallID(), localModels, runtime.registry, tasks, foundation.log)
+    , runs(*foundation.config, diagnostics)
     , tools({ .wiki = &wiki.readTools,
           .office = &artifacts.tools,
           .synced = &wiki.syncedTools,
@@ -61,6 +62,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     artifacts.registerRoutes(routes);
     if (airuntime::LegacyGenerationEnabled())
         chat.registerRoutes(routes);
+    runs.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
     sessions.registerRoutes(routes);

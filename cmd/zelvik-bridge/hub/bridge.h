@@ -13,6 +13,7 @@
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
 #include "providers/providers.h"
+#include "runs/runs.h"
 #include "runtime/runtime.h"
 #include "sessions/sessions.h"
 #include "settings/settings.h"
@@ -89,6 +90,7 @@ public:
     artifacts::Artifacts artifacts;
     wiki::Wiki wiki;
     providers::Providers providers;
+    runs::Runs runs;
     mcp::ToolCatalogue tools;
     mcp::MCPServer mcp;
     chat::Chat chat;
