@@ -18,7 +18,7 @@ std::string_view packageOf(std::string_view cli)
 
 InstallCommand wslInstall(launch::Environment const& environment, std::string const& distro, std::string const& line)
 {
-    return { line, environment.command("wsl.exe", launch::wslLoginArgv(distro, line)) };
+    return { line, environment.command("wsl.exe", launch::wslLoginArgv(environment, distro, line)) };
 }
 
 } // namespace

@@ -5,6 +5,7 @@
 #include "codeagent/run_routes.h"
 #include "codeagent/setup_routes.h"
 #include "codeagent/tools_route.h"
+#include "generation/generation.h"
 #include "permission/permission.h"
 
 namespace zelvik::codeagent {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "api/route_table.h"
+#include "generation/registry.h"
 #include "permission/broker.h"
 #include "runs/runs.h"
 

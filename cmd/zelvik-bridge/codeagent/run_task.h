@@ -3,6 +3,7 @@
 
 #include "codeagent/runtime_turn.h"
 #include "codeagent/tool_run.h"
+#include "generation/answer_store.h"
 #include "runs/runs.h"
 
 namespace zelvik::codeagent {

@@ -1,7 +1,7 @@
 // The opened credentials that a run's coding tool uses.
 #pragma once
 
-#include "launch/openrouter.h"
+#include "launch/open_router.h"
 #include "launch/subscription_credential.h"
 
 #include <mutex>
