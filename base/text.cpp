@@ -279,9 +279,9 @@ std::string quote(std::string_view text)
     return result += '"';
 }
 
-std::string abbreviate(std::string_view text)
+std::string abbreviate(std::string_view text, std::size_t limit)
 {
-    auto const start = firstBytes(text, 1024);
+    auto const start = firstBytes(text, limit);
     return std::string(start) + (start.size() < text.size() ? "..." : "");
 }
 

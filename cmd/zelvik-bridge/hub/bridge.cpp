@@ -12,6 +12,7 @@ Bridge::Bridge(Foundation prepared)
     : foundation(std::move(prepared))
     , diagnostics(foundation.diagnostics ? *foundation.diagnostics : silentLog())
     , tasks(root_.context(), foundation.log)
+    , launcher(foundation.log, foundation.environment, foundation.device->snapshot().DevEnv)
     , generation(*foundation.config, *foundation.cache, tasks, foundation.log)
     , device(*foundation.config, *foundation.device, foundation.keys, tasks, foundation.log)
     , localModels(*foundation.config, tasks, foundation.log)
@@ -42,8 +43,8 @@ Bridge::Bridge(Foundation prepared)
           { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
               .flushPendingMessages
               = [this](Context const& context) { generation.answers.flushPendingMessages(context); } })
-    , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, runtime.registry,
-          foundation.log,
+    , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, launcher,
+          runtime.registry, foundation.log,
           { .onSignedIn = [this] { device.registerWithCloud(); },
               .refreshProviders = [this] { return providers.refreshManagedAIRuntimeProviders(); } },
           [this] { startShutdown(); })

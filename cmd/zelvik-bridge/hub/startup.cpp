@@ -69,6 +69,7 @@ Result<Foundation> prepare(BuildStamps stamps, CommandLine const& flags, Console
         .stamps = std::move(stamps),
         .runtime = std::string(bridgeprotocol::NormalizeRuntime(flags.runtime)),
         .log = log,
+        .environment = launch::Environment::ofThisProcess(),
         .config = std::move(configStore),
         .diagnostics = std::move(diagnostics),
         .device = std::move(device),

@@ -1,6 +1,7 @@
 #include "launch/tools_path.h"
 
 #include "base/text.h"
+#include "launch/quoting.h"
 #include "launch/wsl.h"
 #include "platform/system.h"
 
@@ -24,9 +25,9 @@ Result<> configureBundledTools()
     return setEnvironment("PATH", path.empty() ? folder : folder + searchPathSeparator + path);
 }
 
-std::string wslToolsShellPrefix()
+std::string wslToolsShellPrefix(Environment const& environment)
 {
-    std::string const folder(text::trim(environment("ZELVIK_WSL_TOOLS_DIR")));
+    auto const folder = environment.value("ZELVIK_WSL_TOOLS_DIR");
     if (folder.empty() || !containsFile(folder, "rg"))
         return {};
     return fmt::format(R"(export PATH={}:"$PATH"; )", posixQuote(wslPath(folder)));

@@ -1,0 +1,1 @@
+#include "platform/pseudo_terminal.h"
