@@ -2,6 +2,7 @@
 #pragma once
 
 #include "api/route_table.h"
+#include "base/tasks.h"
 #include "core/config_file.h"
 #include "launch/setup_status.h"
 
