@@ -109,8 +109,9 @@ Result<> refreshRepoRemoteHead(Context const& context, Path const& checkout)
         return fail("repository default-branch refresh timed out; check the connection or credentials and retry");
     if (context.ended())
         return fail("repository default-branch refresh was cancelled; retry when the repository is available");
+    // Without --no-deref, git would delete the branch that HEAD refers to.
     auto const removed = runRemotely(Context::background().withTimeout(5s), checkout,
-        { "update-ref", "-d", "refs/remotes/origin/HEAD" });
+        { "update-ref", "--no-deref", "-d", "refs/remotes/origin/HEAD" });
     if (!removed)
         return fail("clear stale repository default branch: {}", gitMessage(removed.error()));
     return {};

@@ -34,7 +34,9 @@ std::vector<std::string> ignoredDepPaths(Context const& context, Path const& che
     auto const ignored = git::gitRun(
         context, checkout, { "ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory" });
     std::vector<std::string> paths;
-    for (auto path : text::split(ignored.value_or(""), '\0')) {
+    if (!ignored)
+        return paths;
+    for (auto path : text::split(*ignored, '\0')) {
         path = text::trimRight(path, "/");
         if (isIgnoredDepDir(path.substr(path.rfind('/') + 1)))
             paths.emplace_back(path);

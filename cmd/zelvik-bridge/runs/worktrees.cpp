@@ -89,8 +89,8 @@ Path threadWorkspaceDir(Path const& worktrees, Path const& source, std::string_v
     if (failure)
         checkout = source;
     // With backslashes on every system, so that the names of existing folders stay valid.
-    auto const cleaned = text::trimRight(checkout.lexically_normal().native(), "/");
-    auto const key = text::replaceAll(text::toLowerUnicode(cleaned), "/", "\\");
+    auto const cleaned = checkout.lexically_normal();
+    auto const key = text::replaceAll(text::toLowerUnicode(text::trimRight(cleaned.native(), "/")), "/", "\\");
     auto const digest = crypto::sha256Hex(std::to_string(tenantID) + '\0' + key);
     return worktrees / fmt::format("thread-{}-{}", threadKey, digest.substr(0, 8));
 }
