@@ -38,7 +38,8 @@ Result<ExportedSubscription> readManagedSubscriptionCredential(
             : fmt::format("~/{}/{}", source.defaultFolder, source.file);
         // Not wslProbe(), which logs the output of a failed command: here that may be part of the credential.
         auto const output = run(context.withTimeout(std::chrono::seconds(8)),
-            launcher.environment().command("wsl.exe", launch::wslLoginArgv(launcher.environment(), mode.distro, "cat " + file)));
+            launcher.environment().command(
+                "wsl.exe", launch::wslLoginArgv(launcher.environment(), mode.distro, "cat " + file)));
         if (!output || !output->exit.succeeded())
             return fail("could not read WSL subscription credentials");
         credential = text::trim(output->out);
