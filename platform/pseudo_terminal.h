@@ -20,7 +20,7 @@ public:
         Raw,      // passes all bytes on unchanged in both directions, like a pair of pipes
     };
 
-    // Command::input is ignored.
+    // Command::input must be empty.
     static Result<std::unique_ptr<PseudoTerminal>> start(Command const&, TerminalSize, Mode = Mode::Ordinary);
 
     // Kills the program and every process of its session.

@@ -7,6 +7,14 @@
 
 namespace zelvik::launch {
 
+std::vector<std::string> managedEnvList(EnvironmentAdditions const& additions)
+{
+    std::vector<std::string> entries;
+    for (auto const& [name, value] : additions)
+        entries.push_back(fmt::format("{}={}", name, value));
+    return entries;
+}
+
 Environment::Environment(std::vector<std::string> entries)
     : entries_(std::move(entries))
 {

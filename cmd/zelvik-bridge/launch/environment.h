@@ -15,6 +15,9 @@ namespace zelvik::launch {
 // Variables that a tool gets in addition, by name.
 using EnvironmentAdditions = std::map<std::string, std::string>;
 
+// "NAME=value" for each, ordered by name.
+std::vector<std::string> managedEnvList(EnvironmentAdditions const&);
+
 class Environment {
 public:
     explicit Environment(std::vector<std::string> entries); // "NAME=value"; the last entry for a name wins

@@ -8,13 +8,6 @@ namespace zelvik::launch {
 
 namespace {
 
-bool isFile(Path const& path)
-{
-    std::error_code missing;
-    auto const status = std::filesystem::status(path, missing);
-    return std::filesystem::exists(status) && !std::filesystem::is_directory(status);
-}
-
 // The Codex desktop application keeps each version in a folder of its own.
 std::string windowsCodexAppBinary(Environment const& environment)
 {

@@ -31,6 +31,10 @@ Result<Path> resolveOpencodeBinary(Environment const&);
 Result<Command> managedCLICommandIn(ToolLauncher const&, std::vector<std::string> arguments,
     EnvironmentAdditions const&, std::string_view folder, managedExecutable const&);
 
+// The same as a line for a shell inside WSL; the program is a word that is already quoted.
+std::string managedWSLCommandLine(cliLaunchMode const&, std::string_view folder, EnvironmentAdditions const&,
+    std::string_view program, std::vector<std::string> const& arguments);
+
 // The first text that is not blank, trimmed.
 std::string firstManagedValue(std::initializer_list<std::string_view>);
 

@@ -10,15 +10,6 @@ namespace zelvik::launch {
 
 namespace {
 
-// The user's own path to the tool's program.
-std::string const& overridePath(DevEnvironment const& environment, std::string_view cli)
-{
-    return cli == "codex"   ? environment.CodexPath
-        : cli == "cursor"   ? environment.CursorPath
-        : cli == "opencode" ? environment.OpenCodePath
-                            : environment.ClaudePath;
-}
-
 // An existing program in PATH that runs, else one in the usual install places.
 cliLaunchMode findOnHost(Context const& context, Environment const& environment, std::string const& program)
 {
@@ -32,11 +23,7 @@ cliLaunchMode findOnHost(Context const& context, Environment const& environment,
 
 bool cliLaunchModeStillValid(cliLaunchMode const& mode)
 {
-    if (mode.viaWSL)
-        return true;
-    std::error_code missing;
-    auto const status = std::filesystem::status(mode.binOverride.empty() ? mode.hostPath : mode.binOverride, missing);
-    return std::filesystem::exists(status) && !std::filesystem::is_directory(status);
+    return mode.viaWSL || isFile(mode.binOverride.empty() ? mode.hostPath : mode.binOverride);
 }
 
 } // namespace
@@ -46,6 +33,15 @@ std::string cliBinary(std::string_view cli)
     if (cli == "cursor")
         return "cursor-agent";
     return text::isOneOf(cli, { "codex", "opencode" }) ? std::string(cli) : "claude";
+}
+
+std::string overridePath(DevEnvironment const& environment, std::string_view cli)
+{
+    auto const& path = cli == "codex" ? environment.CodexPath
+        : cli == "cursor"             ? environment.CursorPath
+        : cli == "opencode"           ? environment.OpenCodePath
+                                      : environment.ClaudePath;
+    return std::string(text::trim(path));
 }
 
 std::string cliNotFoundMessage(std::string_view cli)
@@ -111,7 +107,7 @@ cliLaunchMode ToolLauncher::discover(Context const& context, std::string_view cl
 {
     auto const program = cliBinary(cli);
     auto const devEnv = currentDevEnv();
-    std::string const path(text::trim(overridePath(devEnv, cli)));
+    auto const path = overridePath(devEnv, cli);
 
     if (devEnv.Target.empty()) {
         if (auto const onHost = findOnHost(context, environment_, program); onHost.found)

@@ -29,6 +29,9 @@ struct cliLaunchMode {
 // The name of the tool's program: "cursor-agent" for "cursor", else the tool's own name.
 std::string cliBinary(std::string_view cli);
 
+// The program that the developer environment names for the tool, trimmed; empty if it names none.
+std::string overridePath(DevEnvironment const&, std::string_view cli);
+
 // For the user, when a tool was not found.
 std::string cliNotFoundMessage(std::string_view cli);
 
