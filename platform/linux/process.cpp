@@ -67,6 +67,7 @@ Result<> Process::start(Command const& command, Input kind)
     if (ourInput)
         fcntl(ourInput.number(), F_SETFL, O_NONBLOCK);
 
+    killDescendants_ = command.killDescendants;
     StandardStreams const streams { childInput.number(), childOutput.number(), childErrors.number() };
     id_ = TRY(startRegisteredChild([&] { return spawn(command, streams); }));
     ended_ = watchProcess(id_);
@@ -75,7 +76,6 @@ Result<> Process::start(Command const& command, Input kind)
     input_ = std::move(ourInput);
     output_ = std::move(ourOutput);
     errors_ = std::move(ourErrors);
-    killDescendants_ = command.killDescendants;
     return {};
 }
 
@@ -134,6 +134,8 @@ void Process::signal(int number)
     if (id_ == 0) // the id may have been reused
         return;
     signalled_ = true;
+    if (killDescendants_ && number == SIGKILL)
+        killProcessTree(id_); // while they can still be recognised as descendants
     kill(-id_, number);
 }
 
@@ -148,7 +150,9 @@ Exit Process::reap()
     std::lock_guard lock(mutex_);
     if (id_ == 0)
         return {};
-    if (signalled_ || killDescendants_) // some group members may have ignored the signal
+    if (killDescendants_)
+        killProcessTree(id_);
+    if (signalled_) // some group members may have ignored the signal
         kill(-id_, SIGKILL);
     unregisterChild(id_);
     int status = W_EXITCODE(255, 0); // a failure, in case something else has reaped it

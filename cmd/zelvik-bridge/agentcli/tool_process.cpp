@@ -15,7 +15,6 @@ Result<> runWithPipes(Context const& context, Command const& command, OnLine con
         child->closeInput(); // some tools wait for the end of their input
 
     auto const exit = TRY(child->wait(context)); // the destructor kills the tool if the context has ended
-    child->terminate();                          // ends what the tool has left running
     if (!exit.succeeded())
         return fail(Error(fmt::format("exit status {}", exit.status), errToolFailed, exit.status));
     return {};
@@ -33,6 +32,7 @@ Result<> spawnCLITaskArgsEnvReader(
     command.folder = process.folder;
     command.environment = launcher.cliChildEnv(mode, std::move(process.environment));
     command.input = std::move(process.invocation.input);
+    command.killDescendants = true; // npm's wrappers start the real tool, and tools run commands
     if (mode.viaWSL && command.input.empty())
         return launch::spawnInPseudoConsole(context, command, onLine);
     return runWithPipes(context, command, onLine);
