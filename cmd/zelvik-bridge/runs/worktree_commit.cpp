@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "git/git.h"
+#include "runs/run_store.h"
 
 namespace zelvik::runs {
 
@@ -10,11 +11,26 @@ namespace {
 constexpr std::string_view agentName = "Zelvik Agent";
 constexpr std::string_view agentAddress = ZELVIK_AGENT_EMAIL; // set at build time
 
+// A git process that was killed together with the coding tool leaves the index locked. Returns true if it is free now.
+// In the user's own checkout the lock may belong to the user.
+bool unlockIndex(Context const& context, Path const& worktree)
+{
+    auto const record = readRunRecord(worktree);
+    if (!record || record->Location == RunLocation::checkout)
+        return false;
+    auto const lock = git::gitRun(context, worktree, { "rev-parse", "--git-path", "index.lock" });
+    std::error_code failure;
+    return lock && std::filesystem::remove(worktree / text::trim(*lock), failure);
+}
+
 }
 
 Result<> commitWorktree(Context const& context, Path const& worktree, std::string const& message)
 {
-    if (auto const staged = git::gitRun(context, worktree, { "add", "-A" }); !staged)
+    auto staged = git::gitRun(context, worktree, { "add", "-A" });
+    if (!staged && unlockIndex(context, worktree))
+        staged = git::gitRun(context, worktree, { "add", "-A" });
+    if (!staged)
         return fail("stage code-agent worktree: {}: {}", staged.error().text(), git::gitMessage(staged.error()));
     auto const changed = TRY(within("inspect staged code-agent changes",
         git::gitRun(context, worktree, { "diff", "--cached", "--name-only" })));
