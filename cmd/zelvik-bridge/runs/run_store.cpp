@@ -26,7 +26,7 @@ bool belongsToProject(Path const& folder, bool isCheckout)
     return isCheckout && fs::exists(fs::symlink_status(folder / "run.json", failure)) && !readRunRecord(folder);
 }
 
-}
+} // namespace
 
 Path RunStore::worktreesFolder() const
 {
@@ -47,8 +47,8 @@ Result<> RunStore::persistRunManifest(codeAgentRun const& run)
     Path const manifest = folder / "run.json";
     if (isCheckout)
         return replaceFile(manifest, recordText(record), Access::Ordinary);
-    // Written beside the folder, because a coding tool could commit an unfinished file in it. The rename also replaces a
-    // symbolic link, which replaceFile() would follow.
+    // Written beside the folder, because a coding tool could commit an unfinished file in it. The rename also replaces
+    // a symbolic link, which replaceFile() would follow.
     Path const pending = folder.parent_path() / (folder.filename().native() + ".json");
     TRY(replaceFile(pending, recordText(record), Access::Ordinary));
     std::error_code failure;

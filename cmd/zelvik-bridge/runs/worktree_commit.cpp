@@ -23,7 +23,7 @@ bool unlockIndex(Context const& context, Path const& worktree)
     return lock && std::filesystem::remove(worktree / text::trim(*lock), failure);
 }
 
-}
+} // namespace
 
 Result<> commitWorktree(Context const& context, Path const& worktree, std::string const& message)
 {
@@ -32,8 +32,8 @@ Result<> commitWorktree(Context const& context, Path const& worktree, std::strin
         staged = git::gitRun(context, worktree, { "add", "-A" });
     if (!staged)
         return fail("stage code-agent worktree: {}: {}", staged.error().text(), git::gitMessage(staged.error()));
-    auto const changed = TRY(within("inspect staged code-agent changes",
-        git::gitRun(context, worktree, { "diff", "--cached", "--name-only" })));
+    auto const changed = TRY(within(
+        "inspect staged code-agent changes", git::gitRun(context, worktree, { "diff", "--cached", "--name-only" })));
     if (text::isBlank(changed))
         return {};
 
@@ -43,13 +43,12 @@ Result<> commitWorktree(Context const& context, Path const& worktree, std::strin
         environment.push_back(fmt::format("GIT_{}_EMAIL={}", role, agentAddress));
     }
     // --no-verify skips only two of the hooks. The message is not an argument, because those are limited in length.
-    auto const committed = git::gitRunEnv(context, worktree,
-        { .environment = std::move(environment), .input = message },
-        { "-c", fmt::format("user.name={}", agentName), "-c", fmt::format("user.email={}", agentAddress), "-c",
-            "commit.gpgSign=false", "-c", "core.hooksPath=/dev/null", "commit", "-F", "-", "--no-verify" });
+    auto const committed
+        = git::gitRunEnv(context, worktree, { .environment = std::move(environment), .input = message },
+            { "-c", fmt::format("user.name={}", agentName), "-c", fmt::format("user.email={}", agentAddress), "-c",
+                "commit.gpgSign=false", "-c", "core.hooksPath=/dev/null", "commit", "-F", "-", "--no-verify" });
     if (!committed)
-        return fail(
-            "commit code-agent worktree: {}: {}", committed.error().text(), git::gitMessage(committed.error()));
+        return fail("commit code-agent worktree: {}: {}", committed.error().text(), git::gitMessage(committed.error()));
     return {};
 }
 

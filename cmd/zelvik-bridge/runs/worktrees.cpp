@@ -23,8 +23,7 @@ Result<> removeBranch(Context const& context, Path const& source, std::string co
     std::string const tip(text::trim(*found));
 
     // The user may have chosen the name of a branch with commits of their own.
-    auto const holders
-        = TRY(gitRun(context, source, { "for-each-ref", "--format=%(refname)", "--contains", tip }));
+    auto const holders = TRY(gitRun(context, source, { "for-each-ref", "--format=%(refname)", "--contains", tip }));
     bool const isOnlyHolder = text::trim(holders) == name;
     auto const kept = fmt::format("{}-{}", branch, tip.substr(0, 8));
     if (isOnlyHolder)
@@ -83,7 +82,7 @@ Result<> addThreadWorktree(Context const& context, Path const& source, Path cons
     return ready;
 }
 
-}
+} // namespace
 
 Path threadWorkspaceDir(Path const& worktrees, Path const& source, std::string_view threadKey, std::uint64_t tenantID)
 {
@@ -132,8 +131,7 @@ Result<Path> Worktrees::setupThreadWorkspace(Context const& context, Path const&
         return setupLocalCheckout(context, source, branch, baseBranch);
     TRY(validThreadBranch(context, branch));
     TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Ordinary)));
-    auto const folder
-        = threadWorkspaceDir(store_.worktreesFolder(), source, threadKey, config_.snapshot().tenant_id);
+    auto const folder = threadWorkspaceDir(store_.worktreesFolder(), source, threadKey, config_.snapshot().tenant_id);
     if (isCompleteWorktree(context, folder)) {
         auto const current
             = TRY(within("could not verify the thread worktree branch", git::gitCurrentBranch(context, folder)));

@@ -182,8 +182,8 @@ TEST_F(WorktreesTest, FollowsTheCodingToolToItsBranch)
     EXPECT_EQ(run->record().Branch, "feature");
     EXPECT_THAT(readFile(folder / "run.json").value(), HasSubstr("\"branch\": \"feature\""));
     for (std::string const name : { "release", "Production" })
-        EXPECT_EQ(reconcile(name),
-            "the code agent changed its isolated worktree to protected branch " + text::quote(name));
+        EXPECT_EQ(
+            reconcile(name), "the code agent changed its isolated worktree to protected branch " + text::quote(name));
     EXPECT_EQ(run->record().Branch, "feature");
 }
 
