@@ -305,4 +305,21 @@ std::string hex(std::string_view bytes)
     return result;
 }
 
+std::string_view firstLine(std::string_view text)
+{
+    return trim(text.substr(0, text.find('\n')));
+}
+
+std::string_view tailLines(std::string_view text, std::size_t count)
+{
+    text = trimRight(text, "\n");
+    auto begin = text.size();
+    for (; count > 0; --count) {
+        begin = text.substr(0, begin).rfind('\n');
+        if (begin == std::string_view::npos)
+            return text;
+    }
+    return text.substr(std::min(begin + 1, text.size()));
+}
+
 } // namespace zelvik::text

@@ -58,4 +58,7 @@ std::string ellipsize(std::string_view text, std::size_t limit);
 
 std::string hex(std::string_view bytes); // lowercase
 
+std::string_view firstLine(std::string_view);                    // trimmed
+std::string_view tailLines(std::string_view, std::size_t count); // the last lines, without line breaks at the end
+
 } // namespace zelvik::text
