@@ -18,6 +18,7 @@ Bridge::Bridge(Foundation prepared)
     , skills(*foundation.config, tasks, foundation.log)
     , webTools(*foundation.config)
     , runtime(*foundation.ledger, foundation.device->InstallID(), foundation.log)
+    , permission(*foundation.config, *foundation.cache, generation.registry, {}, tasks, diagnostics)
     , embeddings(*foundation.config, *foundation.cache, localModels, tasks, foundation.log)
     , modelSetup(*foundation.config, localModels, foundation.log, [this] { embeddings.onModelInstalled(); })
     , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)
@@ -27,6 +28,7 @@ Bridge::Bridge(Foundation prepared)
     , providers(
           *foundation.config, foundation.device->InstallID(), localModels, runtime.registry, tasks, foundation.log)
     , tools({ .wiki = &wiki.readTools,
+          .permission = &permission.tools,
           .office = &artifacts.tools,
           .synced = &wiki.syncedTools,
           .builder = &builder.tools,
@@ -39,6 +41,10 @@ Bridge::Bridge(Foundation prepared)
     , chat(*foundation.config, *foundation.cache, wiki, tools, localModels, generation, tasks, foundation.log)
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
           { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
+              .checkRuleset = [](std::string_view rules) -> Result<> {
+                  TRY(permission::parseRuleset(rules));
+                  return {};
+              },
               .flushPendingMessages
               = [this](Context const& context) { generation.answers.flushPendingMessages(context); } })
     , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, runtime.registry,
@@ -54,6 +60,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
 {
     device.registerRoutes(routes);
     video::registerRoutes(routes);
+    permission.registerRoutes(routes);
     embeddings.registerRoutes(routes);
     llmserver::registerModelRoutes(routes, modelSetup);
     speech.registerRoutes(routes);

@@ -12,6 +12,7 @@
 #include "generation/generation.h"
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
+#include "permission/permission.h"
 #include "providers/providers.h"
 #include "runtime/runtime.h"
 #include "sessions/sessions.h"
@@ -82,6 +83,7 @@ public:
     skills::Skills skills;
     webtools::WebTools webTools;
     runtime::Runtime runtime;
+    permission::Permission permission;
     embeddings::Embeddings embeddings;
     llmserver::ModelSetup modelSetup;
     speech::Speech speech;
