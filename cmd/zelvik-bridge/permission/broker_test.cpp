@@ -67,14 +67,14 @@ TEST_F(PermissionBroker, RemembersAnApprovalForItsSession)
     auto const client = generation->subscribe();
     auto first = ask(command("rm -r build"));
     auto const request = held()[0];
-    EXPECT_THAT(testing::takeFrames(client),
-        ElementsAre("event: permission_request\ndata: "
-                    R"({"command":"rm -r build","kind":"permission","network":false,)"
-                    R"("reason":"Unrecognised command; confirm to run it.","reqId":")"
+    EXPECT_EQ(*client.frames->pop(context).value(),
+        "event: permission_request\ndata: "
+        R"({"command":"rm -r build","kind":"permission","network":false,)"
+        R"("reason":"Unrecognised command; confirm to run it.","reqId":")"
             + request.ReqID
             + R"(","scope":"inside-worktree","signature":"Bash:rm:inside-worktree","tool":"Bash",)"
               R"("type":"permission_request"})"
-              "\n\n"));
+              "\n\n");
     EXPECT_TRUE(broker.resolve(request.ReqID, { .Verdict = "allow", .Scope = "session" }));
     EXPECT_FALSE(broker.resolve(request.ReqID, { .Verdict = "deny" }));
     EXPECT_EQ(first.get().Verdict, "allow");
