@@ -5,112 +5,112 @@
 
 namespace zelvik::permission {
 
-using namespace permissionVerdict;
+struct permissionBroker::Held {
+    pendingPermission request;
+    Queue<permissionDecision> decision { 1 };
+};
 
 std::string pendingPermission::frame() const
 {
-    json::Object event {
+    json::Object data {
         { "type", "permission_request" },
         { "reqId", ReqID },
         { "kind", Ask.Kind },
         { "tool", Ask.Signals.Tool },
         { "command", Ask.Signals.Command },
-        { "network", Ask.Signals.Network },
-        { "scope", primaryScope(Ask.Signals) },
         { "signature", Signature },
+        { "scope", primaryScope(Ask.Signals) },
         { "reason", Reason },
+        { "network", Ask.Signals.Network },
     };
-    if (Ask.isClarification()) {
-        event["question"] = Ask.Question;
+    if (Ask.isQuestion()) {
+        data["question"] = Ask.Question;
         if (!Ask.Options.empty())
-            event["options"] = json::Array(Ask.Options.begin(), Ask.Options.end());
+            data["options"] = json::Array(Ask.Options.begin(), Ask.Options.end());
     }
-    return http::sseFrame("permission_request", json::encode(event));
+    return http::sseFrame("permission_request", json::encode(json::Value(std::move(data))));
 }
 
 permissionDecision permissionBroker::request(Context const& context,
-    std::shared_ptr<generation::activeGen> const& generation, std::optional<needsInputNotify> notification,
-    permissionAsk ask)
+    std::shared_ptr<generation::activeGen> const& generation, needsInputNotify const& notification, permissionAsk ask)
 {
     if (ask.Kind.empty())
         ask.Kind = "permission";
-    pendingPermission held;
-    if (!ask.isClarification()) {
-        auto ruling = ruleset_().evaluate(ask.Posture, ask.Signals);
-        if (ruling.Verdict != permissionVerdict::ask)
-            return { .Verdict = std::move(ruling.Verdict), .Reason = std::move(ruling.Reason) };
-        held.Reason = std::move(ruling.Reason);
-        held.Signature = sessionSignature(ask.Signals);
+    if (ask.isQuestion())
+        return hold(context, generation, notification, { .Ask = std::move(ask) });
+
+    auto [verdict, reason] = ruleset_().evaluate(ask.Posture, ask.Signals);
+    if (verdict != Verdict::ask)
+        return { .Verdict = std::move(verdict), .Reason = std::move(reason) };
+
+    auto signature = sessionSignature(ask.Signals);
+    {
         std::lock_guard lock(mutex_);
         auto const allowed = allowlist_.find(ask.SessionKey);
-        if (allowed != allowlist_.end() && allowed->second.contains(held.Signature))
-            return { .Verdict = allow, .Scope = "session", .Reason = "Allowed for this session." };
+        if (allowed != allowlist_.end() && allowed->second.contains(signature))
+            return { .Verdict = Verdict::allow, .Scope = "session", .Reason = "Allowed for this session." };
     }
-    held.Ask = std::move(ask);
-    return hold(context, generation, std::move(notification), std::move(held));
+    return hold(context, generation, notification,
+        { .Ask = std::move(ask), .Signature = std::move(signature), .Reason = std::move(reason) });
 }
 
 permissionDecision permissionBroker::hold(Context const& context,
-    std::shared_ptr<generation::activeGen> const& generation, std::optional<needsInputNotify> notification,
-    pendingPermission held)
+    std::shared_ptr<generation::activeGen> const& generation, needsInputNotify notification, pendingPermission request)
 {
-    auto id = crypto::randomHex(16);
-    if (!id)
-        return { .Verdict = deny, .Reason = "The request could not be put to the user." };
-    held.ReqID = *std::move(id);
-    held.Decision = std::make_shared<Queue<permissionDecision>>(1);
+    request.ReqID = crypto::randomHex(16).value_or("");
+    auto const held = std::make_shared<Held>();
+    held->request = request;
+    if (request.ReqID.empty()) // nobody could answer it
+        return { .Verdict = Verdict::deny, .Reason = "Run stopped before a decision was made." };
     {
         std::lock_guard lock(mutex_);
-        pending_.emplace(held.ReqID, held);
+        pending_[request.ReqID] = held;
     }
     if (generation)
-        generation->record(held.frame());
-    auto const watch = notification ? startWatch(*std::move(notification), held) : Task();
-    auto decision = held.Decision->pop(context);
-    watch.cancel();
+        generation->record(request.frame());
+
+    Task watcher;
+    if (notification.isConfigured()) {
+        notification.body = mergeNeedsInputPayload(std::move(notification.body), request);
+        watcher = tasks_.start("needs-input notification", [this, notification, id = request.ReqID](auto const& task) {
+            notification.watch(task, clock_, [&] { return isPending(id); });
+        });
+    }
+    auto const decision = held->decision.pop(context);
+    if (watcher)
+        watcher.cancel();
 
     std::lock_guard lock(mutex_);
     if (!decision) {
-        pending_.erase(held.ReqID);
-        return { .Verdict = deny, .Reason = "Run stopped before a decision was made." };
+        pending_.erase(request.ReqID);
+        return { .Verdict = Verdict::deny, .Reason = "Run stopped before a decision was made." };
     }
-    if (decision->Verdict == allow && decision->Scope == "session" && !held.Signature.empty())
-        allowlist_[held.Ask.SessionKey].insert(held.Signature);
-    return *std::move(decision);
-}
-
-Task permissionBroker::startWatch(needsInputNotify notification, pendingPermission const& held)
-{
-    auto& body = notification.body;
-    body["reqId"] = held.ReqID;
-    body["kind"] = held.Ask.Kind;
-    body["tool"] = held.Ask.Signals.Tool;
-    body["command"] = held.Ask.Signals.Command;
-    body["reason"] = held.Reason;
-    if (held.Ask.isClarification())
-        body["question"] = held.Ask.Question;
-    return tasks_.start("needs-input notification",
-        [this, notification = std::move(notification), id = held.ReqID](Context const& context) {
-            watchHeldRequest(context, clock_, notification, [&] { return isPending(id); });
-        });
+    if (decision->isAllowed() && decision->Scope == "session" && !request.Signature.empty())
+        allowlist_[request.Ask.SessionKey].insert(request.Signature);
+    return *decision;
 }
 
 bool permissionBroker::resolve(std::string_view requestId, permissionDecision decision)
 {
-    std::unique_lock lock(mutex_);
-    auto const entry = pending_.find(requestId);
-    if (entry == pending_.end())
+    std::lock_guard lock(mutex_);
+    auto const found = pending_.find(requestId);
+    if (found == pending_.end())
         return false;
-    auto const held = pending_.extract(entry);
-    lock.unlock();
-    return held.mapped().Decision->tryPush(std::move(decision));
+    found->second->decision.tryPush(std::move(decision));
+    pending_.erase(found);
+    return true;
 }
 
 std::size_t permissionBroker::cancelGen(std::string_view genKey)
 {
-    auto const held = pendingFor(genKey);
-    return std::ranges::count_if(
-        held, [&](auto const& each) { return resolve(each.ReqID, { .Verdict = deny, .Reason = "Run stopped." }); });
+    std::lock_guard lock(mutex_);
+    return std::erase_if(pending_, [&](auto const& entry) {
+        auto& [id, held] = entry;
+        if (held->request.Ask.GenKey != genKey)
+            return false;
+        held->decision.tryPush({ .Verdict = Verdict::deny, .Reason = "Run stopped." });
+        return true;
+    });
 }
 
 std::vector<pendingPermission> permissionBroker::pendingFor(std::string_view genKey) const
@@ -118,13 +118,13 @@ std::vector<pendingPermission> permissionBroker::pendingFor(std::string_view gen
     std::lock_guard lock(mutex_);
     std::vector<pendingPermission> found;
     for (auto const& [id, held] : pending_) {
-        if (held.Ask.GenKey == genKey)
-            found.push_back(held);
+        if (held->request.Ask.GenKey == genKey)
+            found.push_back(held->request);
     }
     return found;
 }
 
-bool permissionBroker::isPending(std::string_view requestId) const
+bool permissionBroker::isPending(std::string const& requestId) const
 {
     std::lock_guard lock(mutex_);
     return pending_.contains(requestId);

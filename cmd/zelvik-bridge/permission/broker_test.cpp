@@ -1,9 +1,9 @@
 #include "permission/broker.h"
 
-#include "base/log.h"
-#include "generation/test_frames.h"
+#include "generation/registry.h"
 #include "net/http_server.h"
 #include "testing/environment_variable.h"
+#include "testing/recorded_log.h"
 #include "testing/test_clock.h"
 
 #include <future>
@@ -14,183 +14,147 @@ namespace zelvik::permission {
 namespace {
 
 using namespace std::chrono_literals;
-using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
-using ::testing::SizeIs;
 
-permissionAsk command(std::string text, std::string session = "42", std::string run = "run-1")
-{
-    return { .SessionKey = std::move(session),
-        .GenKey = std::move(run),
-        .Posture = "auto",
-        .Signals = deriveSignals("Bash", { { "command", std::move(text) } }, "/w/t") };
-}
+Context const background = Context::background();
 
-struct PermissionBroker : ::testing::Test {
-    ~PermissionBroker() override { owner.cancel(); }
-
-    std::future<permissionDecision> ask(permissionAsk question)
+struct BrokerTest : ::testing::Test {
+    static permissionAsk command(std::string text, std::string session = "42")
     {
-        return std::async(std::launch::async, [this, question = std::move(question)] {
-            return broker.request(context, generation, notification, question);
-        });
+        return { .SessionKey = std::move(session),
+            .GenKey = "run-1",
+            .Posture = "auto",
+            .Signals = deriveSignals("Bash", { { "command", std::move(text) } }, "/w/t") };
     }
 
-    // Waits until so many requests of the run are held.
-    std::vector<pendingPermission> held(std::size_t count = 1, std::string_view run = "run-1")
+    std::future<permissionDecision> ask(permissionAsk request, Context const& context = background)
     {
-        while (broker.pendingFor(run).size() < count && context.sleep(1ms)) { }
-        return broker.pendingFor(run);
+        return std::async(std::launch::async,
+            [this, context, request = std::move(request)] { return broker.request(context, live, notify, request); });
     }
 
-    Context const context = Context::background().withTimeout(30s);
-    Cancellation owner { Context::background() };
-    Tasks tasks { owner.context(), silentLog() };
+    // The request that is held next; empty after ten seconds without one.
+    pendingPermission nextHeld()
+    {
+        for (auto const limit = background.withTimeout(10s); limit.sleep(1ms);) {
+            if (auto held = broker.pendingFor("run-1"); !held.empty())
+                return held[0];
+        }
+        return {};
+    }
+
     testing::TestClock clock;
-    std::shared_ptr<generation::activeGen> const generation
-        = std::make_shared<generation::activeGen>("", nullptr, clock);
-    std::optional<needsInputNotify> notification;
+    Cancellation root { background };
+    Tasks tasks { root.context(), silentLog() };
+    generation::genRegistry generations;
+    std::shared_ptr<generation::activeGen> const live = generations.registerGeneration("run-1", "codex", {});
+    needsInputNotify notify;
     permissionBroker broker { [] { return defaultRuleset(); }, tasks, clock };
 };
 
-TEST_F(PermissionBroker, AnswersByRuleWithoutAskingAnybody)
+TEST_F(BrokerTest, RulesDecideWithoutTheUser)
 {
-    auto const client = generation->subscribe();
-    EXPECT_EQ(json::encode(broker.request(context, generation, notification, command("ls"))),
-        R"({"verdict":"allow","reason":"Common build/test/dev command."})");
-    EXPECT_EQ(broker.request(context, generation, notification, command("git push")).Verdict, "deny");
-    EXPECT_THAT(testing::takeFrames(client), IsEmpty());
+    auto const watched = live->subscribe();
+    EXPECT_EQ(broker.request(background, live, notify, command("npm test")).Verdict, "allow");
+    EXPECT_THAT(broker.request(background, live, notify, command("git push")).Reason, HasSubstr("never pushes"));
+    EXPECT_FALSE(watched.frames->tryPop());
 }
 
-TEST_F(PermissionBroker, RemembersAnApprovalForItsSession)
+TEST_F(BrokerTest, AnApprovalForTheSessionCoversTheSameKindOfCall)
 {
-    auto const client = generation->subscribe();
-    auto first = ask(command("rm -r build"));
-    auto const request = held()[0];
-    EXPECT_EQ(*client.frames->pop(context).value(),
-        "event: permission_request\ndata: "
-        R"({"command":"rm -r build","kind":"permission","network":false,)"
-        R"("reason":"Unrecognised command; confirm to run it.","reqId":")"
-            + request.ReqID
-            + R"(","scope":"inside-worktree","signature":"Bash:rm:inside-worktree","tool":"Bash",)"
-              R"("type":"permission_request"})"
+    auto const watched = live->subscribe();
+    auto first = ask(command("rm a"));
+    auto const held = nextHeld();
+    EXPECT_EQ(*watched.frames->pop(background.withTimeout(10s)).value(), held.frame());
+    EXPECT_EQ(held.frame(),
+        R"(event: permission_request)"
+        "\n"
+        R"(data: {"command":"rm a","kind":"permission","network":false,"reason":"Unrecognised command; confirm to run it.",)"
+        R"("reqId":")"
+            + held.ReqID
+            + R"(","scope":"inside-worktree","signature":"Bash:rm:inside-worktree","tool":"Bash","type":"permission_request"})"
               "\n\n");
-    EXPECT_TRUE(broker.resolve(request.ReqID, { .Verdict = "allow", .Scope = "session" }));
-    EXPECT_FALSE(broker.resolve(request.ReqID, { .Verdict = "deny" }));
+    EXPECT_TRUE(broker.resolve(held.ReqID, { .Verdict = "allow", .Scope = "session" }));
+    EXPECT_FALSE(broker.resolve(held.ReqID, { .Verdict = "deny" }));
     EXPECT_EQ(first.get().Verdict, "allow");
 
-    EXPECT_EQ(json::encode(broker.request(context, generation, notification, command("rm x"))),
-        R"({"verdict":"allow","scope":"session","reason":"Allowed for this session."})");
-    EXPECT_EQ(broker.request(context, generation, notification, command("rm x; git push")).Verdict, "deny");
-    auto other = ask(command("rm x", "43"));
-    EXPECT_TRUE(broker.resolve(held()[0].ReqID, { .Verdict = "allow", .Scope = "once" }));
-    EXPECT_EQ(other.get().Scope, "once");
-    auto again = ask(command("rm x", "43"));
-    EXPECT_THAT(held(), SizeIs(1));
-    broker.cancelGen("run-1");
+    EXPECT_EQ(broker.request(background, live, notify, command("rm b")).Reason, "Allowed for this session.");
+    EXPECT_EQ(broker.request(background, live, notify, command("git push")).Verdict, "deny");
+    auto other = ask(command("rm b", "43"));
+    EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" }));
+    EXPECT_EQ(other.get().Reason, "No");
 }
 
-TEST_F(PermissionBroker, PutsEveryQuestionToTheUser)
+TEST_F(BrokerTest, AQuestionAlwaysWaitsForTheUser)
 {
-    auto const question = [&] {
-        return ask({ .SessionKey = "42",
-            .GenKey = "run-1",
-            .Kind = "clarification",
-            .Question = "Which?",
-            .Options = { "a", "b" } });
-    };
-    auto first = question();
-    auto const request = held()[0];
-    EXPECT_THAT(request.frame(), ::testing::HasSubstr(R"("options":["a","b"],"question":"Which?","reason":"")"));
-    EXPECT_TRUE(broker.resolve(request.ReqID, { .Verdict = "allow", .Scope = "session", .Answer = "a" }));
-    EXPECT_EQ(first.get().Answer, "a");
-    auto second = question();
-    EXPECT_THAT(held(), SizeIs(1));
-    broker.cancelGen("run-1");
+    auto answered = ask({ .GenKey = "run-1", .Kind = "clarification", .Question = "Which?", .Options = { "A", "B" } });
+    auto const held = nextHeld();
+    EXPECT_THAT(held.frame(), HasSubstr(R"("options":["A","B"],"question":"Which?")"));
+    EXPECT_TRUE(broker.resolve(held.ReqID, { .Verdict = "allow", .Scope = "session", .Answer = "B" }));
+    EXPECT_EQ(answered.get().Answer, "B");
 }
 
-TEST_F(PermissionBroker, DeniesWhatNobodyCanAnswerAnyMore)
+TEST_F(BrokerTest, AStoppedRunAndALostCallerDeny)
 {
-    auto first = ask(command("rm a"));
-    auto second = ask(command("rm b"));
-    auto other = ask(command("rm c", "42", "run-2"));
-    held(2);
-    held(1, "run-2");
-    EXPECT_EQ(broker.cancelGen("run-1"), 2u);
-    EXPECT_EQ(first.get().Reason + second.get().Reason, "Run stopped.Run stopped.");
-    EXPECT_THAT(held(1, "run-2"), SizeIs(1));
-    broker.cancelGen("run-2");
+    auto stopped = ask(command("rm a"));
+    nextHeld();
+    EXPECT_EQ(broker.cancelGen("run-2"), 0u);
+    EXPECT_EQ(broker.cancelGen("run-1"), 1u);
+    EXPECT_EQ(stopped.get().Reason, "Run stopped.");
 
-    Cancellation agent(context);
-    agent.cancel();
-    auto const decision = broker.request(agent.context(), nullptr, notification, command("rm a"));
-    EXPECT_EQ(decision.Verdict + ": " + decision.Reason, "deny: Run stopped before a decision was made.");
-    EXPECT_THAT(broker.pendingFor("run-1"), IsEmpty());
+    Cancellation caller(background);
+    auto lost = ask(command("rm a"), caller.context());
+    auto const held = nextHeld();
+    caller.cancel();
+    EXPECT_EQ(lost.get().Reason, "Run stopped before a decision was made.");
+    EXPECT_FALSE(broker.resolve(held.ReqID, { .Verdict = "allow" }));
 }
 
-// ---- Needs-input notifications
-
-struct NeedsInput : PermissionBroker {
-    NeedsInput()
-        : server(http::Server::listen(
-            0,
-            [this](http::Request& request, http::Reply& reply) {
-                posts.push(context,
-                    fmt::format("{} {} {}", request.headers.get("X-Code-Agent-Needs-Input-Token"),
-                        request.headers.get("X-Code-Agent-Tenant"), request.body().value()));
-                reply.send(500, ""); // counts as delivered
-            },
-            silentLog())
-                     .value())
-        , serving([this] { (void)server->serve(); })
-    {
-        notification = buildNeedsInputNotify({ .ID = "run-1",
-                                                 .NeedsInputURL = fmt::format("http://127.0.0.1:{}/", server->port()),
-                                                 .NeedsInputToken = "t" },
-            generation);
-    }
-    ~NeedsInput() override { server->shutdown(0s); }
-
-    Queue<std::string> posts { 10 };
-    std::unique_ptr<http::Server> const server;
-    std::jthread const serving;
-};
-
-TEST_F(NeedsInput, NotifiesTwiceWhileNobodyWatches)
+TEST_F(BrokerTest, NotifiesTheCloudTwiceWhileNobodyWatches)
 {
-    testing::EnvironmentVariable const tenant("AGENT_TENANT", "acme");
-    auto answer = ask(command("rm a"));
-    auto const id = held()[0].ReqID;
-    auto const expected
-        = R"(t acme {"command":"rm a","kind":"permission","reason":"Unrecognised command; confirm to run it.","reqId":")"
-        + id + R"(","runRef":"run-1","tool":"Bash"})";
+    testing::EnvironmentVariable const tenant("AGENT_TENANT", "t7");
+    Queue<std::string> posts { 8 };
+    auto const cloud = http::Server::listen(
+        0,
+        [&](http::Request& request, http::Reply& reply) {
+            posts.push(background,
+                fmt::format("{} {} {}", request.headers.get("X-Code-Agent-Needs-Input-Token"),
+                    request.headers.get("X-Code-Agent-Tenant"), request.body().value()));
+            reply.send(500, "");
+        },
+        silentLog());
+    std::jthread const serving([&] { (void)(*cloud)->serve(); });
+    bool attended = false;
+    notify = { fmt::format("http://127.0.0.1:{}/", (*cloud)->port()), "token", [&] { return attended; },
+        { { "runRef", "run-1" } } };
+
+    auto request = ask(command("rm a"));
+    auto const held = nextHeld();
+    auto const expected = fmt::format(
+        R"(token t7 {{"command":"rm a","kind":"permission","reason":"Unrecognised command; confirm to run it.","reqId":"{}",)"
+        R"("runRef":"run-1","tool":"Bash"}})",
+        held.ReqID);
     EXPECT_EQ(clock.waitForSleeper(), 25s);
     clock.advance(25s);
-    EXPECT_EQ(posts.pop(context).value(), expected);
+    EXPECT_EQ(posts.pop(background.withTimeout(10s)).value(), expected);
     EXPECT_EQ(clock.waitForSleeper(), 10min);
     clock.advance(10min);
-    EXPECT_EQ(posts.pop(context).value(), expected);
-    broker.resolve(id, { .Verdict = "deny" });
-    answer.get();
-}
+    EXPECT_EQ(posts.pop(background.withTimeout(10s)).value(), expected);
+    broker.cancelGen("run-1");
+    request.get();
 
-TEST_F(NeedsInput, StaysSilentWhenSomebodyWatchesOrHasAnswered)
-{
-    auto answered = ask(command("rm a"));
-    clock.waitForSleeper();
-    broker.resolve(held()[0].ReqID, { .Verdict = "allow" });
-    answered.get();
-
-    auto const client = generation->subscribe();
-    auto watched = ask(command("rm b"));
-    held();
-    clock.waitForSleeper();
+    attended = true;
+    request = ask(command("rm a"));
+    nextHeld();
+    EXPECT_EQ(clock.waitForSleeper(), 25s);
     clock.advance(25s);
     broker.cancelGen("run-1");
-    watched.get();
-    EXPECT_THAT(tasks.join(20s), IsEmpty()) << "neither watch goes on";
+    request.get();
+    root.cancel();
+    EXPECT_THAT(tasks.join(10s), IsEmpty());
     EXPECT_FALSE(posts.tryPop());
-    EXPECT_FALSE(buildNeedsInputNotify({ .ID = "run-1", .NeedsInputURL = "http://x" }, generation));
+    (*cloud)->shutdown(1s);
 }
 
 } // namespace

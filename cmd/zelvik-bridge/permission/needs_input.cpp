@@ -1,55 +1,53 @@
 #include "permission/needs_input.h"
 
+#include "base/text.h"
 #include "net/http_client.h"
+#include "permission/broker.h"
 #include "platform/system.h"
 
 namespace zelvik::permission {
 
-using namespace std::chrono_literals;
+bool needsInputNotify::isConfigured() const
+{
+    return !url.empty() && !token.empty() && attended;
+}
 
-namespace {
+void needsInputNotify::watch(Context const& context, Clock& clock, std::function<bool()> const& isStillHeld) const
+{
+    for (Duration const delay : { needsInputGrace, needsInputRenotify }) {
+        if (!clock.sleep(context, delay) || !isStillHeld() || attended())
+            return;
+        (void)postNeedsInput(context, *this);
+    }
+}
 
-constexpr auto needsInputGrace = 25s;
-constexpr auto needsInputRenotify = 10min;
+json::Object mergeNeedsInputPayload(json::Object base, pendingPermission const& held)
+{
+    auto const& ask = held.Ask;
+    base["reqId"] = held.ReqID;
+    base["kind"] = ask.Kind;
+    base["tool"] = ask.Signals.Tool;
+    base["command"] = ask.Signals.Command;
+    base["reason"] = held.Reason;
+    if (ask.isQuestion())
+        base["question"] = ask.Question;
+    return base;
+}
 
-void postNeedsInput(Context const& context, needsInputNotify const& notification)
+Result<> postNeedsInput(Context const& context, needsInputNotify const& notification)
 {
     http::ClientRequest request {
         .method = "POST",
         .url = notification.url,
-        .body = json::encode(notification.body),
-        .timeout = 15s,
+        .body = json::encode(json::Value(notification.body)),
+        .timeout = std::chrono::seconds(15),
     };
     request.headers.set("Content-Type", "application/json");
     request.headers.set("X-Code-Agent-Needs-Input-Token", notification.token);
-    if (auto tenant = environment("AGENT_TENANT"); !tenant.empty())
-        request.headers.set("X-Code-Agent-Tenant", std::move(tenant));
-    (void)http::send(context, request);
-}
-
-} // namespace
-
-std::optional<needsInputNotify> buildNeedsInputNotify(
-    PermissionRun const& run, std::shared_ptr<generation::activeGen const> generation)
-{
-    if (run.NeedsInputURL.empty() || run.NeedsInputToken.empty())
-        return std::nullopt;
-    return needsInputNotify {
-        .url = run.NeedsInputURL,
-        .token = run.NeedsInputToken,
-        .attended = [generation = std::move(generation)] { return generation && generation->hasSubscribers(); },
-        .body = { { "runRef", run.ID } },
-    };
-}
-
-void watchHeldRequest(
-    Context const& context, Clock& clock, needsInputNotify const& notification, std::function<bool()> const& isHeld)
-{
-    for (Duration const wait : { Duration(needsInputGrace), Duration(needsInputRenotify) }) {
-        if (!clock.sleep(context, wait) || !isHeld() || notification.attended())
-            return;
-        postNeedsInput(context, notification);
-    }
+    if (auto const tenant = environment("AGENT_TENANT"); !tenant.empty())
+        request.headers.set("X-Code-Agent-Tenant", tenant);
+    TRY(http::send(context, request));
+    return {};
 }
 
 } // namespace zelvik::permission

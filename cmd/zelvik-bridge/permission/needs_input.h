@@ -1,35 +1,36 @@
-// Tells the cloud that a run which it started waits for the user while nobody watches it.
+// Tells the cloud that a run waits for its user while nobody is watching it, so that the cloud can reach them
+// elsewhere.
 #pragma once
 
 #include "base/clock.h"
 #include "base/json.h"
-#include "generation/active_generation.h"
+
+#include <functional>
 
 namespace zelvik::permission {
 
-// What the broker needs to know of a code-agent run.
-struct PermissionRun {
-    std::string ID;
-    std::string Folder;               // where the agent works
-    std::string Posture;              // normalised by the rules; empty for the default
-    std::uint64_t ConversationID = 0; // 0 without a cloud conversation
-    std::string NeedsInputURL;        // the cloud's callback, if the cloud started the run
-    std::string NeedsInputToken;
-};
+struct pendingPermission;
+
+inline constexpr Duration needsInputGrace = std::chrono::seconds(25);
+inline constexpr Duration needsInputRenotify = std::chrono::minutes(10);
 
 struct needsInputNotify {
     std::string url;
     std::string token;
-    std::function<bool()> attended; // whether somebody watches the run at this moment
-    json::Object body;
+    std::function<bool()> attended; // whether somebody watches the run now
+    json::Object body;              // what identifies the run; the held request is added to it
+
+    bool isConfigured() const;
+
+    // Notifies twice at most: after the grace period and once more after the longer interval, each time only if the
+    // request is still held and nobody watches. Returns when the context ends or nothing is left to do. A notification
+    // that fails is not repeated.
+    void watch(Context const&, Clock&, std::function<bool()> const& isStillHeld) const;
 };
 
-// None if the run has no callback. The generation may be null.
-std::optional<needsInputNotify> buildNeedsInputNotify(
-    PermissionRun const&, std::shared_ptr<generation::activeGen const> generation);
+json::Object mergeNeedsInputPayload(json::Object base, pendingPermission const&);
 
-// Posts after 25 seconds and once more 10 minutes later, each time only if the request is still held and the run is not
-// attended; the first time that it isn't so ends the watch. Failures are ignored.
-void watchHeldRequest(Context const&, Clock&, needsInputNotify const&, std::function<bool()> const& isHeld);
+// Any HTTP status is a success.
+Result<> postNeedsInput(Context const&, needsInputNotify const&);
 
 } // namespace zelvik::permission

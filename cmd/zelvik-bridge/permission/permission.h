@@ -1,28 +1,25 @@
-// What coding agents may do, and how they ask the user.
+// What coding agents may do: the broker of the daemon, and the tools of the stdio bridges that reach it.
 #pragma once
 
-#include "permission/permission_routes.h"
+#include "core/cache_schema.h"
 #include "permission/permission_tools.h"
 
 namespace zelvik::permission {
 
 class Permission {
 public:
-    Permission(ConfigStore const& config, DB& cache, generation::genRegistry& generations, FindRun findRun,
-        Tasks& tasks, Log& diagnostics, Clock& clock = systemClock())
+    Permission(ConfigStore const& config, DB& cache, Tasks& tasks, Clock& clock = systemClock())
         : tools(config)
         , broker([&cache] { return resolveRuleset(cache); }, tasks, clock)
-        , routes_(broker, generations, std::move(findRun), diagnostics)
     {
     }
 
-    void registerRoutes(api::RouteTable& routes) { routes_.registerRoutes(routes); }
+    // The organisation's rules as last synced, else the built-in ones. Reads the cache on every call, so new rules hold
+    // from the next request on.
+    static permissionRuleset resolveRuleset(DB& cache);
 
     PermissionTools tools;
     permissionBroker broker;
-
-private:
-    PermissionRoutes routes_;
 };
 
 } // namespace zelvik::permission

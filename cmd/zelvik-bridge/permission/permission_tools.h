@@ -1,12 +1,13 @@
-// The tools request_permission and ask_user, through which a coding agent reaches the daemon's broker.
+// The MCP tools with which a coding tool asks for permission and asks its user questions. They run in the tool's own
+// stdio bridge and wait for the daemon's answer.
 #pragma once
 
 #include "core/config_file.h"
 #include "mcp/tool.h"
+#include "permission/broker.h"
 
 namespace zelvik::permission {
 
-// Both wait without a limit for the user.
 class PermissionTools final : public mcp::ToolGroup {
 public:
     explicit PermissionTools(ConfigStore const& config)
@@ -21,6 +22,9 @@ public:
 private:
     mcp::mcpResult toolRequestPermission(Context const&, json::Object const& arguments) const;
     Result<mcp::mcpResult> toolAskUser(Context const&, json::Object const& arguments) const;
+
+    // Adds the run and the conversation that this process serves. A failure is a denial.
+    permissionDecision postInternalPermission(Context const&, json::Object request) const;
 
     ConfigStore const& config_;
 };
