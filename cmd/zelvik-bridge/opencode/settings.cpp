@@ -96,13 +96,14 @@ Object opencodeProviderBlock(opencodeBackend const& backend)
 Result<bool> writeOpencodeRunConfig(
     Context const& context, Path const& folder, bool isUsersCheckout, Object const& runConfig)
 {
+    (void)git::excludeFromGit(context, folder, { ".opencode/" });
     auto const tracked = git::gitRun(context, folder, { "ls-files", "--", fileName });
     if (isUsersCheckout || (tracked && !text::isBlank(*tracked)))
         return false;
     // An earlier turn has written the file, and a coding tool may have made it a link to another one.
     TRY(removeAll(folder / fileName));
     TRY(createFile(folder / fileName, json::encode(json::Value(runConfig), { .indented = true }), Access::Private));
-    (void)git::excludeFromGit(context, folder, { fileName, ".opencode/" });
+    (void)git::excludeFromGit(context, folder, { fileName });
     return true;
 }
 
