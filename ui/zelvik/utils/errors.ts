@@ -58,6 +58,7 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The recording stopped unexpectedly.',
     'The transcript so far is kept. Check that your devices are connected, then start a new recording.',
   ],
+  [/^install .*: /, 'The tool could not be installed.', 'What the installer said is shown below. Then try again.'],
   [/^Bridge authentication is required/, 'You are not signed in.', 'Sign in on the Start page.'],
   [
     /^reconnect to Zelvik|^offline AI authorization/,
