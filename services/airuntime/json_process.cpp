@@ -34,7 +34,9 @@ Result<std::unique_ptr<JSONProcess>> JSONProcess::start(Command const& command, 
 {
     auto state = std::make_unique<State>();
     state->listeners = std::move(listeners);
-    state->child = TRY(ChildProcess::start(command,
+    auto whole = command;
+    whole.killDescendants = true; // npm's wrappers start the real tool, and tools run commands
+    state->child = TRY(ChildProcess::start(whole,
         {
             .onOutputBytes = [&state = *state](std::string_view bytes) { state.read(bytes); },
             .onErrorLine = state->listeners.onLogLine,

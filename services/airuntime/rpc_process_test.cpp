@@ -54,7 +54,7 @@ TEST_F(RPCProcessTest, ReportsTheToolsErrorAndIgnoresRepliesToNobody)
 {
     auto const tool = start(R"(read -r line
         printf '{"id":"1","result":{}}{"id":7,"result":{}}{"id":1,"error":{"code":-5,"message":"no"}}'
-        read -r line)");
+        sleep 30)");
     auto const reply = tool->Call(context, "ping");
     ASSERT_FALSE(reply);
     EXPECT_TRUE(reply.error().is(errRPCRefused));

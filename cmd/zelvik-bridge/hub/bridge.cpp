@@ -12,6 +12,7 @@ Bridge::Bridge(Foundation prepared)
     : foundation(std::move(prepared))
     , diagnostics(foundation.diagnostics ? *foundation.diagnostics : silentLog())
     , tasks(root_.context(), foundation.log)
+    , launcher(foundation.log, foundation.environment, foundation.device->snapshot().DevEnv)
     , generation(*foundation.config, *foundation.cache, tasks, foundation.log)
     , device(*foundation.config, *foundation.device, foundation.keys, tasks, foundation.log)
     , localModels(*foundation.config, tasks, foundation.log)
@@ -26,6 +27,7 @@ Bridge::Bridge(Foundation prepared)
     , wiki(*foundation.config, *foundation.cache, embeddings.models)
     , providers(
           *foundation.config, foundation.device->InstallID(), localModels, runtime.registry, tasks, foundation.log)
+    , runs(*foundation.config, diagnostics)
     , tools({ .wiki = &wiki.readTools,
           .office = &artifacts.tools,
           .synced = &wiki.syncedTools,
@@ -41,8 +43,8 @@ Bridge::Bridge(Foundation prepared)
           { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
               .flushPendingMessages
               = [this](Context const& context) { generation.answers.flushPendingMessages(context); } })
-    , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, runtime.registry,
-          foundation.log,
+    , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, launcher,
+          runtime.registry, foundation.log,
           { .onSignedIn = [this] { device.registerWithCloud(); },
               .refreshProviders = [this] { return providers.refreshManagedAIRuntimeProviders(); } },
           [this] { startShutdown(); })
@@ -61,6 +63,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     artifacts.registerRoutes(routes);
     if (airuntime::LegacyGenerationEnabled())
         chat.registerRoutes(routes);
+    runs.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
     sessions.registerRoutes(routes);

@@ -10,9 +10,11 @@
 #include "device/device.h"
 #include "embeddings/embeddings.h"
 #include "generation/generation.h"
+#include "launch/tool_launcher.h"
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
 #include "providers/providers.h"
+#include "runs/runs.h"
 #include "runtime/runtime.h"
 #include "sessions/sessions.h"
 #include "settings/settings.h"
@@ -31,6 +33,7 @@ struct Foundation {
     BuildStamps stamps;
     std::string runtime; // "desktop" or "hosted"
     ConsoleLog& log;
+    launch::Environment environment; // for finding and starting tools
     std::unique_ptr<ConfigStore> config;
     std::unique_ptr<DiagnosticLog> diagnostics; // null when it could not be opened
     std::unique_ptr<DeviceState> device;
@@ -76,6 +79,7 @@ public:
     Tasks tasks; // cancelled by close()
 
     // The features, each after those it depends on.
+    launch::ToolLauncher launcher;
     generation::Generation generation;
     device::Device device;
     llmserver::LocalModels localModels;
@@ -89,6 +93,7 @@ public:
     artifacts::Artifacts artifacts;
     wiki::Wiki wiki;
     providers::Providers providers;
+    runs::Runs runs;
     mcp::ToolCatalogue tools;
     mcp::MCPServer mcp;
     chat::Chat chat;
