@@ -19,6 +19,7 @@ Bridge::Bridge(Foundation prepared)
     , skills(*foundation.config, tasks, foundation.log)
     , webTools(*foundation.config)
     , runtime(*foundation.ledger, foundation.device->InstallID(), foundation.log)
+    , permission(*foundation.config, *foundation.cache, tasks)
     , embeddings(*foundation.config, *foundation.cache, localModels, tasks, foundation.log)
     , modelSetup(*foundation.config, localModels, foundation.log, [this] { embeddings.onModelInstalled(); })
     , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)
@@ -27,8 +28,9 @@ Bridge::Bridge(Foundation prepared)
     , wiki(*foundation.config, *foundation.cache, embeddings.models)
     , providers(
           *foundation.config, foundation.device->InstallID(), localModels, runtime.registry, tasks, foundation.log)
-    , runs(*foundation.config, diagnostics)
+    , runs(*foundation.config, diagnostics, [this](std::string const& runID) { permission.broker.cancelGen(runID); })
     , tools({ .wiki = &wiki.readTools,
+          .permission = &permission.tools,
           .office = &artifacts.tools,
           .synced = &wiki.syncedTools,
           .builder = &builder.tools,
@@ -41,6 +43,7 @@ Bridge::Bridge(Foundation prepared)
     , chat(*foundation.config, *foundation.cache, wiki, tools, localModels, generation, tasks, foundation.log)
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
           { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
+              .checkRuleset = permission::checkRuleset,
               .flushPendingMessages
               = [this](Context const& context) { generation.answers.flushPendingMessages(context); } })
     , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, launcher,
@@ -49,6 +52,21 @@ Bridge::Bridge(Foundation prepared)
               .refreshProviders = [this] { return providers.refreshManagedAIRuntimeProviders(); } },
           [this] { startShutdown(); })
     , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics)
+    , terminals(*foundation.config, launcher)
+    , codeAgent({ .config = *foundation.config,
+          .runtimeProfile = foundation.runtime,
+          .sealKey = foundation.keys.sealing ? &*foundation.keys.sealing : nullptr,
+          .launcher = launcher,
+          .sessions = toolSessions,
+          .generation = generation,
+          .runtime = runtime,
+          .permissions = permission.broker,
+          .runs = runs,
+          .openCode = nullptr,
+          .listeners = {},
+          .tasks = tasks,
+          .log = foundation.log,
+          .diagnostics = diagnostics })
 {
 }
 
@@ -64,6 +82,8 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     if (airuntime::LegacyGenerationEnabled())
         chat.registerRoutes(routes);
     runs.registerRoutes(routes);
+    terminals.registerRoutes(routes);
+    codeAgent.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
     sessions.registerRoutes(routes);
@@ -90,6 +110,7 @@ void Bridge::Shutdown()
 {
     std::call_once(shutdown_, [this] {
         sessions.stop();
+        codeAgent.stop();
         providers.stop();
         localModels.Shutdown();
         speech.Shutdown();

@@ -5,6 +5,7 @@
 #include "artifacts/artifacts.h"
 #include "builder/builder.h"
 #include "chat/chat.h"
+#include "codeagent/codeagent.h"
 #include "core/console_log.h"
 #include "core/diagnostic_log.h"
 #include "device/device.h"
@@ -13,6 +14,7 @@
 #include "launch/tool_launcher.h"
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
+#include "permission/permission.h"
 #include "providers/providers.h"
 #include "runs/runs.h"
 #include "runtime/runtime.h"
@@ -21,6 +23,7 @@
 #include "skills/skills.h"
 #include "speech/speech.h"
 #include "sync/sync.h"
+#include "terminal/terminal_routes.h"
 #include "webtools/web_tools.h"
 #include "wiki/wiki.h"
 
@@ -86,6 +89,7 @@ public:
     skills::Skills skills;
     webtools::WebTools webTools;
     runtime::Runtime runtime;
+    permission::Permission permission;
     embeddings::Embeddings embeddings;
     llmserver::ModelSetup modelSetup;
     speech::Speech speech;
@@ -100,6 +104,9 @@ public:
     sync::Sync sync;
     settings::Settings settings;
     sessions::Sessions sessions;
+    terminal::TerminalRoutes terminals;
+    agentcli::ToolSessions toolSessions;
+    codeagent::CodeAgent codeAgent;
 };
 
 } // namespace zelvik

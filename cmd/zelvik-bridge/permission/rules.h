@@ -52,6 +52,7 @@ permissionRuleset const& defaultRuleset();
 
 // An organisation's rules, as JSON. The result has its own floor and postures only.
 Result<permissionRuleset> parseRuleset(std::string_view json);
+Result<> checkRuleset(std::string_view json);
 
 // The rules in force for that JSON: its floor comes after the built-in one, and its postures replace the built-in ones.
 // Falls back to the built-in rules if the JSON is blank or invalid.

@@ -82,4 +82,10 @@ Result<permissionRuleset> parseRuleset(std::string_view text)
     return rules;
 }
 
+Result<> checkRuleset(std::string_view text)
+{
+    TRY(parseRuleset(text));
+    return {};
+}
+
 } // namespace zelvik::permission
