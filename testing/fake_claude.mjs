@@ -10,6 +10,7 @@
 //   arguments            answers with its command line, "initialize" with that request, "content" with the message
 //   listen               goes on when another message has arrived
 //   fail CODE STATUS     ends the turn with an error of the model's API
+//   rubbish              writes 3 MiB that are no message, and no line feed
 //   hang, die            does so
 //
 // It is signed in if CLAUDE_CODE_OAUTH_TOKEN is set. FAKE_CLAUDE=hang makes it silent from the start.
@@ -43,6 +44,7 @@ const queue = [] // messages that were not taken up yet
 const replies = new Map() // of the user, by request id
 let initialize
 let wake = () => {}
+let isBusy = false
 let interrupted = false
 let cost = 0
 let inputEnded = false
@@ -68,7 +70,7 @@ function control({ request_id: id, request }) {
     const account = { tokenSource: signedIn ? 'CLAUDE_CODE_OAUTH_TOKEN' : 'none', apiProvider: 'firstParty' }
     reply({ subtype: 'success', response: { commands: [], models, account } })
   } else if (request.subtype === 'interrupt') {
-    interrupted = true
+    interrupted = isBusy // else it has no effect
     reply({ subtype: 'success', response: { still_queued: [] } })
   } else {
     reply({ subtype: 'error', error: 'unsupported' })
@@ -174,10 +176,12 @@ const steps = {
     return message
   },
   hang: () => until(() => false),
+  rubbish: () => process.stdout.write('x'.repeat(3 << 20)),
   die: () => process.kill(process.pid, 'SIGKILL'),
 }
 
 async function answer(message) {
+  isBusy = true
   write({ ...message, isReplay: true, parent_tool_use_id: null })
   const { content } = message.message
   const text = typeof content === 'string' ? content : content.map((block) => block.text ?? '').join('')
@@ -193,6 +197,7 @@ async function answer(message) {
     interrupted = false
     Object.assign(result, { subtype: 'error_during_execution', is_error: true, result: undefined })
   }
+  isBusy = false
   cost += 0.25
   const usage = { input_tokens: 10, output_tokens: 7, cache_read_input_tokens: 3, cache_creation_input_tokens: 4 }
   write({ ...result, usage, total_cost_usd: cost })
@@ -200,7 +205,7 @@ async function answer(message) {
 
 while (!inputEnded || queue.length) {
   if (queue.length) await answer(queue.shift())
-  else await until(() => queue.length || inputEnded).catch(() => (interrupted = false))
+  else await until(() => queue.length || inputEnded)
 }
 mkdirSync(sessions, { recursive: true })
 writeFileSync(join(sessions, sessionId), '')

@@ -62,8 +62,10 @@ export class UsageSum {
     this.#cost = cost ?? this.#cost
   }
 
-  event() {
-    return {
+  // None for a turn that never reached the model.
+  events() {
+    if (!this.#input && !this.#output) return []
+    const event = {
       type: 'usage',
       usage: {
         inputTokens: this.#input,
@@ -73,5 +75,6 @@ export class UsageSum {
         cacheSplit: { readTokens: this.#cacheReads, writeTokens: this.#cacheWrites },
       },
     }
+    return [event]
   }
 }

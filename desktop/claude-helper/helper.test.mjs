@@ -231,11 +231,17 @@ test('reports why a turn failed', async () => {
   for (const [input, ending] of [
     ['fail rate_limit 429', 'rate_limit'],
     ['fail server_error 529', 'overloaded'],
-    ['die', 'provider'],
+    ['rubbish\ndie', 'provider'],
   ]) {
     await helper.start(input)
     assert.deepEqual(await helper.end(), [ending])
   }
+})
+
+test('interrupts a turn that has only just started', async () => {
+  const { nativeSessionRef } = await helper.start('hang')
+  await helper.call('interrupt', { nativeSessionRef })
+  assert.deepEqual(await helper.end(), ['cancelled'])
 })
 
 test('leaves no command running', async () => {

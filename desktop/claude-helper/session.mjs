@@ -83,7 +83,8 @@ export class Session {
       case 'result':
         return this.#receiveResult(message)
       case 'user':
-        this.#unread.delete(message.uuid)
+        // Claude Code ignores an interrupt that comes before it has taken up the message.
+        if (this.#unread.delete(message.uuid) && this.#interrupted) this.interrupt().catch(() => {})
     }
     this.#translator.events(message).forEach(this.#emit)
   }
@@ -99,7 +100,7 @@ export class Session {
     if (!failure) this.#emit({ type: 'message.completed', text: result.result, structured: result.structured_output })
     // A message that came too late for this result gets another one.
     if (this.#unread.size && !this.#interrupted) return
-    this.#emit(this.#usage.event())
+    this.#usage.events().forEach(this.#emit)
     if (!failure) this.#finish({ type: 'status', status: 'completed' })
     else if (this.#interrupted) this.#finish({ type: 'status', status: 'cancelled' })
     else this.#finish({ type: 'error', code: failure })

@@ -28,7 +28,10 @@ JSONProcess::JSONProcess(std::unique_ptr<State> state)
 {
 }
 
-JSONProcess::~JSONProcess() = default;
+JSONProcess::~JSONProcess()
+{
+    kill();
+}
 
 Result<std::unique_ptr<JSONProcess>> JSONProcess::start(Command const& command, Listeners listeners)
 {
@@ -53,6 +56,7 @@ Result<> JSONProcess::write(std::string object)
 
 void JSONProcess::kill()
 {
+    killProcessTree(state_->child->id());
     state_->child->kill();
     (void)state_->child->wait(Context::background());
 }

@@ -50,6 +50,8 @@ private:
             answered_.insert(id->integer().value_or(-1));
             changed_.notify_all();
         } else if (method == "session/cancel") {
+            if (cancels_++ < script_.ignoredCancels)
+                return;
             std::lock_guard lock(mutex_);
             cancelled_.insert(session);
             changed_.notify_all();
@@ -88,7 +90,9 @@ private:
         std::unique_lock lock(mutex_);
         bool const cancelled = cancelled_.erase(session) > 0;
         lock.unlock();
-        respond(id, Object { { "stopReason", cancelled ? "cancelled" : turn.stopReason } });
+        respond(id,
+            turn.error.empty() ? Object { { "stopReason", cancelled ? "cancelled" : turn.stopReason } }
+                               : Object { { "error", turn.error } });
     }
 
     void runSteps(std::vector<CursorAgentStep> const& steps, std::string const& session)
@@ -149,7 +153,8 @@ private:
     }
 
     CursorAgentScript const script_;
-    std::ofstream received_; // this and the next two are only used by run()
+    std::ofstream received_; // this and the next three are only used by run()
+    int cancels_ = 0;
     std::size_t prompts_ = 0;
     int sessions_ = 0;
     std::mutex outputMutex_;

@@ -27,15 +27,18 @@ struct CursorAgentStep {
 struct CursorAgentTurn {
     std::vector<CursorAgentStep> steps;
     std::string stopReason = "end_turn";
+    json::Raw error; // the response is this error instead
 
-    static constexpr auto fields = json::fields(
-        json::optional("steps", &CursorAgentTurn::steps), json::field("stopReason", &CursorAgentTurn::stopReason));
+    static constexpr auto fields = json::fields(json::optional("steps", &CursorAgentTurn::steps),
+        json::field("stopReason", &CursorAgentTurn::stopReason), json::optional("error", &CursorAgentTurn::error));
 };
 
 struct CursorAgentScript {
     std::string version = "2026.01.15-abcdef"; // --version
     bool signedIn = true;                      // status
     bool deaf = false;                         // reads nothing more once it has opened a session
+
+    int ignoredCancels = 0; // so many cancellations have no effect
 
     // Results that replace the usual ones, by method. One with the member "error" is sent as an error.
     std::map<std::string, json::Raw> results;
@@ -45,6 +48,7 @@ struct CursorAgentScript {
 
     static constexpr auto fields = json::fields(json::field("version", &CursorAgentScript::version),
         json::field("signedIn", &CursorAgentScript::signedIn), json::optional("deaf", &CursorAgentScript::deaf),
+        json::optional("ignoredCancels", &CursorAgentScript::ignoredCancels),
         json::optional("results", &CursorAgentScript::results), json::optional("history", &CursorAgentScript::history),
         json::optional("turns", &CursorAgentScript::turns));
 };

@@ -110,8 +110,11 @@ private:
         turn->script = index < script_.turns.size() ? script_.turns[index]
                                                     : CodexTurn { .steps = { { .text = "Hello from Codex" } } };
         turns_.push_back(turn);
-        reply(message, Object { { "turn", turnObject(*turn, "inProgress") } });
-        std::thread([this, turn] { runTurn(*turn); }).detach();
+        std::thread([this, turn, message] {
+            waitForFile(*turn, turn->script.replyWhenFile);
+            reply(message, Object { { "turn", turnObject(*turn, "inProgress") } });
+            runTurn(*turn);
+        }).detach();
     }
 
     void runTurn(Turn& turn)

@@ -22,15 +22,17 @@ struct CodexStep {
 };
 
 struct CodexTurn {
+    std::string replyWhenFile; // the request to start the turn is answered when this file exists
     std::string startWhenFile; // the turn has started when this file exists; until then it can't be interrupted
     std::vector<CodexStep> steps;
     std::string status = "completed";
     std::string error;        // the message of the turn's error
     bool losesItsEnd = false; // no notification reports the end; the stored thread has it
 
-    static constexpr auto fields = json::fields(json::optional("startWhenFile", &CodexTurn::startWhenFile),
-        json::optional("steps", &CodexTurn::steps), json::field("status", &CodexTurn::status),
-        json::optional("error", &CodexTurn::error), json::optional("losesItsEnd", &CodexTurn::losesItsEnd));
+    static constexpr auto fields = json::fields(json::optional("replyWhenFile", &CodexTurn::replyWhenFile),
+        json::optional("startWhenFile", &CodexTurn::startWhenFile), json::optional("steps", &CodexTurn::steps),
+        json::field("status", &CodexTurn::status), json::optional("error", &CodexTurn::error),
+        json::optional("losesItsEnd", &CodexTurn::losesItsEnd));
 };
 
 struct CodexScript {

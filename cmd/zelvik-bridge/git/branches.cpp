@@ -38,7 +38,7 @@ branchRef parseBranchRef(std::string_view line)
     return branch;
 }
 
-}
+} // namespace
 
 Result<RemoteBranches> listRemoteBranches(Context const& context, Path const& checkout)
 {

@@ -13,7 +13,8 @@ struct RemoteBranches {
 // The branches of origin that the checkout knows.
 Result<RemoteBranches> listRemoteBranches(Context const&, Path const& checkout);
 
-// The local branches and those of origin, those with the latest commits first. If a name is both, the local one decides.
+// The local branches and those of origin, those with the latest commits first. If a name is both, the local one
+// decides.
 Result<std::vector<std::string>> listWorkspaceBranches(Context const&, Path const& checkout);
 
 } // namespace zelvik::git

@@ -17,7 +17,7 @@ struct GitFailure {
     std::string message;
 };
 
-}
+} // namespace
 
 Result<std::string> gitRun(Context const& context, Path const& folder, std::vector<std::string> arguments)
 {

@@ -35,7 +35,7 @@ std::size_t userInfoLength(std::string_view address)
     return address.substr(0, address.find('/')).rfind('@') + 1;
 }
 
-}
+} // namespace
 
 bool isCloneableGitURL(std::string_view url)
 {

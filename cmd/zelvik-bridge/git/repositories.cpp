@@ -56,12 +56,12 @@ Result<> refresh(Context const& context, std::string const& url, std::string con
     if (auto const changed = runRemotely(context, checkout, { "checkout", branch, "--" }); !changed)
         return fail("git checkout {} failed: {}", branch, gitMessage(changed.error()));
     if (auto const pulled = runRemotely(context, checkout, { "pull", "--ff-only" }); !pulled)
-        return fail("git pull --ff-only {} failed (local branch may have diverged): {}", branch,
-            gitMessage(pulled.error()));
+        return fail(
+            "git pull --ff-only {} failed (local branch may have diverged): {}", branch, gitMessage(pulled.error()));
     return {};
 }
 
-}
+} // namespace
 
 Result<Path> Repositories::cloneOrUpdateRepo(Context const& context, std::string const& url, std::string const& branch)
 {

@@ -12,12 +12,12 @@ namespace {
 
 bool isCommit(Context const& context, Path const& folder, std::string_view name)
 {
-    return gitRun(context, folder,
-        { "rev-parse", "--verify", "--quiet", "--end-of-options", fmt::format("{}^{{commit}}", name) })
+    return gitRun(
+        context, folder, { "rev-parse", "--verify", "--quiet", "--end-of-options", fmt::format("{}^{{commit}}", name) })
         .has_value();
 }
 
-}
+} // namespace
 
 Result<> validateWorkspace(std::string const& path)
 {

@@ -24,7 +24,7 @@ bool listsDependencyManifest(std::string_view paths)
     return std::ranges::any_of(text::split(paths, '\0'), isDependencyManifest);
 }
 
-}
+} // namespace
 
 bool dependencyManifestsDifferFromBase(Context const& context, Path const& source, std::string const& baseBranch)
 {

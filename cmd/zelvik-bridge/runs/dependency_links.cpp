@@ -27,7 +27,7 @@ std::string anchoredPattern(std::string_view path)
     return pattern;
 }
 
-}
+} // namespace
 
 std::vector<std::string> ignoredDepPaths(Context const& context, Path const& checkout)
 {

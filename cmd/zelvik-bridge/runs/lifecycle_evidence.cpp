@@ -12,7 +12,7 @@ constexpr std::string_view processCriterionKeywords[]
     = { "pull request", "open a pr", "raise a pr", "open the pr", "raise the pr", "merge", "deploy", "push the branch",
           "push a branch", "passes ci", "ci passes", "ci green", "code review", "get review", "review approv" };
 
-}
+} // namespace
 
 lifecycleStageEvidence lifecycleEvidence(std::string_view role, lifecycleResolvedProfile const& profile,
     lifecycleRuntimeSelection const& selection, lifecycleCompletionResult const& result)

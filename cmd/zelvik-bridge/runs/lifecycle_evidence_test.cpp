@@ -16,7 +16,8 @@ TEST(LifecycleEvidence, DescribesAStageAsFarAsItGot)
     lifecycleResolvedProfile const profile { .SourceScope = "user",
         .EffectiveExecutor = { .CLI = "claude" },
         .Skills = { { .AISkillID = 5, .Body = "a long text" } } };
-    auto const failed = json::encode(lifecycleEvidence("review", profile, {}, { .Failure = { { "selection", "none" } } }));
+    auto const failed
+        = json::encode(lifecycleEvidence("review", profile, {}, { .Failure = { { "selection", "none" } } }));
     EXPECT_THAT(failed, HasSubstr(R"("effectiveExecutor":{"CLI":"claude"})"));
     EXPECT_THAT(failed, HasSubstr(R"("failure":{"Code":"selection","Message":"none"})"));
     EXPECT_THAT(failed, Not(HasSubstr("selectedInstanceId")));

@@ -47,8 +47,7 @@ Result<Path> setupLocalCheckout(
     auto const status
         = TRY(within("could not inspect the local checkout", gitRun(context, source, { "status", "--porcelain" })));
     if (!text::isBlank(status))
-        return fail(
-            "the local checkout has uncommitted changes; commit or stash them in {} before starting the agent",
+        return fail("the local checkout has uncommitted changes; commit or stash them in {} before starting the agent",
             source.native());
     auto const current
         = TRY(within("could not inspect the local checkout branch", git::gitCurrentBranch(context, source)));

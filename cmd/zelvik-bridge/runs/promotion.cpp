@@ -35,7 +35,7 @@ std::string ghPRCreate(Context const& context, RunRecord const& run)
     return output && output->exit.succeeded() ? output->out + "\n" + output->err : "";
 }
 
-}
+} // namespace
 
 Result<Promotion> promoteRun(Context const& context, RunRecord const& run)
 {
@@ -47,8 +47,7 @@ Result<Promotion> promoteRun(Context const& context, RunRecord const& run)
     auto const ref = fmt::format("refs/heads/{}", run.Branch);
     auto const pushed = git::gitRun(context, run.WorktreeDir, { "push", "-u", "origin", ref + ":" + ref });
     if (!pushed)
-        return fail(
-            "git push failed: {}", git::sanitizeCodeAgentGitDiagnostic(git::gitMessage(pushed.error())));
+        return fail("git push failed: {}", git::sanitizeCodeAgentGitDiagnostic(git::gitMessage(pushed.error())));
     Promotion promotion { .branch = run.Branch, .prURL = firstHTTPURL(ghPRCreate(context, run)) };
     if (promotion.prURL.empty())
         promotion.compareURL = compareURL(remoteWebURL(*origin), run.BaseBranch, run.Branch);

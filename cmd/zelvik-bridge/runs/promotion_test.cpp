@@ -34,8 +34,8 @@ TEST_F(PromotionTest, HidesThePasswordWhenThePushFails)
     finishedRun();
     git(source, { "remote", "add", "origin", "https://ada:s3same@127.0.0.1:1/app" });
     EXPECT_THAT(promote(),
-        AllOf(StartsWith(R"(200 {"error":"git push failed: )"), HasSubstr(R"("pushed":false)"), Not(HasSubstr("s3same")),
-            Not(HasSubstr("ada"))));
+        AllOf(StartsWith(R"(200 {"error":"git push failed: )"), HasSubstr(R"("pushed":false)"),
+            Not(HasSubstr("s3same")), Not(HasSubstr("ada"))));
 }
 
 TEST_F(PromotionTest, RefusesWhatMustNotBePushed)

@@ -15,8 +15,8 @@ using RegistryTest = TestRuns;
 TEST_F(RegistryTest, AllowsOneRunningRunInACheckout)
 {
     auto const start = [&](std::string id, std::string location, Path const& workspace) {
-        return runs.codeAgents().putUnlessCheckoutBusy(makeRun(
-            { .ID = std::move(id), .Workspace = workspace, .State = RunState::running, .Location = location }));
+        return runs.codeAgents().putUnlessCheckoutBusy(
+            makeRun({ .ID = std::move(id), .Workspace = workspace, .State = RunState::running, .Location = location }));
     };
     std::filesystem::create_symlink(source, home / "link");
     EXPECT_TRUE(start("run-1", "checkout", source));

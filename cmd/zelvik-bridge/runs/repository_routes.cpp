@@ -16,9 +16,8 @@ struct CloneRequest {
     std::string Branch;
     std::string DestinationRoot; // an absolute folder; empty for the bridge's own
 
-    static constexpr auto fields
-        = json::fields(json::field("RepoURL", &CloneRequest::RepoURL), json::field("Branch", &CloneRequest::Branch),
-            json::field("DestinationRoot", &CloneRequest::DestinationRoot));
+    static constexpr auto fields = json::fields(json::field("RepoURL", &CloneRequest::RepoURL),
+        json::field("Branch", &CloneRequest::Branch), json::field("DestinationRoot", &CloneRequest::DestinationRoot));
 };
 
 struct WorkspaceRequest {
@@ -86,7 +85,7 @@ Result<json::Object> inspectCheckout(Context const& context, WorkspaceRequest co
     return reply;
 }
 
-}
+} // namespace
 
 void RepositoryRoutes::registerRoutes(api::RouteTable& routes)
 {
@@ -110,8 +109,7 @@ void RepositoryRoutes::handleClone(http::Request& request, http::Reply& reply)
     if (checkout)
         return http::writeJSON(reply, 200, json::Object { { "path", checkout->native() } });
     http::writeJSON(reply, 200,
-        json::Object {
-            { "path", "" }, { "error", git::sanitizeCodeAgentGitDiagnostic(checkout.error().text()) } });
+        json::Object { { "path", "" }, { "error", git::sanitizeCodeAgentGitDiagnostic(checkout.error().text()) } });
 }
 
 void RepositoryRoutes::handleBranches(http::Request& request, http::Reply& reply)

@@ -50,17 +50,18 @@ TEST_F(RepositoryRoutesTest, ListsTheLastKnownBranchesWithoutAConnection)
 TEST_F(RepositoryRoutesTest, InspectsAChosenCheckout)
 {
     auto const inspect = [&](Path const& folder, std::string const& url = "") {
-        return post("/code-agent/workspace",
-            fmt::format(R"({{"Workspace": "{}", "RepoURL": "{}"}})", folder.native(), url));
+        return post(
+            "/code-agent/workspace", fmt::format(R"({{"Workspace": "{}", "RepoURL": "{}"}})", folder.native(), url));
     };
     EXPECT_EQ(inspect(source), R"(400 {"error":"the selected checkout has no origin remote"})");
     publish(source, "app");
     git(source, { "remote", "add", "origin", "https://t0ken@127.0.0.1:1/Team/App.git" });
     write(source / "docs/draft", "unfinished");
     EXPECT_EQ(inspect(source, "https://127.0.0.1:1/team/app"),
-        fmt::format(R"(200 {{"branches":["main"],"currentBranch":"main","dirty":true,)"
-                    R"("origin":"https://127.0.0.1:1/Team/App.git","path":"{}",)"
-                    R"("warning":"The remote could not be refreshed. Showing branches already known to this checkout."}})",
+        fmt::format(
+            R"(200 {{"branches":["main"],"currentBranch":"main","dirty":true,)"
+            R"("origin":"https://127.0.0.1:1/Team/App.git","path":"{}",)"
+            R"("warning":"The remote could not be refreshed. Showing branches already known to this checkout."}})",
             source.native()));
 
     EXPECT_EQ(inspect(source, "https://127.0.0.1:1/team/other"),

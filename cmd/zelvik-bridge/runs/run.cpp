@@ -41,7 +41,7 @@ Result<codeAgentRun::LifecycleLock> codeAgentRun::lockLifecycle(Context const& c
 {
     auto held = TRY(lifecycle_.acquire(context, {}));
     // The lock refers to this run, so it keeps the run alive.
-    return LifecycleLock(this, [self = shared_from_this(), held](void*) mutable { held.reset(); });
+    return LifecycleLock(held.get(), [self = shared_from_this(), held](void*) mutable { held.reset(); });
 }
 
 Result<codeAgentRun::LifecycleLock> codeAgentRun::tryLockResume(Context const& context)

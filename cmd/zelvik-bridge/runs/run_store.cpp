@@ -22,15 +22,11 @@ bool belongsToProject(Path const& folder, bool isCheckout)
     if (tracked && !text::isBlank(*tracked))
         return true;
     // A file that the project ignores is only possible in the user's own checkout.
-    Path const path = folder / "run.json";
     std::error_code failure;
-    if (!isCheckout || !fs::exists(fs::symlink_status(path, failure)))
-        return false;
-    auto const record = json::decode<RunRecord>(readFile(path).value_or(""));
-    return !record || record->WorktreeDir != folder;
+    return isCheckout && fs::exists(fs::symlink_status(folder / "run.json", failure)) && !readRunRecord(folder);
 }
 
-}
+} // namespace
 
 Path RunStore::worktreesFolder() const
 {
@@ -51,8 +47,8 @@ Result<> RunStore::persistRunManifest(codeAgentRun const& run)
     Path const manifest = folder / "run.json";
     if (isCheckout)
         return replaceFile(manifest, recordText(record), Access::Ordinary);
-    // Written beside the folder, because a coding tool could commit an unfinished file in it. The rename also replaces a
-    // symbolic link, which replaceFile() would follow.
+    // Written beside the folder, because a coding tool could commit an unfinished file in it. The rename also replaces
+    // a symbolic link, which replaceFile() would follow.
     Path const pending = folder.parent_path() / (folder.filename().native() + ".json");
     TRY(replaceFile(pending, recordText(record), Access::Ordinary));
     std::error_code failure;
@@ -74,7 +70,7 @@ void RunStore::persistRunFailure(codeAgentRun& run, Error const& error)
     (void)persistRunManifest(run);
 }
 
-std::optional<RunRecord> RunStore::readRecord(Path const& folder) const
+std::optional<RunRecord> readRunRecord(Path const& folder)
 {
     Path const path = folder / "run.json";
     std::error_code failure;
@@ -97,7 +93,7 @@ void RunStore::restoreCodeAgentRuns(codeAgentRegistry& registry)
     for (auto const& folder : folders) {
         // Also without a readable record: a new run with the same number would delete the folder.
         registry.skipRunNumbersTo(runIDNumber(folder.filename().native()));
-        auto record = readRecord(folder);
+        auto record = readRunRecord(folder);
         if (!record)
             continue;
         bool const isExpired = text::isBlank(record->Location) && record->FinishedAt != Time {}
@@ -123,13 +119,20 @@ Result<> RunStore::removeWorktree(RunRecord const& record)
     if (folder.parent_path() != worktreesFolder() || !folder.has_filename() || folder.filename() == "..")
         return fail("the run's folder is not one of the bridge's worktrees");
 
+    return deleteWorktree(record.Workspace, folder);
+}
+
+Result<> deleteWorktree(Path const& source, Path const& folder)
+{
     std::error_code failure;
-    if (!record.Workspace.empty() && !fs::is_symlink(folder, failure))
+    bool const hasSource = fs::is_directory(source, failure);
+    // The second "--force" is for locked worktrees: git locks one while it creates it, and can be killed meanwhile.
+    if (hasSource && !fs::is_symlink(folder, failure))
         (void)git::gitRun(
-            Context::background(), record.Workspace, { "worktree", "remove", "--force", folder.native() });
+            Context::background(), source, { "worktree", "remove", "--force", "--force", folder.native() });
     auto const removed = removeAll(folder);
-    if (!record.Workspace.empty())
-        (void)git::gitRun(Context::background(), record.Workspace, { "worktree", "prune" });
+    if (hasSource)
+        (void)git::gitRun(Context::background(), source, { "worktree", "prune" });
     return removed;
 }
 

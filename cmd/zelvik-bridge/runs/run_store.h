@@ -33,11 +33,15 @@ public:
     Result<> removeWorktree(RunRecord const&);
 
 private:
-    std::optional<RunRecord> readRecord(Path const& folder) const;
-
     ConfigStore const& config_;
     Clock const& clock_;
     std::mutex saving_; // held while a record is written, so that an older one never replaces a newer one
 };
+
+// The record in a run's working folder, if it names that folder.
+std::optional<RunRecord> readRunRecord(Path const& folder);
+
+// Deletes a worktree and what its repository, the source, knows of it.
+Result<> deleteWorktree(Path const& source, Path const& folder);
 
 } // namespace zelvik::runs

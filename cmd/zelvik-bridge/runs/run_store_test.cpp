@@ -100,14 +100,16 @@ TEST_F(RunStoreTest, DeletesExpiredRunsButNoFolderThatARecordMerelyNames)
     hostile.WorktreeDir = worktrees / "run-3/../../../thesis";
     writeRecord("run-3", hostile);
     writeRecord("run-4", { .ID = "run-18446744073709551615", .WorktreeDir = worktrees / "run-4" });
-    writeRecord("thread-5-0", { .ID = "run-5", .FinishedAt = clock.now(), .WorktreeDir = worktrees / "thread-5-0",
-                                  .Location = RunLocation::worktree });
+    writeRecord("thread-5-0",
+        { .ID = "run-5",
+            .FinishedAt = clock.now(),
+            .WorktreeDir = worktrees / "thread-5-0",
+            .Location = RunLocation::worktree });
     clock.advance(14 * 24h);
     EXPECT_TRUE(restoredStates().contains("run-1"));
 
     clock.advance(1s);
-    EXPECT_THAT(restoredStates(),
-        ElementsAre(std::pair("run-18446744073709551615", ""), std::pair("run-5", "")));
+    EXPECT_THAT(restoredStates(), ElementsAre(std::pair("run-18446744073709551615", ""), std::pair("run-5", "")));
     EXPECT_EQ(nextNumber, 6);
     EXPECT_FALSE(fs::exists(worktrees / "run-1"));
     EXPECT_EQ(git(source, { "worktree", "list", "--porcelain" }).find("run-1"), std::string::npos);
@@ -127,9 +129,8 @@ TEST_F(RunStoreTest, DiscardKeepsARunWhoseFolderIsStillThere)
 TEST_F(RunStoreTest, DiscardsAFinishedRun)
 {
     auto const run = finishedRun();
-    auto const discard = [&](std::string const& id) {
-        return post("/code-agent/discard", fmt::format(R"({{"runid": " {} "}})", id));
-    };
+    auto const discard
+        = [&](std::string const& id) { return post("/code-agent/discard", fmt::format(R"({{"runid": " {} "}})", id)); };
     EXPECT_EQ(discard("run-2"), "404 {\"error\":\"run not found\"}");
     EXPECT_EQ(post("/code-agent/discard", "", "GET"), "405 {\"error\":\"POST only\"}");
     EXPECT_THAT(post("/code-agent/discard", ""), StartsWith("400 {\"error\":\"bad JSON: "));

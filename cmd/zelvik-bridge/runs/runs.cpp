@@ -13,7 +13,7 @@ struct RunRequest {
     static constexpr auto fields = json::fields(json::field("RunID", &RunRequest::RunID));
 };
 
-}
+} // namespace
 
 Runs::Runs(ConfigStore const& config, Log& diagnostics, std::function<void(std::string const&)> denyHeldRequests,
     Clock const& clock)
@@ -104,8 +104,7 @@ void Runs::handleCodeAgentPromote(http::Request& request, http::Reply& reply)
     if (!promotion && promotion.error().is(errCannotPromote))
         return http::writeError(reply, 400, promotion.error().text());
     if (!promotion)
-        return http::writeJSON(
-            reply, 200, json::Object { { "pushed", false }, { "error", promotion.error().text() } });
+        return http::writeJSON(reply, 200, json::Object { { "pushed", false }, { "error", promotion.error().text() } });
     json::Object answer { { "pushed", true }, { "branch", promotion->branch } };
     promotion->prURL.empty() ? answer["compareURL"] = promotion->compareURL : answer["prURL"] = promotion->prURL;
     http::writeJSON(reply, 200, answer);

@@ -34,8 +34,8 @@ TEST(ShellCommand, EndsWithEverythingItStarted)
 
 TEST(ShellCommand, GivesBrowserTestsAPort)
 {
-    EXPECT_THAT(isolatedGateEnv("npx PLAYWRIGHT test"),
-        ElementsAre("CI=1", StartsWith("TEST_BASE_URL=http://localhost:")));
+    EXPECT_THAT(
+        isolatedGateEnv("npx PLAYWRIGHT test"), ElementsAre("CI=1", StartsWith("TEST_BASE_URL=http://localhost:")));
     EXPECT_TRUE(isolatedGateEnv("npm run build").empty());
 }
 

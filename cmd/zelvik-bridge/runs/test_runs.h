@@ -21,7 +21,8 @@ struct TestRuns : ::testing::Test, testing::GitSandbox {
     std::vector<std::string> denied; // the runs whose permission requests were denied
     Runs runs { config, diagnostics, [this](std::string const& id) { denied.push_back(id); }, clock };
 
-    static std::shared_ptr<codeAgentRun> makeRun(RunRecord record, std::function<void()> cancel = [] { })
+    static std::shared_ptr<codeAgentRun> makeRun(
+        RunRecord record, std::function<void()> cancel = [] {})
     {
         return std::make_shared<codeAgentRun>(std::move(record), RunParameters {}, std::move(cancel));
     }

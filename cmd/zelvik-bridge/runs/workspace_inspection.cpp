@@ -43,7 +43,7 @@ Result<> addFile(crypto::Sha256& digest, Path const& path, std::uintmax_t& conte
     return {};
 }
 
-}
+} // namespace
 
 Result<WorkspaceInspection> inspectAutomationWorkspace(Context const& context, RunRecord const& run)
 {
@@ -51,8 +51,8 @@ Result<WorkspaceInspection> inspectAutomationWorkspace(Context const& context, R
         return fail("The stopped workspace is not available for inspection");
     Path const folder = run.WorktreeDir;
     auto const head = TRY(git::gitRun(context, folder, { "rev-parse", "HEAD" }));
-    auto const listed = TRY(
-        git::gitRun(context, folder, { "ls-files", "-z", "--cached", "--others", "--exclude-standard" }));
+    auto const listed
+        = TRY(git::gitRun(context, folder, { "ls-files", "-z", "--cached", "--others", "--exclude-standard" }));
     auto const staged = TRY(git::gitRun(context, folder, { "diff", "--cached", "--binary", "HEAD" }));
 
     auto names = text::split(listed, '\0');
@@ -71,9 +71,9 @@ Result<WorkspaceInspection> inspectAutomationWorkspace(Context const& context, R
         TRY(addFile(digest, folder / name, contentLeft));
     }
     WorkspaceInspection inspection { .fingerprint = digest.hex() };
-    inspection.report = json::encode(json::Object { { "workspacePresent", true }, { "state", run.State },
-        { "head", text::trim(head) }, { "filesInspected", names.size() },
-        { "workspaceFingerprint", inspection.fingerprint } });
+    inspection.report = json::encode(
+        json::Object { { "workspacePresent", true }, { "state", run.State }, { "head", text::trim(head) },
+            { "filesInspected", names.size() }, { "workspaceFingerprint", inspection.fingerprint } });
     return inspection;
 }
 

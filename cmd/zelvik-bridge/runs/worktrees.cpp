@@ -23,16 +23,16 @@ Result<> removeBranch(Context const& context, Path const& source, std::string co
     std::string const tip(text::trim(*found));
 
     // The user may have chosen the name of a branch with commits of their own.
-    auto const holders
-        = TRY(gitRun(context, source, { "for-each-ref", "--format=%(refname)", "--contains", tip }));
+    auto const holders = TRY(gitRun(context, source, { "for-each-ref", "--format=%(refname)", "--contains", tip }));
     bool const isOnlyHolder = text::trim(holders) == name;
     auto const kept = fmt::format("{}-{}", branch, tip.substr(0, 8));
     if (isOnlyHolder)
         TRY(within("keep the commits of " + branch, gitRun(context, source, { "branch", "--no-track", kept, tip })));
     // Fails if the branch is checked out somewhere; then the new worktree is refused as well.
-    if (!gitRun(context, source, { "branch", "-D", branch }) && isOnlyHolder)
+    auto const deleted = gitRun(context, source, { "branch", "-D", branch });
+    if (!deleted && isOnlyHolder && git::hasBranch(Context::background(), source, branch))
         (void)gitRun(Context::background(), source, { "branch", "-D", kept });
-    return {};
+    return context.check();
 }
 
 Error worktreeError(Error const& error)
@@ -40,11 +40,14 @@ Error worktreeError(Error const& error)
     return git::withGitMessage(error).within("git worktree add");
 }
 
-void removeFailedWorktree(Path const& source, Path const& folder)
+// Whether git has checked out all files. If it was killed before, the missing files would count as deleted.
+bool isCompleteWorktree(Context const& context, Path const& folder)
 {
-    (void)gitRun(Context::background(), source, { "worktree", "remove", "--force", folder.native() });
-    (void)removeAll(folder);
-    (void)gitRun(Context::background(), source, { "worktree", "prune" });
+    std::error_code failure;
+    if (!std::filesystem::exists(std::filesystem::symlink_status(folder / ".git", failure)))
+        return false;
+    auto const index = gitRun(context, folder, { "rev-parse", "--git-path", "index" });
+    return !index || std::filesystem::exists(folder / text::trim(*index), failure);
 }
 
 // Returns a conversation's worktree to its branch after the coding tool has left another one checked out.
@@ -66,8 +69,7 @@ Result<> restoreThreadBranch(
 Result<> addThreadWorktree(Context const& context, Path const& source, Path const& folder, std::string const& branch,
     std::string const& baseBranch)
 {
-    (void)removeAll(folder);
-    (void)gitRun(context, source, { "worktree", "prune" });
+    (void)deleteWorktree(source, folder);
     std::vector<std::string> command { "worktree", "add", folder.native() };
     if (git::hasBranch(context, source, branch))
         command.push_back(branch);
@@ -76,11 +78,11 @@ Result<> addThreadWorktree(Context const& context, Path const& source, Path cons
     auto const added = gitRun(context, source, std::move(command));
     auto const ready = added ? excludeRunRecord(context, folder) : fail(worktreeError(added.error()));
     if (!ready)
-        removeFailedWorktree(source, folder);
+        (void)deleteWorktree(source, folder);
     return ready;
 }
 
-}
+} // namespace
 
 Path threadWorkspaceDir(Path const& worktrees, Path const& source, std::string_view threadKey, std::uint64_t tenantID)
 {
@@ -104,18 +106,17 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
     }
     TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Ordinary)));
     Path const folder = store_.worktreesFolder() / runID;
-    (void)removeAll(folder);
-    (void)gitRun(context, source, { "worktree", "prune" });
+    (void)deleteWorktree(source, folder);
     TRY(removeBranch(context, source, branch));
 
     auto const base = git::resolveBase(context, source, baseBranch);
     if (auto const added = gitRun(context, source, { "worktree", "add", folder.native(), "-b", branch, base });
         !added) {
-        removeFailedWorktree(source, folder);
+        (void)deleteWorktree(source, folder);
         return fail(worktreeError(added.error()));
     }
     if (auto const excluded = excludeRunRecord(context, folder); !excluded) {
-        removeFailedWorktree(source, folder);
+        (void)deleteWorktree(source, folder);
         (void)gitRun(Context::background(), source, { "branch", "-D", branch });
         return fail(excluded.error());
     }
@@ -130,10 +131,8 @@ Result<Path> Worktrees::setupThreadWorkspace(Context const& context, Path const&
         return setupLocalCheckout(context, source, branch, baseBranch);
     TRY(validThreadBranch(context, branch));
     TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Ordinary)));
-    auto const folder
-        = threadWorkspaceDir(store_.worktreesFolder(), source, threadKey, config_.snapshot().tenant_id);
-    std::error_code failure;
-    if (std::filesystem::exists(std::filesystem::symlink_status(folder / ".git", failure))) {
+    auto const folder = threadWorkspaceDir(store_.worktreesFolder(), source, threadKey, config_.snapshot().tenant_id);
+    if (isCompleteWorktree(context, folder)) {
         auto const current
             = TRY(within("could not verify the thread worktree branch", git::gitCurrentBranch(context, folder)));
         if (current != branch)

@@ -13,8 +13,8 @@ public:
     {
     }
 
-    // A new worktree on a new branch, for one run. Replaces a branch of that name; if its commits are nowhere else, they
-    // stay on "<branch>-<commit>".
+    // A new worktree on a new branch, for one run. Replaces a branch of that name; if its commits are nowhere else,
+    // they stay on "<branch>-<commit>".
     Result<Path> setupWorktree(Context const&, Path const& source, std::string const& branch,
         std::string const& baseBranch, std::string const& runID);
 
@@ -33,7 +33,6 @@ private:
 };
 
 // Different for each conversation, source checkout and tenant; the same for each spelling of the checkout's path.
-Path threadWorkspaceDir(
-    Path const& worktrees, Path const& source, std::string_view threadKey, std::uint64_t tenantID);
+Path threadWorkspaceDir(Path const& worktrees, Path const& source, std::string_view threadKey, std::uint64_t tenantID);
 
 } // namespace zelvik::runs

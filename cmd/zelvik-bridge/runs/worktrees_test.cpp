@@ -121,6 +121,19 @@ TEST_F(WorktreesTest, AConversationKeepsItsFolder)
         "could not verify the thread worktree branch: detached HEAD; check out a branch first");
 }
 
+TEST_F(WorktreesTest, RebuildsAWorktreeThatGitCouldNotFinish)
+{
+    auto const folder = thread("thread").value();
+    // Git was killed while it checked out the files.
+    Path const state = git(folder, { "rev-parse", "--absolute-git-dir" });
+    write(state / "locked", "initializing");
+    fs::remove(state / "index");
+    fs::remove(folder / "README");
+    ASSERT_EQ(errorText(thread("thread")), "");
+    ASSERT_TRUE(commitWorktree(forever, folder, "nothing has changed"));
+    EXPECT_EQ(git(folder, { "ls-files" }), "README");
+}
+
 TEST_F(WorktreesTest, AThreadUsesAnExistingBranch)
 {
     git(source, { "branch", "mine" });
@@ -169,8 +182,8 @@ TEST_F(WorktreesTest, FollowsTheCodingToolToItsBranch)
     EXPECT_EQ(run->record().Branch, "feature");
     EXPECT_THAT(readFile(folder / "run.json").value(), HasSubstr("\"branch\": \"feature\""));
     for (std::string const name : { "release", "Production" })
-        EXPECT_EQ(reconcile(name),
-            "the code agent changed its isolated worktree to protected branch " + text::quote(name));
+        EXPECT_EQ(
+            reconcile(name), "the code agent changed its isolated worktree to protected branch " + text::quote(name));
     EXPECT_EQ(run->record().Branch, "feature");
 }
 
@@ -191,6 +204,21 @@ TEST_F(WorktreesTest, CommitsWithoutHooksAndSignatures)
     auto const before = head(folder);
     ASSERT_TRUE(commitWorktree(forever, folder, "nothing"));
     EXPECT_EQ(head(folder), before);
+}
+
+TEST_F(WorktreesTest, CommitsAfterAStopThatKilledGit)
+{
+    auto const run = finishedRun();
+    Path const folder = worktrees / "run-1";
+    write(folder / "new.txt", "x");
+    write(Path(git(folder, { "rev-parse", "--absolute-git-dir" })) / "index.lock", "");
+    EXPECT_EQ(errorText(commitWorktree(forever, folder, "stopped")), "");
+    EXPECT_EQ(git(folder, { "ls-files" }), "README\nnew.txt");
+
+    write(source / "draft", "x");
+    write(source / ".git/index.lock", "");
+    EXPECT_THAT(errorText(commitWorktree(forever, source, "stopped")), StartsWith("stage code-agent worktree: "));
+    EXPECT_TRUE(fs::exists(source / ".git/index.lock")) << "the user may be in the middle of a commit";
 }
 
 struct DependenciesTest : WorktreesTest {

@@ -210,8 +210,8 @@ private:
     Result<> read(std::string_view text)
     {
         auto output = TRY(json::decode<managedClaudeOutput>(text));
-        if (output.Type == "response")
-            replies_.deliver(std::string(output.ID), std::move(output));
+        if (auto const id = output.ID; output.Type == "response")
+            replies_.deliver(id, std::move(output));
         else if (output.Type == "event")
             deliver(std::move(output));
         return {};

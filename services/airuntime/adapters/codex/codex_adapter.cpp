@@ -1,37 +1,14 @@
 #include "services/airuntime/adapters/codex/codex_adapter.h"
 
 #include "base/text.h"
-#include "services/airuntime/adapters/codex/event_data.h"
 #include "services/airuntime/adapters/codex/message_router.h"
-#include "services/airuntime/adapters/codex/models.h"
-
-#include <charconv>
 
 namespace zelvik::airuntime::codex {
 
 using namespace airuntimeprotocol;
 using namespace std::chrono_literals;
-using json::Object;
 
 namespace {
-
-// A text that is no number counts as 0.
-std::int64_t protocolMajor(std::string_view version)
-{
-    version = text::trim(version);
-    if (version.starts_with('v'))
-        version.remove_prefix(1);
-    auto const digits = version.substr(0, version.find('.'));
-    std::int64_t major = 0;
-    auto const [end, error] = std::from_chars(digits.begin(), digits.end(), major);
-    return error == std::errc() && end == digits.end() ? major : 0;
-}
-
-bool isTerminal(Turn const& turn)
-{
-    return text::isOneOf(
-        text::toLower(text::trim(turn.status)), { "failed", "canceled", "cancelled", "completed", "interrupted" });
-}
 
 class CodexAdapter final : public Adapter {
 public:
@@ -40,6 +17,7 @@ public:
         , clock_(clock)
         , lifetime_(lifetime)
         , connection_(std::move(config_.Transport), "Codex request failed")
+        , server_(connection_, config_.Client, config_.SupportedProtocolMajor)
         , router_(connection_, config_.Diagnostic)
         , catalogue_(config_.Instance)
         , tasks_(lifetime_.context(), log)
@@ -58,15 +36,12 @@ public:
 
     Result<ProviderInstance> Describe(Context const& context) override
     {
-        TRY(initialize(context));
-        auto const reply = TRY(connection_.call(context, "model/list", Object { { "includeHidden", false } }));
-        auto models = parseModels(reply.text);
-        if (!models)
-            return fail(connection_.sanitizeError(models.error()));
+        TRY(server_.initialize(context));
+        auto models = TRY(server_.listModels(context));
         auto instance = config_.Instance;
         auto const now = clock_.now();
-        instance.Models = std::move(models->list);
-        instance.Capabilities.ImageInput |= models->readImages;
+        instance.Models = std::move(models.list);
+        instance.Capabilities.ImageInput |= models.readImages;
         instance.Health.State = "ready";
         instance.Health.CheckedAt = now;
         instance.Catalogue = { .Known = true, .LastSuccessfulAt = now, .LastAttemptAt = now };
@@ -91,10 +66,7 @@ public:
         auto const session = TRY(router_.find(segmentId));
         if (text::isBlank(input))
             return fail("Codex steer input is required");
-        TRY(connection_.call(context, "turn/steer",
-            Object { { "threadId", session->threadId() }, { "expectedTurnId", session->turnId() },
-                { "input", json::Array { textInput(std::string(input)) } } }));
-        return {};
+        return server_.steerTurn(context, session->threadId(), session->turnId(), std::string(input));
     }
 
     Result<> Interrupt(Context const& context, std::string_view segmentId) override
@@ -102,7 +74,7 @@ public:
         auto const session = TRY(router_.find(segmentId));
         TRY(interruptTurn(context, *session));
         session->complete({ .status = "interrupted" });
-        router_.remove(session);
+        end(context, *session);
         return {};
     }
 
@@ -111,14 +83,11 @@ public:
         auto const session = router_.find(segmentId).value_or(nullptr);
         if (!session)
             return {};
-        if (session->context().ended()) { // supervise() is already interrupting the turn
-            session->waitUntilClosed(context);
-            return {};
-        }
-        auto const interrupted = interruptTurn(context, *session);
+        // Once its context has ended, supervise() interrupts the turn.
+        auto const interrupted = session->context().ended() ? Result<>() : interruptTurn(context, *session);
         if (interrupted)
             session->complete({ .status = "interrupted" });
-        router_.remove(session);
+        end(context, *session);
         return interrupted;
     }
 
@@ -144,28 +113,6 @@ public:
     }
 
 private:
-    // The first caller does it. Its outcome is final.
-    Result<> initialize(Context const& context)
-    {
-        std::call_once(initialized_, [&] { initializeResult_ = handshake(context); });
-        return initializeResult_;
-    }
-
-    Result<> handshake(Context const& context)
-    {
-        auto const reply = TRY(connection_.call<InitializeResponse>(context, "initialize",
-            Object {
-                { "clientInfo",
-                    Object { { "name", config_.ClientName }, { "title", config_.ClientTitle },
-                        { "version", config_.ClientVersion } } },
-                { "capabilities", Object { { "experimentalApi", true } } },
-            }));
-        if (protocolMajor(reply.protocolVersion) > config_.SupportedProtocolMajor)
-            return fail("Codex app-server protocol {} is newer than supported major {}",
-                text::firstBytes(sanitize(reply.protocolVersion), 40), config_.SupportedProtocolMajor);
-        return connection_.notify("initialized", Object());
-    }
-
     // Without a thread id, the turn gets a new thread.
     Result<SessionHandle> start(Context const& context, ExecutionRequest const& original, std::string const& threadId)
     {
@@ -177,13 +124,14 @@ private:
         if (request.PermissionPosture == "ask" && request.WorkspaceAccess != "read-only")
             return fail("Codex Supervised is unavailable because approved actions may not complete reliably; choose "
                         "Read-only, Auto-accept edits, Auto, or Full access");
-        TRY(initialize(context));
+        TRY(server_.initialize(context));
 
+        // Codex would add the new turn's input to a turn that still runs.
+        if (auto const previous = router_.find(request.SegmentID))
+            end(context, **previous);
         auto const session = TRY(openThread(context, request, threadId));
-        if (auto const previous = router_.add(session)) {
+        if (auto const previous = router_.add(session))
             previous->cancel();
-            previous->waitUntilClosed(context);
-        }
         // The task also ends a turn whose caller gives up before Codex has replied.
         if (!tasks_.start("codex turn", [=, this](Context const& owner) { supervise(owner, session); })) {
             router_.remove(session);
@@ -210,18 +158,8 @@ private:
             settings = *std::move(resolved);
         }
         auto params = threadParams(request, config_.WorkingDirectory, std::move(settings.Values));
-        auto const opened = [&]() -> Result<std::string> {
-            if (!threadId.empty()) {
-                // A thread that is still loaded would keep the settings of its last turn.
-                (void)connection_.call(context, "thread/unsubscribe", Object { { "threadId", threadId } });
-                params.emplace("threadId", threadId);
-            }
-            auto const reply = TRY(connection_.call<ThreadResponse>(
-                context, threadId.empty() ? "thread/start" : "thread/resume", std::move(params)));
-            if (text::isBlank(reply.thread.id))
-                return fail("Codex returned an empty thread identifier");
-            return std::string(text::trim(reply.thread.id));
-        }();
+        auto const opened = threadId.empty() ? server_.startThread(context, std::move(params))
+                                             : server_.resumeThread(context, threadId, std::move(params));
         auto prefix = randomEventIdPrefix("codex");
         if (!opened || !prefix) {
             if (settings.CleanUp)
@@ -235,33 +173,37 @@ private:
     Result<> startTurn(Context const& context, Session& session, ExecutionRequest const& request)
     {
         auto params = TRY(turnParams(context, request, session.threadId(), config_.Attachments));
-        auto const reply = TRY(connection_.call<TurnResponse>(context, "turn/start", std::move(params)));
-        if (text::isBlank(reply.turn.id))
-            return fail("Codex returned an empty turn identifier");
-        router_.bindTurn(session, std::string(text::trim(reply.turn.id)));
+        router_.bindTurn(session, TRY(server_.startTurn(context, std::move(params))));
         return {};
     }
 
     Result<> interruptTurn(Context const& context, Session& session)
     {
         session.waitUntilStarted(context.withTimeout(3s));
-        Object const thread { { "threadId", session.threadId() } };
-        auto turn = thread;
-        turn.emplace("turnId", session.turnId());
-        TRY(connection_.call(context, "turn/interrupt", std::move(turn)));
-        // A command that was running outlives the turn otherwise.
-        (void)connection_.call(context, "thread/backgroundTerminals/clean", thread);
-        return {};
+        for (auto const& [threadId, turnId] : session.subAgentTurns()) {
+            if (!turnId.empty())
+                (void)server_.interruptTurn(context, threadId, turnId);
+        }
+        return server_.interruptTurn(context, session.threadId(), session.turnId());
     }
 
-    // Runs beside the turn until that is over.
+    static void end(Context const& context, Session& session)
+    {
+        session.cancel();
+        session.waitUntilClosed(context);
+    }
+
+    // Runs beside the turn until that is over, and then closes the session.
     void supervise(Context const& owner, std::shared_ptr<Session> const& session)
     {
         OnCancel const endWithOwner(owner, [&] { session->cancel(); });
         while (clock_.sleep(session->context(), config_.ReconcileInterval))
             reconcile(*session);
+        auto const detached = Context::background().withTimeout(3s);
         if (!session->isOver() && !owner.ended())
-            (void)interruptTurn(Context::background().withTimeout(3s), *session);
+            (void)interruptTurn(detached, *session);
+        if (!owner.ended())
+            server_.releaseThread(detached, session->threadId());
         router_.remove(session);
     }
 
@@ -271,21 +213,17 @@ private:
         auto const turnId = session.turnId();
         if (turnId.empty())
             return;
-        auto const thread
-            = connection_.call<ThreadReadResponse>(session.context().withTimeout(config_.ReconcileInterval),
-                "thread/read", Object { { "threadId", session.threadId() }, { "includeTurns", true } });
         auto const ids = fmt::format("thread={} turn={}", text::quote(session.threadId()), text::quote(turnId));
-        if (!thread)
+        auto const turn = server_.findEndedTurn(
+            session.context().withTimeout(config_.ReconcileInterval), session.threadId(), turnId);
+        if (!turn)
             return router_.log(
-                "codex_turn_reconcile result=provider_error {} error={}", ids, text::quote(thread.error().text()));
-        for (auto const& stored : thread->thread.turns) {
-            auto const turn = json::decode<Turn>(stored.text);
-            if (!turn || turn->id != turnId || !isTerminal(*turn) || session.isOver())
-                continue;
-            router_.log("codex_turn_reconcile result=settled {} status={}", ids, text::quote(turn->status));
-            session.complete(*turn);
-            return session.cancel();
-        }
+                "codex_turn_reconcile result=provider_error {} error={}", ids, text::quote(turn.error().text()));
+        if (!*turn || session.isOver())
+            return;
+        router_.log("codex_turn_reconcile result=settled {} status={}", ids, text::quote((*turn)->status));
+        session.complete(**turn);
+        session.cancel();
     }
 
     Result<> resolve(std::string_view segmentId, std::string const& requestID, InteractionKind kind,
@@ -306,9 +244,8 @@ private:
     Clock& clock_;
     Cancellation lifetime_;
     RPCConnection connection_;
+    AppServer server_;
     MessageRouter router_;
-    std::once_flag initialized_;
-    Result<> initializeResult_;
     std::mutex mutex_;           // guards catalogue_
     ProviderInstance catalogue_; // as last described
     Tasks tasks_;                // last, so that they have ended before the rest is destroyed

@@ -4,8 +4,8 @@
 
 #include "base/tasks.h"
 #include "lib/airuntimeprotocol/adapter.h"
+#include "services/airuntime/adapters/codex/app_server.h"
 #include "services/airuntime/adapters/codex/turn_parameters.h"
-#include "services/airuntime/rpc_transport.h"
 
 namespace zelvik::airuntime::codex {
 
@@ -21,9 +21,7 @@ struct Config {
     airuntimeprotocol::ProviderInstance Instance; // its provider is "codex"
     std::unique_ptr<RPCTransport> Transport;      // to the app-server
     std::string WorkingDirectory;                 // of requests that name none, as Codex sees it
-    std::string ClientName = "zelvik";
-    std::string ClientTitle = "Zelvik";
-    std::string ClientVersion = "unknown";
+    ClientInfo Client;                            // how we introduce ourselves
     std::int64_t SupportedProtocolMajor = 1;
     AttachmentResolver Attachments;                   // optional; without it, requests may have no attachments
     ThreadConfigResolver ThreadSettings;              // optional

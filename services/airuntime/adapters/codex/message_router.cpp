@@ -98,11 +98,11 @@ void MessageRouter::bindTurn(Session& session, std::string const& turnId)
     }
 }
 
-std::shared_ptr<Session> MessageRouter::findOwner(Subject const& subject, bool isRequest) const
+std::shared_ptr<Session> MessageRouter::findOwner(Subject const& subject) const
 {
     std::lock_guard lock(mutex_);
     for (auto const& [segmentId, session] : sessions_) {
-        if (session->owns(subject, isRequest))
+        if (session->owns(subject))
             return session;
     }
     return nullptr;
@@ -112,13 +112,13 @@ void MessageRouter::deliver(RPCMessage const& message, Subject const& subject)
 {
     if (!message.ID.empty())
         return deliverRequest(message, subject);
-    auto const session = findOwner(subject, false);
+    auto const session = findOwner(subject);
     logRoute(session ? "accepted" : "dropped", message, subject);
     if (!session)
         return;
     session->handleNotification(message, subject);
     if (session->isOver())
-        remove(session);
+        session->cancel();
 }
 
 void MessageRouter::deliverRequest(RPCMessage const& message, Subject const& subject)
@@ -129,11 +129,10 @@ void MessageRouter::deliverRequest(RPCMessage const& message, Subject const& sub
     auto const request = json::decode<ServerRequest>(message.Params.text);
     if (!request)
         return connection_.refuse(message.ID, invalidParameters, "Invalid request parameters");
-    auto const session = findOwner(subject, true);
+    auto const session = findOwner(subject);
     if (!session) {
         log("codex_server_request_route result=dropped method={} thread={} turn={} fields={}", quote(message.Method),
-            quote(firstNonBlank({ subject.threadId, subject.conversationId })), quote(subject.turnId),
-            quote(sortedJSONFields(message.Params)));
+            quote(threadIdOf(subject)), quote(subject.turnId), quote(sortedJSONFields(message.Params)));
         return connection_.refuse(message.ID, invalidParameters, "No active session");
     }
     if (action.empty())
@@ -143,7 +142,7 @@ void MessageRouter::deliverRequest(RPCMessage const& message, Subject const& sub
         quote(message.Method), quote(requestIDOf(*request, message.ID)), quote(sortedJSONFields(message.Params)),
         quote(jsonShape(request->command)), !text::isBlank(request->reason), !text::isBlank(request->cwd),
         request->permissions.has_value(), approvalSupportsSession(*request));
-    session->addApproval(action, message, *request);
+    session->addApproval(action, threadIdOf(subject), message, *request);
 }
 
 void MessageRouter::logRoute(std::string_view result, RPCMessage const& message, Subject const& subject) const

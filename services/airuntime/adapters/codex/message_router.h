@@ -35,7 +35,7 @@ public:
     }
 
 private:
-    std::shared_ptr<Session> findOwner(Subject const&, bool isRequest) const;
+    std::shared_ptr<Session> findOwner(Subject const&) const;
     void deliver(RPCMessage const&, Subject const&);
     void deliverRequest(RPCMessage const&, Subject const&);
     void logRoute(std::string_view result, RPCMessage const&, Subject const&) const;

@@ -67,6 +67,11 @@ struct Subject {
         json::field("item", &Subject::item), json::field("turn", &Subject::turn));
 };
 
+inline std::string const& threadIdOf(Subject const& subject)
+{
+    return subject.threadId.empty() ? subject.conversationId : subject.threadId;
+}
+
 inline std::string turnIdOf(Subject const& subject)
 {
     if (!subject.turnId.empty())
@@ -93,11 +98,12 @@ struct Item {
     std::string aggregatedOutput;
     std::vector<FileChange> changes;
     std::vector<std::string> receiverThreadIds; // the sub-agents that a "collabAgentToolCall" addresses
+    std::string agentThreadId;                  // the sub-agent of a "subAgentActivity"
     static constexpr auto fields = json::fields(json::field("id", &Item::id), json::field("type", &Item::type),
         json::field("text", &Item::text), json::field("status", &Item::status), json::field("tool", &Item::tool),
         json::field("server", &Item::server), json::field("command", &Item::command), json::field("cwd", &Item::cwd),
         json::field("aggregatedOutput", &Item::aggregatedOutput), json::field("changes", &Item::changes),
-        json::field("receiverThreadIds", &Item::receiverThreadIds));
+        json::field("receiverThreadIds", &Item::receiverThreadIds), json::field("agentThreadId", &Item::agentThreadId));
 };
 
 struct PlanStep {

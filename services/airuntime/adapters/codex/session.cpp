@@ -13,11 +13,6 @@ namespace {
 // behind has stalled, and its turn is ended.
 constexpr std::size_t maxUnreadEvents = 10'000;
 
-std::string threadIdOf(Subject const& subject)
-{
-    return firstNonBlank({ subject.threadId, subject.conversationId });
-}
-
 } // namespace
 
 Session::Session(Context const& caller, ExecutionRequest request, std::string threadId, bool resumed,
@@ -64,13 +59,13 @@ std::vector<RPCMessage> Session::bindTurn(std::string const& turnId)
     return std::exchange(held_, {});
 }
 
-bool Session::owns(Subject const& subject, bool isRequest) const
+bool Session::owns(Subject const& subject) const
 {
-    auto const thread = threadIdOf(subject);
+    auto const& thread = threadIdOf(subject);
     auto const turn = turnIdOf(subject);
     std::lock_guard lock(mutex_);
-    if (subAgentThreads_.contains(thread))
-        return isRequest || !subject.item.empty();
+    if (subAgents_.contains(thread))
+        return true;
     if (turn.empty())
         return thread == threadId_ && !awaitsTurnStart_;
     return turn == turnId_ && (thread.empty() || thread == threadId_);
@@ -96,14 +91,22 @@ Session::Handler Session::handlerOf(std::string_view method)
 
 void Session::handleNotification(RPCMessage const& message, Subject const& subject)
 {
-    if (message.Method == "turn/completed")
+    std::unique_lock lock(mutex_);
+    auto const item = json::decode<Item>(subject.item.text).value_or(Item());
+    subAgents_.addFrom(item);
+    if (auto paths = codex::changedPaths(item); !paths.empty())
+        changedPaths_.insert_or_assign({ threadIdOf(subject), item.id }, std::move(paths));
+    if (subAgents_.contains(threadIdOf(subject))) // its work is no part of this turn's answer
+        return subAgents_.follow(message.Method, threadIdOf(subject), turnIdOf(subject));
+    if (message.Method == "turn/completed") {
+        lock.unlock();
         return complete(json::decode<Turn>(subject.turn.text).value_or(Turn()));
-    std::lock_guard lock(mutex_);
+    }
     if (auto const handler = handlerOf(message.Method); handler && !isOver_)
-        (this->*handler)(message, subject);
+        (this->*handler)(message, subject, item);
 }
 
-void Session::onTurnStarted(RPCMessage const&, Subject const&)
+void Session::onTurnStarted(RPCMessage const&, Subject const&, Item const&)
 {
     awaitsTurnStart_ = false;
     answer_ = {};
@@ -111,58 +114,53 @@ void Session::onTurnStarted(RPCMessage const&, Subject const&)
     emit(EventKind::statusChanged, { .Status = "running" });
 }
 
-void Session::onMessageDelta(RPCMessage const&, Subject const& subject)
+void Session::onMessageDelta(RPCMessage const&, Subject const& subject, Item const&)
 {
     auto const piece = sanitizeDeltaForWorkspace(subject.delta, request_, TextLimit::Bytes);
     emit(EventKind::messageDelta, { .Text = answer_.add(text::trim(subject.itemId), piece) });
 }
 
-void Session::onItemStarted(RPCMessage const&, Subject const& subject)
+void Session::onItemStarted(RPCMessage const&, Subject const&, Item const& item)
 {
-    auto const item = json::decode<Item>(subject.item.text);
-    if (!item)
-        return;
-    if (auto paths = codex::changedPaths(*item); !paths.empty())
-        changedPaths_.insert_or_assign(item->id, std::move(paths));
-    if (threadIdOf(subject) != threadId_ && !threadIdOf(subject).empty())
-        return; // a sub-agent's work is no part of this turn's
-    if (auto name = canonicalToolName(*item); !name.empty())
-        emit(EventKind::toolStarted, { .Tool = toolEvent(*item, std::move(name), false) });
+    if (auto name = canonicalToolName(item); !name.empty())
+        emit(EventKind::toolStarted, { .Tool = toolEvent(item, std::move(name), false) });
 }
 
-void Session::onItemCompleted(RPCMessage const&, Subject const& subject)
+void Session::onItemCompleted(RPCMessage const&, Subject const&, Item const& item)
 {
-    auto const item = json::decode<Item>(subject.item.text);
-    if (!item || subAgentThreads_.contains(threadIdOf(subject)))
-        return;
-    subAgentThreads_.insert(item->receiverThreadIds.begin(), item->receiverThreadIds.end());
-    if (item->type == "reasoning" && !reasoning_.empty())
+    if (item.type == "reasoning" && !reasoning_.empty())
         return emitReasoning(reasoning_.size());
-    if (item->type == "agentMessage")
-        return answer_.complete(text::trim(item->id), sanitizeTextForWorkspace(item->text, request_, TextLimit::Bytes));
-    if (item->type == "plan")
-        return emit(EventKind::planUpdated, { .Summary = sanitize(item->text) });
-    auto name = canonicalToolName(*item);
+    if (item.type == "agentMessage")
+        return answer_.complete(text::trim(item.id), sanitizeAnswer(item.text));
+    if (item.type == "plan")
+        return emit(EventKind::planUpdated, { .Summary = sanitize(item.text) });
+    auto name = canonicalToolName(item);
     if (name.empty())
         return;
-    bool const failed = text::isOneOf(item->status, { "failed", "declined" });
-    emit(
-        failed ? EventKind::toolFailed : EventKind::toolCompleted, { .Tool = toolEvent(*item, std::move(name), true) });
+    bool const failed = text::isOneOf(item.status, { "failed", "declined" });
+    emit(failed ? EventKind::toolFailed : EventKind::toolCompleted, { .Tool = toolEvent(item, std::move(name), true) });
 }
 
-void Session::onPlanDelta(RPCMessage const&, Subject const& subject)
+std::string Session::sanitizeAnswer(std::string const& text) const
+{
+    bool const isStructured = request_.Response.Format == "json" && json::decode(text);
+    return isStructured ? sanitizeStructuredOutput({ text }, request_)
+                        : sanitizeTextForWorkspace(text, request_, TextLimit::Bytes);
+}
+
+void Session::onPlanDelta(RPCMessage const&, Subject const& subject, Item const&)
 {
     emit(EventKind::planUpdated, { .Summary = sanitize(subject.delta) });
 }
 
-void Session::onPlanUpdated(RPCMessage const& message, Subject const&)
+void Session::onPlanUpdated(RPCMessage const& message, Subject const&, Item const&)
 {
     if (auto const update = json::decode<PlanUpdate>(message.Params.text))
         emit(EventKind::planUpdated, { .Summary = planText(*update) });
 }
 
 // Codex streams parts of words, but each event is shown as words of their own.
-void Session::onReasoning(RPCMessage const&, Subject const& subject)
+void Session::onReasoning(RPCMessage const&, Subject const& subject, Item const&)
 {
     reasoning_ += subject.delta;
     if (auto const end = reasoning_.find_last_of(" \n"); end != std::string::npos)
@@ -175,19 +173,19 @@ void Session::emitReasoning(std::size_t length)
     reasoning_.erase(0, length);
 }
 
-void Session::onUsage(RPCMessage const& message, Subject const&)
+void Session::onUsage(RPCMessage const& message, Subject const&, Item const&)
 {
     if (auto const update = json::decode<TokenUsageUpdate>(message.Params.text))
         emit(EventKind::usageUpdated, { .Usage = usageOf(update->tokenUsage) });
 }
 
-void Session::onWarning(RPCMessage const& message, Subject const&)
+void Session::onWarning(RPCMessage const& message, Subject const&, Item const&)
 {
     auto const warning = json::decode<Warning>(message.Params.text).value_or(Warning());
     emit(EventKind::progressUpdated, { .Summary = sanitize(firstNonBlank({ warning.message, "Codex warning" })) });
 }
 
-void Session::onError(RPCMessage const& message, Subject const&)
+void Session::onError(RPCMessage const& message, Subject const&, Item const&)
 {
     auto const report = json::decode<ErrorReport>(message.Params.text).value_or(ErrorReport());
     auto text = firstNonBlank({ sanitize(report.error.message), "Codex reported an error." });
@@ -205,10 +203,11 @@ void Session::emit(std::string kind, EventData data)
         emitter_.emit(Context::background(), std::move(kind), std::move(data));
 }
 
-void Session::addApproval(std::string_view action, RPCMessage const& message, ServerRequest const& request)
+void Session::addApproval(
+    std::string_view action, std::string const& thread, RPCMessage const& message, ServerRequest const& request)
 {
     std::lock_guard lock(mutex_);
-    auto const changed = changedPaths_.find(request.itemId);
+    auto const changed = changedPaths_.find({ thread, request.itemId });
     auto event = approvalEvent(action, requestIDOf(request, message.ID), request,
         changed == changedPaths_.end() ? std::vector<std::string>() : changed->second);
     pending_.insert_or_assign(
@@ -237,6 +236,12 @@ void Session::putBack(std::string const& requestID, PendingRequest request)
 {
     std::lock_guard lock(mutex_);
     pending_.try_emplace(requestID, std::move(request));
+}
+
+std::map<std::string, std::string> Session::subAgentTurns() const
+{
+    std::lock_guard lock(mutex_);
+    return subAgents_.turns();
 }
 
 bool Session::isOver() const

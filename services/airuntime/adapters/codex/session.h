@@ -4,10 +4,9 @@
 
 #include "services/airuntime/adapters/codex/answer_text.h"
 #include "services/airuntime/adapters/codex/interactions.h"
+#include "services/airuntime/adapters/codex/sub_agents.h"
 #include "services/airuntime/emitter.h"
 #include "services/airuntime/rpc_transport.h"
-
-#include <set>
 
 namespace zelvik::airuntime::codex {
 
@@ -37,18 +36,20 @@ public:
     // is kept any more.
     std::vector<RPCMessage> bindTurn(std::string const& turnId);
 
-    // Whether a message is about this turn, or a request that one of its sub-agents makes.
-    bool owns(Subject const&, bool isRequest) const;
+    // Whether a message is about this turn or one of its sub-agents.
+    bool owns(Subject const&) const;
 
     void handleNotification(RPCMessage const&, Subject const&);
 
     // The request ids of Codex repeat from thread to thread, so each session keeps its own requests.
-    void addApproval(std::string_view action, RPCMessage const&, ServerRequest const&);
+    void addApproval(std::string_view action, std::string const& thread, RPCMessage const&, ServerRequest const&);
     void addQuestion(RPCMessage const&, ServerRequest const&);
     Result<PendingRequest> takePending(std::string const& requestID, InteractionKind);
     void putBack(std::string const& requestID, PendingRequest);
 
     // ---- The end
+
+    std::map<std::string, std::string> subAgentTurns() const; // as in SubAgents
 
     bool isOver() const; // the turn has ended; nothing more is reported
 
@@ -64,20 +65,21 @@ public:
     void waitUntilClosed(Context const& context) { (void)closed_.pop(context); }
 
 private:
-    using Handler = void (Session::*)(RPCMessage const&, Subject const&);
+    using Handler = void (Session::*)(RPCMessage const&, Subject const&, Item const&);
     static Handler handlerOf(std::string_view method);
 
     // These need mutex_.
-    void onTurnStarted(RPCMessage const&, Subject const&);
-    void onMessageDelta(RPCMessage const&, Subject const&);
-    void onItemStarted(RPCMessage const&, Subject const&);
-    void onItemCompleted(RPCMessage const&, Subject const&);
-    void onPlanDelta(RPCMessage const&, Subject const&);
-    void onPlanUpdated(RPCMessage const&, Subject const&);
-    void onReasoning(RPCMessage const&, Subject const&);
-    void onUsage(RPCMessage const&, Subject const&);
-    void onWarning(RPCMessage const&, Subject const&);
-    void onError(RPCMessage const&, Subject const&);
+    void onTurnStarted(RPCMessage const&, Subject const&, Item const&);
+    void onMessageDelta(RPCMessage const&, Subject const&, Item const&);
+    void onItemStarted(RPCMessage const&, Subject const&, Item const&);
+    void onItemCompleted(RPCMessage const&, Subject const&, Item const&);
+    void onPlanDelta(RPCMessage const&, Subject const&, Item const&);
+    void onPlanUpdated(RPCMessage const&, Subject const&, Item const&);
+    void onReasoning(RPCMessage const&, Subject const&, Item const&);
+    void onUsage(RPCMessage const&, Subject const&, Item const&);
+    void onWarning(RPCMessage const&, Subject const&, Item const&);
+    void onError(RPCMessage const&, Subject const&, Item const&);
+    std::string sanitizeAnswer(std::string const& text) const;
     void emitReasoning(std::size_t length);
     void emit(std::string kind, airuntimeprotocol::EventData);
 
@@ -96,10 +98,10 @@ private:
     bool isOver_ = false;
     std::vector<RPCMessage> held_;
     AnswerText answer_;
-    std::string reasoning_;                                        // the start of a word
-    std::map<std::string, std::vector<std::string>> changedPaths_; // by the id of a "fileChange" item
-    std::set<std::string> subAgentThreads_;
-    std::map<std::string, PendingRequest> pending_; // by request id
+    std::string reasoning_; // the start of a word
+    SubAgents subAgents_;
+    std::map<std::pair<std::string, std::string>, std::vector<std::string>> changedPaths_; // by thread and item id
+    std::map<std::string, PendingRequest> pending_;                                        // by request id
 };
 
 } // namespace zelvik::airuntime::codex

@@ -2,6 +2,8 @@
 
 #include "services/airuntime/provider_text.h"
 
+#include <limits>
+
 namespace zelvik::airuntime::cursor {
 
 Error sanitizeError(Error error)
@@ -34,10 +36,16 @@ Result<json::Raw> Connection::call(Context const& context, std::string_view meth
 {
     TRY(context.check());
     auto reply = transport_->Call(context, method, std::move(params));
-    if (!reply)
-        return fail(sanitizeError(std::move(reply).error()));
-    TRY(waitUntilHandled(context, reply->MessagesBefore));
-    return std::move(reply->Result);
+    if (reply) {
+        TRY(waitUntilHandled(context, reply->MessagesBefore));
+        return std::move(reply->Result);
+    }
+    auto const& error = reply.error();
+    if (auto const* refusal = error.detail<RPCReply>())
+        TRY(waitUntilHandled(context, refusal->MessagesBefore));
+    else if (error.is(errRPCEnded))
+        TRY(waitUntilHandled(context, std::numeric_limits<std::uint64_t>::max())); // until there are no more
+    return fail(sanitizeError(error));
 }
 
 Result<> Connection::waitUntilHandled(Context const& context, std::uint64_t messageCount)

@@ -3,6 +3,7 @@
 #include "base/keyed_lock.h"
 #include "base/tasks.h"
 #include "base/text.h"
+#include "services/airuntime/adapters/cursor/prompt.h"
 #include "services/airuntime/adapters/cursor/requests.h"
 #include "services/airuntime/adapters/cursor/updates.h"
 #include "services/airuntime/provider_text.h"
@@ -17,19 +18,10 @@ namespace {
 
 constexpr std::int64_t protocolVersion = 1;
 constexpr std::size_t queueCapacity = 64;
-constexpr auto cancelTimeout = 3s;
 
 std::string versionText(std::string_view version)
 {
     return std::string(text::firstBytes(sanitizeText(version, TextLimit::Bytes), 40));
-}
-
-std::string canonicalStopReason(std::string_view reason)
-{
-    auto const known = text::toLower(text::trim(reason));
-    if (text::isOneOf(known, { "error", "failed" }))
-        return "failed";
-    return text::isOneOf(known, { "canceled", "cancelled" }) ? "cancelled" : "completed";
 }
 
 std::string modelConfigID(std::vector<ConfigOption> const& options, std::string const& otherwise)
@@ -51,8 +43,7 @@ public:
     {
         tasks_.start("Cursor messages", [this](Context const&) {
             agent_.readMessages([this](RPCMessage const& message) {
-                message.ID.empty() ? handleNotification(sessions_, message)
-                                   : handleRequest(sessions_, agent_, config_.WorkingDirectory, message);
+                message.ID.empty() ? handleNotification(sessions_, message) : handleRequest(sessions_, agent_, message);
             });
         });
     }
@@ -217,13 +208,17 @@ private:
                 return fail(sanitizeError(std::move(resolved).error()));
             mcp = *std::move(resolved);
         }
-        auto const session
-            = std::make_shared<Session>(context, request, std::move(eventIdPrefix), clock_, std::move(mcp.cleanup));
+        auto turn = request;
+        if (turn.ExecutionWorkingDirectory().empty())
+            turn.NativeWorkingDirectory = config_.WorkingDirectory;
+        auto const session = std::make_shared<Session>(
+            context, std::move(turn), std::move(eventIdPrefix), clock_, std::move(mcp.cleanup));
         auto prompt = prepare(session, mcp.servers, resume);
         if (prompt) {
             SessionHandle handle { session->nativeId, session->events.takeStream(queueCapacity) };
-            if (tasks_.start("Cursor turn",
-                    [this, session, prompt = *std::move(prompt)](Context const&) { runPrompt(*session, prompt); }))
+            if (tasks_.start("Cursor turn", [this, session, prompt = *std::move(prompt)](Context const&) {
+                    runPrompt(sessions_, *session, agent_, tasks_, prompt);
+                }))
                 return handle;
             prompt = fail(Error("the Cursor turn could not be started", Cause::Closed));
         }
@@ -237,10 +232,9 @@ private:
         std::shared_ptr<Session> const& session, std::vector<MCPServer> const& mcpServers, bool resume)
     {
         auto const& request = session->request;
-        auto folder = request.ExecutionWorkingDirectory();
-        Object params { { "cwd", folder.empty() ? config_.WorkingDirectory : std::move(folder) },
+        Object params { { "cwd", request.ExecutionWorkingDirectory() },
             { "mcpServers", json::Raw { json::encode(mcpServers) } } };
-        if (resume) { // the agent sends messages while it loads a session
+        if (resume) { // already in the table, because loading can take long enough to be interrupted
             session->nativeId = text::trim(request.ResumeCursor);
             params["sessionId"] = session->nativeId;
             replaceOlder(session);
@@ -287,40 +281,17 @@ private:
         return content;
     }
 
-    void runPrompt(Session& session, json::Array const& content)
-    {
-        session.emit(EventKind::statusChanged, { .Status = "running" });
-        session.takeMessage(); // what a loaded session repeated is not part of this answer
-        auto const response = agent_.call<PromptResponse>(
-            session.context(), "session/prompt", Object { { "sessionId", session.nativeId }, { "prompt", content } });
-        bool const cancelled = !response && session.context().ended();
-        if (cancelled) // else the agent would go on
-            (void)agent_.notify("session/cancel", Object { { "sessionId", session.nativeId } });
-        if (response) {
-            if (auto text = sanitizeTextForWorkspace(session.takeMessage(), session.request, TextLimit::Bytes);
-                !text.empty())
-                session.emit(EventKind::messageCompleted, { .Text = std::move(text), .Role = "assistant" });
-        }
-        sessions_.remove(session);
-        if (response || cancelled)
-            session.events.finish(response ? canonicalStopReason(response->stopReason) : "cancelled");
-        else
-            session.events.finishWithError("provider", response.error().text());
-        session.close();
-    }
-
-    // Returns when the agent has been told, because a cancellation that came later would also end the next turn of the
-    // same agent session. The turn ends even if the agent doesn't read its input.
+    // Returns when the agent has ended the turn. The turn's events end even if the agent doesn't read its input.
     Result<> cancel(Context const& context, Session& session)
     {
         session.cancel();
-        auto told = session.waitUntilClosed(context.withTimeout(cancelTimeout));
-        if (!told) {
+        auto ended = session.waitUntilClosed(context.withTimeout(cancelTimeout + 1s));
+        if (!ended) {
             sessions_.remove(session);
             session.events.finish("cancelled");
             session.close();
         }
-        return told;
+        return ended;
     }
 
     Connection agent_;

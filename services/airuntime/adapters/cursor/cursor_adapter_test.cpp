@@ -1,105 +1,7 @@
-#include "services/airuntime/adapters/cursor/cursor_adapter.h"
-
-#include "services/airuntime/rpc_process.h"
-#include "testing/error_text.h"
-#include "testing/fake_adapter.h"
-#include "testing/fake_cursor_agent.h"
-#include "testing/temporary_home.h"
-
-#include <gmock/gmock.h>
+#include "services/airuntime/adapters/cursor/test_cursor.h"
 
 namespace zelvik::airuntime::cursor {
 namespace {
-
-using namespace airuntimeprotocol;
-using namespace std::chrono_literals;
-using testing::CursorAgentScript;
-using testing::CursorAgentStep;
-using ::testing::Each;
-using ::testing::ElementsAre;
-using testing::errorText;
-using ::testing::IsEmpty;
-using testing::outline;
-using testing::readAllEvents;
-using ::testing::SizeIs;
-
-constexpr char permissionOptions[] = R"([{"optionId":"once","name":"Allow once","kind":"allow_once"},
-    {"optionId":"always","name":"Always allow","kind":"allow_always"},
-    {"optionId":"reject","name":"Reject","kind":"reject_once"}])";
-
-CursorAgentStep askPermission(std::string_view toolCall)
-{
-    return { .request = "session/request_permission",
-        .params = { fmt::format(R"({{"toolCall":{},"options":{}}})", toolCall, permissionOptions) } };
-}
-
-CursorAgentStep update(std::string json)
-{
-    return { .update = { std::move(json) } };
-}
-
-struct CursorAdapterTest : ::testing::Test {
-    CursorAdapterTest()
-    {
-        config.Instance = testing::sampleProviderInstance("cursor-desktop");
-        config.Instance.Provider = "cursor";
-        config.Instance.Models.clear();
-        config.Instance.Health.Version.clear();
-        config.WorkingDirectory = home.path();
-        config.ResumeVerified = true;
-        request.NativeWorkingDirectory = home.path();
-    }
-
-    std::unique_ptr<RPCTransport> connect() const
-    {
-        return startManagedRPCProcess({ .program = agent->program(),
-                                          .arguments = { "acp" },
-                                          .environment = { "HOME=" + home.path().string() },
-                                          .inheritEnvironment = false },
-            {})
-            .value();
-    }
-
-    void start(CursorAgentScript const& script = {})
-    {
-        agent.emplace(home / "bin", script);
-        config.Transport = connect();
-        adapter = New(std::move(config), silentLog(), systemClock()).value();
-    }
-
-    std::vector<EventEnvelope> run()
-    {
-        auto handle = adapter->Start(context, request).value();
-        return readAllEvents(handle.Events);
-    }
-
-    // Reads up to the first event of this kind.
-    EventEnvelope waitFor(EventStream& events, std::string_view kind)
-    {
-        while (true) {
-            auto event = events.next(context).value();
-            if (event.Kind == kind)
-                return event;
-        }
-    }
-
-    json::Value lastResponse() const
-    {
-        json::Value last;
-        for (auto const& message : agent->received()) {
-            if (!message.find("method"))
-                last = message;
-        }
-        return last;
-    }
-
-    Context const context = Context::background().withTimeout(30s);
-    testing::TemporaryHome const home;
-    Config config;
-    ExecutionRequest request = testing::sampleExecutionRequest();
-    std::optional<testing::FakeCursorAgent> agent;
-    std::shared_ptr<Adapter> adapter;
-};
 
 TEST_F(CursorAdapterTest, RefusesAnIncompleteConfiguration)
 {
@@ -214,15 +116,16 @@ TEST_F(CursorAdapterTest, LeavesOutWhatALoadedSessionRepeats)
 {
     start({ .history = { { .text = "Old", .repeat = 500 } } });
     request.ResumeCursor = " s ";
-    auto handle = adapter->Resume(context, request).value(); // nobody reads the 500 events yet
-    auto const events = readAllEvents(handle.Events);
-    ASSERT_THAT(events, SizeIs(504));
-    EXPECT_EQ(events[502].Data.Text, "Hello from Cursor.");
+    auto first = adapter->Resume(context, request).value();
+    auto const events = readAllEvents(first.Events);
+    EXPECT_THAT(outline(events),
+        ElementsAre("status.changed running", "message.delta Hello from Cursor.",
+            "message.completed Hello from Cursor.", "status.changed completed"));
     EXPECT_EQ(agent->received("session/load")[0].textAt("sessionId"), "s");
 
     // The ledger would take an event with a known id for a repeated one.
-    auto again = adapter->Resume(context, request).value();
-    EXPECT_NE(events[0].EventID, again.Events.next(context)->EventID);
+    auto second = adapter->Resume(context, request).value();
+    EXPECT_NE(events[0].EventID, second.Events.next(context)->EventID);
 }
 
 TEST_F(CursorAdapterTest, RefusesWhatTheAgentCannotDo)
@@ -319,13 +222,18 @@ TEST_F(CursorAdapterTest, ReportsHowTheAgentEndedTheTurn)
     CursorAgentScript script;
     for (auto const& [reason, status] : cases)
         script.turns.push_back({ .stopReason = reason });
-    script.turns.push_back({ { { .text = "Half an ans" }, { .exit = true } } });
+    script.turns.push_back({ { { .text = "Half" } }, "", R"({"code":-32603,"message":"No credit"})" });
+    script.turns.push_back({ { { .text = "Half" }, { .exit = true } } });
     start(script);
     for (auto const& [reason, status] : cases)
         EXPECT_EQ(run().back().Data.Status, status) << reason;
 
-    EXPECT_THAT(outline(run()),
-        ElementsAre("status.changed running", "message.delta Half an ans", "error provider", "status.changed failed"));
+    for (auto const* message : { "provider RPC -32603: No credit", "managed RPC process ended" }) {
+        auto const events = run();
+        EXPECT_THAT(outline(events),
+            ElementsAre("status.changed running", "message.delta Half", "error provider", "status.changed failed"));
+        EXPECT_EQ(events[2].Data.Message, message);
+    }
     EXPECT_EQ(errorText(adapter->Start(context, request)), "managed RPC process ended");
 }
 
@@ -340,111 +248,13 @@ TEST_F(CursorAdapterTest, CloseEndsEveryTurnAndTheAgent)
     EXPECT_FALSE(adapter->Start(context, request));
 }
 
-// ---- The agent's requests
-
-TEST_F(CursorAdapterTest, PassesPermissionRequestsToTheUser)
+TEST_F(CursorAdapterTest, RepeatsACancellationThatTheAgentMissed)
 {
-    start({ .turns = { { { askPermission(R"({"toolCallId":"1","title":"Run it","kind":"execute",
-                "rawInput":{"command":"TOKEN=abc make"}})"),
-                askPermission(
-                    fmt::format(R"({{"toolCallId":"2","title":"{0}","kind":"edit","locations":[{{"path":"{0}"}}]}})",
-                        (home / ".git/hooks/pre-commit").string())) } } } });
+    start({ .ignoredCancels = 1, .turns = { { { { .hang = true } } } } });
     auto handle = adapter->Start(context, request).value();
-
-    auto const command = *waitFor(handle.Events, EventKind::approvalRequested).Data.Approval;
-    EXPECT_EQ(command.RequestID, "0");
-    EXPECT_EQ(command.Action, "Run it");
-    EXPECT_EQ(command.Command, "TOKEN=[redacted] make");
-    EXPECT_TRUE(command.SupportsSession);
-    EXPECT_EQ(errorText(adapter->ResolveApproval(context, "segment-1", { "0", "perhaps", "" })),
-        "Cursor approval decision is not offered by the provider");
-    auto const notPending = "Cursor interaction request is not pending for this session";
-    EXPECT_EQ(errorText(adapter->ResolveApproval(context, "segment-2", { "0", "allow", "" })), notPending);
-    EXPECT_EQ(errorText(adapter->ResolveQuestion(context, "segment-1", { "0", "yes" })), notPending);
-    EXPECT_TRUE(adapter->ResolveApproval(context, "segment-1", { "0", " Allow ", "once" }));
-    EXPECT_EQ(errorText(adapter->ResolveApproval(context, "segment-1", { "0", "allow", "" })), notPending);
-    EXPECT_EQ(waitFor(handle.Events, EventKind::approvalResolved).Data.Approval->Decision, " Allow ");
-
-    auto const write = *waitFor(handle.Events, EventKind::approvalRequested).Data.Approval;
-    EXPECT_EQ(json::encode(lastResponse()),
-        R"({"id":0,"jsonrpc":"2.0","result":{"outcome":{"optionId":"once","outcome":"selected"}}})");
-    EXPECT_EQ(write.Action, "edit .git/hooks/pre-commit");
-    EXPECT_THAT(write.Paths, ElementsAre((home / ".git/hooks/pre-commit").string()));
-    EXPECT_TRUE(adapter->ResolveApproval(context, "segment-1", { "1", "cancel", "" }));
-    EXPECT_THAT(outline(readAllEvents(handle.Events)), ElementsAre("status.changed completed"));
-    EXPECT_EQ(json::encode(lastResponse()), R"({"id":1,"jsonrpc":"2.0","result":{"outcome":{"outcome":"cancelled"}}})");
-}
-
-TEST_F(CursorAdapterTest, AllowsToolsByItselfOnlyWhereThePostureSaysSo)
-{
-    struct {
-        char const* posture;
-        char const* access;
-        char const* option; // empty when the user is asked
-    } const cases[] = {
-        { "ask", "", "" },
-        { "auto-accept-edits", "workspace-write", "" },
-        { "auto", "workspace-write", "once" },
-        { "auto-outward", "", "always" },
-        { "auto", "read-only", "" },
-        { "auto-outward", "read-only", "" },
-    };
-    start({ .turns = std::vector<testing::CursorAgentTurn>(
-                std::size(cases), { { askPermission(R"({"toolCallId":"1","title":"x","kind":"edit"})") } }) });
-    for (auto const& [posture, access, option] : cases) {
-        SCOPED_TRACE(fmt::format("{} {}", posture, access));
-        request.PermissionPosture = posture;
-        request.WorkspaceAccess = access;
-        auto handle = adapter->Start(context, request).value();
-        if (std::string_view(option).empty()) {
-            waitFor(handle.Events, EventKind::approvalRequested);
-            EXPECT_TRUE(adapter->Stop(context, "segment-1"));
-            continue;
-        }
-        EXPECT_THAT(
-            outline(readAllEvents(handle.Events)), ElementsAre("status.changed running", "status.changed completed"));
-        EXPECT_EQ(lastResponse().find("result")->find("outcome")->textAt("optionId"), option);
-    }
-}
-
-TEST_F(CursorAdapterTest, AnswersSeveralQuestionsAtOnce)
-{
-    start({ .turns = { { { { .request = "cursor/ask_question", .params = { R"({"toolCallId":"?","questions":[
-                {"id":"colour","prompt":"Which colour?","options":[{"id":"r","label":"Red"}]},{"prompt":" "}]})" } } } } } });
-    auto handle = adapter->Start(context, request).value();
-    auto const first = *waitFor(handle.Events, EventKind::questionRequested).Data.Question;
-    EXPECT_EQ(first.RequestID + first.Prompt + first.Options.at(0).Label, "colourWhich colour?Red");
-    auto const second = *waitFor(handle.Events, EventKind::questionRequested).Data.Question;
-    EXPECT_EQ(second.RequestID + second.Prompt, "0-2Cursor needs more information.");
-
-    EXPECT_EQ(errorText(adapter->ResolveQuestion(context, "segment-1", { "colour", " " })),
-        "Cursor question answer is required");
-    EXPECT_TRUE(adapter->ResolveQuestion(context, "segment-1", { "colour", " Red " }));
-    EXPECT_EQ(waitFor(handle.Events, EventKind::questionResolved).Data.Question->Answer, "Red");
-    EXPECT_TRUE(lastResponse().isNull());
-    EXPECT_TRUE(adapter->ResolveQuestion(context, "segment-1", { "0-2", "No" }));
-    EXPECT_EQ(outline(readAllEvents(handle.Events)).back(), "status.changed completed");
-    EXPECT_EQ(json::encode(*lastResponse().find("result")),
-        R"({"answers":{"0-2":{"answers":["No"]},"colour":{"answers":["Red"]}}})");
-}
-
-TEST_F(CursorAdapterTest, AnswersEveryOtherRequestAtOnce)
-{
-    std::pair<CursorAgentStep, char const*> const cases[] = {
-        { { .request = "cursor/create_plan", .params = { R"({"plan":"Think first"})" } },
-            R"("result":{"accepted":true})" },
-        { { .request = "fs/read_text_file" }, R"("error":{"code":-32601,"message":"Unsupported server request"})" },
-        { { .request = "session/request_permission", .params = { R"({"options":5})" } },
-            R"("error":{"code":-32602,"message":"The request is not valid, or its session has ended"})" },
-    };
-    CursorAgentScript script;
-    for (auto const& [step, response] : cases)
-        script.turns.push_back({ { step } });
-    start(script);
-    for (auto const& [step, response] : cases) {
-        EXPECT_EQ(run().back().Data.Status, "completed");
-        EXPECT_THAT(json::encode(lastResponse()), ::testing::HasSubstr(response));
-    }
+    ASSERT_TRUE(agent->waitFor("session/prompt"));
+    EXPECT_TRUE(adapter->Interrupt(context, "segment-1"));
+    EXPECT_THAT(agent->received("session/cancel"), SizeIs(2));
 }
 
 } // namespace

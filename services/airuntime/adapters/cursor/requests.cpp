@@ -6,6 +6,7 @@
 #include "services/airuntime/provider_text.h"
 
 #include <algorithm>
+#include <set>
 
 namespace zelvik::airuntime::cursor {
 
@@ -16,6 +17,7 @@ namespace {
 
 constexpr std::int64_t methodNotFound = -32601;
 constexpr std::int64_t invalidParams = -32602;
+constexpr char requestEnded[] = "The request is not valid, or its session has ended";
 
 // The request's id as text: 7 and "7" both give 7.
 std::string rpcIDString(json::Raw const& id)
@@ -33,6 +35,11 @@ std::string_view firstNonBlank(std::initializer_list<std::string_view> texts)
 json::Value selected(std::string optionId)
 {
     return Object { { "outcome", Object { { "outcome", "selected" }, { "optionId", std::move(optionId) } } } };
+}
+
+json::Value cancelled()
+{
+    return Object { { "outcome", Object { { "outcome", "cancelled" } } } };
 }
 
 // Whether the turn's posture allows the agent's tools without asking. Nobody may allow a write in a read-only turn.
@@ -63,8 +70,7 @@ ApprovalEvent describeApproval(ToolCall const& call, ExecutionRequest const& req
     return approval;
 }
 
-void handlePermissionRequest(Session& session, Connection& agent, std::string_view workingDirectory,
-    json::Raw const& id, PermissionParams params)
+void handlePermissionRequest(Session& session, Connection& agent, json::Raw const& id, PermissionParams params)
 {
     if (allowsWithoutAsking(session.request)) {
         auto const scope = session.request.PermissionPosture == "auto-outward" ? "session" : "";
@@ -76,7 +82,7 @@ void handlePermissionRequest(Session& session, Connection& agent, std::string_vi
     auto approval = describeApproval(params.toolCall, session.request);
     auto const rpcId = rpcIDString(id);
     approval.RequestID = firstNonBlank({ rpcId, params.toolCall.toolCallId });
-    approval.WorkingDirectory = ApprovalWorkingDirectory(workingDirectory);
+    approval.WorkingDirectory = ApprovalWorkingDirectory(session.request.ExecutionWorkingDirectory());
     approval.SupportsSession = selectPermissionOption(params.options, "allow", "session").has_value();
     session.approvals.add(approval.RequestID, { id, approval.Action, std::move(params.options) });
     session.emit(EventKind::approvalRequested, { .Approval = std::move(approval) });
@@ -131,14 +137,13 @@ std::optional<std::string> selectPermissionOption(
     return found == options.end() ? std::nullopt : std::optional(found->optionId);
 }
 
-void handleRequest(
-    Sessions const& sessions, Connection& agent, std::string_view workingDirectory, RPCMessage const& message)
+void handleRequest(Sessions const& sessions, Connection& agent, RPCMessage const& message)
 {
     std::shared_ptr<Session> session;
     if (message.Method == "session/request_permission") {
         auto params = json::decode<PermissionParams>(message.Params.text);
         if (params && (session = sessions.findByNativeId(params->sessionId)))
-            return handlePermissionRequest(*session, agent, workingDirectory, message.ID, *std::move(params));
+            return handlePermissionRequest(*session, agent, message.ID, *std::move(params));
     } else if (message.Method == "cursor/ask_question") {
         auto const params = json::decode<QuestionParams>(message.Params.text);
         if (params && !params->questions.empty() && (session = sessions.findByToolOrOnly(params->toolCallId)))
@@ -150,7 +155,18 @@ void handleRequest(
     } else {
         return agent.refuse(message.ID, methodNotFound, "Unsupported server request");
     }
-    agent.refuse(message.ID, invalidParams, "The request is not valid, or its session has ended");
+    agent.refuse(message.ID, invalidParams, requestEnded);
+}
+
+void cancelRequests(Session& session, Connection& agent)
+{
+    for (auto const& [id, approval] : session.approvals.takeAll())
+        (void)agent.respond(approval.rpcId, cancelled());
+    std::set<std::shared_ptr<QuestionGroup>> questions;
+    for (auto const& [id, question] : session.questions.takeAll())
+        questions.insert(question.group);
+    for (auto const& group : questions)
+        agent.refuse(group->rpcId, invalidParams, requestEnded);
 }
 
 Result<> resolveApproval(Session& session, Connection& agent, ApprovalResolution const& resolution)
@@ -162,7 +178,7 @@ Result<> resolveApproval(Session& session, Connection& agent, ApprovalResolution
     };
     auto const decision = text::toLower(text::trim(resolution.Decision));
     if (decision == "cancel") {
-        auto sent = agent.respond(approval.rpcId, Object { { "outcome", Object { { "outcome", "cancelled" } } } });
+        auto sent = agent.respond(approval.rpcId, cancelled());
         return sent ? Result<>() : putBack(std::move(sent).error());
     }
     auto option = selectPermissionOption(approval.options, decision, resolution.Scope);

@@ -8,7 +8,10 @@
 namespace zelvik::airuntime::cursor {
 
 // Every request gets an answer, now or later. The agent would wait for ever for one that is ignored.
-void handleRequest(Sessions const&, Connection&, std::string_view workingDirectory, RPCMessage const&);
+void handleRequest(Sessions const&, Connection&, RPCMessage const&);
+
+// Ends the requests that still wait for the user, as an agent may wait for them before it ends the turn.
+void cancelRequests(Session&, Connection&);
 
 // A refused answer leaves the request pending, so that the user can answer again.
 Result<> resolveApproval(Session&, Connection&, airuntimeprotocol::ApprovalResolution const&);

@@ -4,6 +4,7 @@
 #include "services/airuntime/adapters/cursor/acp.h"
 #include "services/airuntime/emitter.h"
 
+#include <atomic>
 #include <optional>
 
 namespace zelvik::airuntime::cursor {
@@ -28,6 +29,12 @@ public:
         if (entry.empty())
             return fail(errInteractionNotPending);
         return std::move(entry.mapped());
+    }
+
+    std::map<std::string, Request> takeAll()
+    {
+        std::lock_guard lock(mutex_);
+        return std::exchange(requests_, {});
     }
 
     // For a request that was not answered after all.
@@ -82,6 +89,7 @@ public:
 
     airuntimeprotocol::ExecutionRequest const request;
     std::string nativeId; // the agent's id of the session; doesn't change once the session is in the table
+    std::atomic<bool> prompted = false; // until then the agent only repeats the history of a loaded session
     Emitter events;
     PendingRequests<PendingApproval> approvals;
     PendingRequests<PendingQuestion> questions;

@@ -6,7 +6,7 @@
 
 namespace zelvik::airuntime::cursor {
 
-// Ignores notifications that it doesn't know or can't read, and those of sessions that have ended.
+// Ignores notifications that it doesn't know or can't read, and those that don't belong to a running prompt.
 void handleNotification(Sessions const&, RPCMessage const&);
 
 // The runtime's name for a kind of tool; empty for a kind without one.
