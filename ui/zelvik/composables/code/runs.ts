@@ -12,6 +12,7 @@ import { describeError, type UserError } from '../../utils/errors'
 
 const POLL_MS = 2_000
 const IDLE_POLL_MS = 15_000
+const MIN_POLL_MS = 100
 const OUTPUT_RETENTION_MS = 60_000 // of the bridge
 
 export const codeRuns = reactive({
@@ -43,16 +44,21 @@ export async function watchRuns() {
     await refreshRuns()
     const isBusy = codeRuns.shown || codeRuns.all.some(isRunning)
     await Promise.race([sleep(isBusy ? POLL_MS : IDLE_POLL_MS), woken])
+    await sleep(MIN_POLL_MS)
   }
 }
 
+let lastRequest = 0
+
 export async function refreshRuns() {
+  const request = ++lastRequest
   try {
     const { runs } = await requestBridge<{ runs: CodeRun[] }>('/code-agent/runs')
+    if (request !== lastRequest) return // a newer one has the newer list
     codeRuns.all = mergeRuns(runs, kept)
     codeRuns.error = undefined
-    updateStreams(runs.filter(isRunning), codeRuns.shown, wake)
-    keepRuns(runs).catch(() => {}) // then this window still has them
+    updateStreams(runs.filter(isRunning), codeRuns.shown, () => wake())
+    keepRuns(runs).catch(() => {}) // then only this window has them
   } catch (reason) {
     codeRuns.error = describeError(reason)
   }

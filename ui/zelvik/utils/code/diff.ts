@@ -28,7 +28,7 @@ export interface DiffFile {
   blocks: DiffBlock[]
 }
 
-export const BLOCK_LINES = 200
+export const BLOCK_LINES = 100
 
 export const parseDiff = (patch: string): DiffFile[] => (patch.trim() ? parsePatch(patch).map(toFile) : [])
 

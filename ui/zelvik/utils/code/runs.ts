@@ -72,7 +72,7 @@ export function stateOfRun(run: CodeRun, waits: boolean): RunState {
     case 'error':
       return { tone: 'bad', text: 'Failed' }
     default:
-      return { tone: 'good', text: run.files?.length ? countOf(run.files.length, 'file') : 'Done' }
+      return { tone: 'good', text: 'Done' }
   }
 }
 
@@ -83,8 +83,8 @@ export const countOf = (count: number, noun: string) => `${count.toLocaleString(
 export function toApproval(held: HeldRequest): ApprovalPart {
   const concerns = [
     held.reason,
-    held.scope === 'outside-worktree' && "It reaches outside the run's folder.",
-    held.network && 'It uses the network.',
+    held.scope === 'outside-worktree' && !/outside/i.test(held.reason) && "It reaches outside the run's folder.",
+    held.network && !/network/i.test(held.reason) && 'It uses the network.',
   ]
   return {
     type: 'approval',
@@ -109,7 +109,7 @@ export function failureOfRun(run: CodeRun): UserError | undefined {
   if (run.state !== 'error') return undefined
   return {
     text: `${toolNameOf(run)} could not finish this run.`,
-    advice: 'The output may say why. What was changed until then is kept on its branch.',
+    advice: `The output may say why.${run.worktreeDir ? ' What it had changed is still in its folder.' : ''}`,
     detail: run.error,
   }
 }
