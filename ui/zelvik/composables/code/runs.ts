@@ -49,12 +49,14 @@ export async function watchRuns() {
 }
 
 let lastRequest = 0
+let newestList = 0
 
 export async function refreshRuns() {
   const request = ++lastRequest
   try {
     const { runs } = await requestBridge<{ runs: CodeRun[] }>('/code-agent/runs')
-    if (request !== lastRequest) return // a newer one has the newer list
+    if (request < newestList) return
+    newestList = request
     codeRuns.all = mergeRuns(runs, kept)
     codeRuns.error = undefined
     updateStreams(runs.filter(isRunning), codeRuns.shown, () => wake())
