@@ -54,6 +54,7 @@ public:
     // ChildProcess; no listener is called after that.
     struct Listeners {
         std::function<void(std::string_view)> onOutputLine;
+        std::function<void(std::string_view)> onOutputBytes; // standard output unchanged, in the pieces that are read
         std::function<void(std::string_view)> onErrorLine;
         std::function<void(std::string_view)> onErrorBytes; // standard error unchanged, in the pieces that are read
         std::function<void(Exit)> onExit;                   // once, after the last output

@@ -1,6 +1,7 @@
 #include "testing/fake_model.h"
 
 #include "base/text.h"
+#include "net/loopback_port.h"
 #include "platform/child_process.h"
 
 #include <algorithm>
@@ -58,8 +59,10 @@ std::vector<ModelRequest> FakeModel::requests() const
 
 int FakeModel::runningServers() const
 {
-    return static_cast<int>(std::ranges::count_if(starts(),
-        [&](auto const& start) { return std::ranges::count(argumentsOf(start.processId), path_.string()) > 0; }));
+    // A process that is exiting loses its arguments before it closes its port.
+    return static_cast<int>(std::ranges::count_if(starts(), [&](auto const& start) {
+        return std::ranges::count(argumentsOf(start.processId), path_.string()) > 0 || isPortAlive(start.port);
+    }));
 }
 
 bool FakeModel::waitForStarts(std::size_t count) const

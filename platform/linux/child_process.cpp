@@ -115,6 +115,7 @@ struct ChildProcess::State {
         LineSplitter outputLines = splitterFor(listeners.onOutputLine, errOutputLineTooLong);
         LineSplitter errorLines = splitterFor(listeners.onErrorLine, errErrorLineTooLong);
         auto const onOutput = [&](std::string_view bytes) {
+            call(listeners.onOutputBytes, bytes);
             if (listeners.onOutputLine)
                 outputLines.add(bytes);
         };

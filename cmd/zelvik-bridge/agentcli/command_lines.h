@@ -1,0 +1,66 @@
+// The command lines of the coding tools, without the program itself. The launch layer finds the program and starts it.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelvik::agentcli {
+
+// What to run on which tool.
+struct ToolTask {
+    std::string cli; // "claude", "codex", "cursor" or "opencode"; see normalizeCLI()
+    std::string model;
+    std::string text;
+    std::string bridgePath; // this program as the tool sees it, for Claude Code's MCP server "zelvik"
+};
+
+// The tool's session, for a conversation of several turns.
+struct ToolSession {
+    std::string id; // empty for none
+    bool resume = false;
+};
+
+struct Invocation {
+    std::vector<std::string> arguments;
+    std::string input; // for the tool's standard input, which is then closed
+};
+
+std::string normalizeCLI(std::string_view);     // "claude" when blank
+std::string normalizeRunMode(std::string_view); // "ask" or "edit"
+
+// Empty when the name stands for the tool's own default.
+std::string normalizeSubscriptionCLIModel(std::string_view cli, std::string_view model);
+
+// "--model" and the model, or nothing.
+std::vector<std::string> cliModelFlag(std::string_view cli, std::string_view model);
+
+// Runs that may edit files, runs that may only read, and completions without tools.
+Invocation cliArgs(ToolTask const&);
+Invocation cliAskArgs(ToolTask const&);
+Invocation cliCompleteArgs(ToolTask const&);
+
+// A run that may edit files, as one turn of a thread.
+Invocation cliRunInvocation(ToolTask const&, ToolSession const&);
+
+// A run that may edit files and isn't held back by the tool's own sandbox. Only for a host that is one itself.
+Invocation codexHostedArgs(ToolTask const&);
+
+// A chat turn: the tool reads with its own tools and with Zelvik's, or answers without tools in completion mode. The
+// prompt is the task's text.
+Invocation cliChatInvocation(
+    ToolTask const&, std::string_view reasoningEffort, bool completionMode, ToolSession const& = {});
+
+// These add an option where the tool accepts it, and nothing for a tool without it.
+std::vector<std::string> cliReasoningArgs(
+    std::string_view cli, std::vector<std::string> arguments, std::string_view effort);
+std::vector<std::string> cliServiceTierArgs(
+    std::string_view cli, std::vector<std::string> arguments, std::string_view tier);
+
+std::string normalizeServiceTier(std::string_view cli, std::string_view tier); // "fast" or empty
+
+// Inserts the additions before the first "--", behind which only the task follows, or at the end.
+std::vector<std::string> insertCLIArgsBeforeSeparator(
+    std::vector<std::string> arguments, std::vector<std::string> const& additions);
+
+} // namespace zelvik::agentcli

@@ -1,0 +1,118 @@
+#include "agentcli/command_lines.h"
+
+#include "base/text.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik::agentcli {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+// The arguments with blanks between them. For those that hold one themselves, the tests use one word.
+std::string line(Invocation const& invocation)
+{
+    return text::join(invocation.arguments, " ");
+}
+
+ToolTask task(std::string cli, std::string model = "", std::string text = "Mend")
+{
+    return { std::move(cli), std::move(model), std::move(text), "/bin/bridge" };
+}
+
+constexpr char zelvik[]
+    = R"( --mcp-config {"mcpServers":{"zelvik":{"args":["--mode","stdio"],"command":"/bin/bridge","type":"stdio"}}})";
+
+TEST(CommandLines, OfClaudeCode)
+{
+    std::string const isolation = R"( --setting-sources project --settings {"hooks":{},"disableAllHooks":true})"
+                                  " --permission-mode default --strict-mcp-config";
+    std::string const edit
+        = R"( --permission-prompt-tool mcp__zelvik__request_permission --setting-sources project --settings )"
+          R"({"hooks":{},"disableAllHooks":true,"permissions":{"ask":["Bash","Read"]}})"
+          " --permission-mode default --strict-mcp-config"
+        + std::string(zelvik);
+
+    EXPECT_EQ(line(cliArgs(task("claude", "opus"))), "-p Mend --model opus" + edit);
+    EXPECT_EQ(line(cliRunInvocation(task("claude"), { "S", false })), "-p Mend --session-id S" + edit);
+    EXPECT_EQ(line(cliRunInvocation(task("claude"), { "S", true })), "-p Mend --resume S" + edit);
+    EXPECT_EQ(line(cliAskArgs(task("claude", "default"))), "-p Mend" + isolation);
+    EXPECT_EQ(line(cliCompleteArgs(task("claude"))), "-p Mend" + isolation + " --tools ");
+    EXPECT_EQ(line(cliChatInvocation(task("claude"), "high", true)), "-p Mend" + isolation + " --tools  --effort high");
+    EXPECT_EQ(line(cliChatInvocation(task("claude"), "high", false, { "S", true })),
+        "-p Mend --effort high --resume S" + isolation + zelvik + " --allowedTools mcp__zelvik");
+}
+
+TEST(CommandLines, OfCodex)
+{
+    EXPECT_EQ(line(cliArgs(task("codex", "m"))),
+        R"(exec --model m --skip-git-repo-check --sandbox workspace-write -c approval_policy="never" -- Mend)");
+    EXPECT_EQ(
+        line(cliAskArgs(task("codex", " gpt-5-codex "))), "exec --skip-git-repo-check --sandbox read-only -- Mend");
+    EXPECT_EQ(line(cliRunInvocation(task("codex"), {})),
+        R"(exec --skip-git-repo-check --sandbox workspace-write -c approval_policy="never" --json -- Mend)");
+    EXPECT_EQ(line(codexHostedArgs(task("codex"))),
+        "--dangerously-bypass-approvals-and-sandbox exec --skip-git-repo-check -- Mend");
+
+    auto const resumed = cliRunInvocation(task("codex"), { "S", true });
+    EXPECT_EQ(line(resumed),
+        R"(exec --sandbox workspace-write resume --skip-git-repo-check -c approval_policy="never" --json -- S -)");
+    EXPECT_EQ(resumed.input, "Mend");
+
+    for (bool const completionMode : { false, true }) {
+        auto const chat = cliChatInvocation(task("codex"), "high", completionMode);
+        EXPECT_EQ(line(chat),
+            R"(-a never exec --skip-git-repo-check --sandbox read-only -c approval_policy="never" --json )"
+            R"(-c model_reasoning_effort="high" -- -)");
+        EXPECT_EQ(chat.input, "Mend");
+    }
+    EXPECT_EQ(line(cliChatInvocation(task("codex"), "", false, { "S", true })),
+        R"(-a never exec --sandbox read-only resume --skip-git-repo-check -c approval_policy="never" --json -- S -)");
+}
+
+TEST(CommandLines, OfTheOtherTools)
+{
+    EXPECT_EQ(line(cliArgs(task("cursor", "default"))), "-p --force --output-format text --model default Mend");
+    EXPECT_EQ(line(cliAskArgs(task("cursor"))), "-p --output-format text Mend");
+    EXPECT_EQ(line(cliRunInvocation(task("opencode", "a/b"), { "S", true })), "--pure run --model a/b Mend");
+    EXPECT_EQ(line(cliArgs(task("other", "m"))), "Mend");
+}
+
+TEST(CommandLines, ATaskIsNeitherAnOptionNorACommandNorTooLong)
+{
+    EXPECT_EQ(cliArgs(task("claude", "", "--version")).arguments[1], " --version");
+    EXPECT_EQ(cliArgs(task("claude", "", "/clear")).arguments[1], " /clear");
+    EXPECT_EQ(cliArgs(task("cursor", "", "-f")).arguments.back(), " -f");
+    EXPECT_EQ(cliArgs(task("cursor", "", "/usr is full")).arguments.back(), "/usr is full");
+    EXPECT_EQ(cliArgs(task("codex", "", "-f")).arguments.back(), "-f") << "it follows \"--\"";
+
+    std::string const longest((128 << 10) - 1, 'x');
+    for (auto const* cli : { "claude", "codex" }) {
+        EXPECT_THAT(cliArgs(task(cli, "", longest)).input, IsEmpty());
+        auto const onInput = cliArgs(task(cli, "", longest + "x"));
+        EXPECT_EQ(onInput.input, longest + "x");
+        for (auto const& argument : onInput.arguments)
+            EXPECT_LT(argument.size(), 1000u);
+    }
+}
+
+TEST(CommandLines, OptionsGoBeforeTheFirstSeparator)
+{
+    EXPECT_THAT(cliServiceTierArgs("codex", { "exec", "--", "a", "--" }, " FAST "),
+        ElementsAre("exec", "-c", R"(service_tier="fast")", "--", "a", "--"));
+    EXPECT_THAT(cliServiceTierArgs("codex", { "exec" }, "flex"), ElementsAre("exec"));
+    EXPECT_THAT(cliServiceTierArgs("claude", { "-p" }, "fast"), ElementsAre("-p"));
+    EXPECT_THAT(cliReasoningArgs("cursor", { "-p" }, "high"), ElementsAre("-p"));
+}
+
+TEST(CommandLines, NormalizesNames)
+{
+    EXPECT_EQ(normalizeCLI("  "), "claude");
+    EXPECT_EQ(normalizeCLI(" CODEX "), "codex");
+    EXPECT_EQ(normalizeRunMode(" Ask"), "ask");
+    EXPECT_EQ(normalizeRunMode("readonly"), "edit");
+}
+
+} // namespace
+} // namespace zelvik::agentcli
