@@ -15,9 +15,8 @@ namespace {
 
 [[noreturn]] void giveUp(std::string_view step)
 {
-    fmt::print(stderr,
-        "The real coding tools run only in a network of their own, and this computer allows none: {}: {}\n", step,
-        std::strerror(errno));
+    fmt::print(stderr, "The real coding tools run only in a network and a user namespace of their own: cannot {}: {}\n",
+        step, std::strerror(errno));
     std::exit(1);
 }
 
@@ -25,7 +24,7 @@ void writeTo(char const* path, std::string const& text)
 {
     int const file = open(path, O_WRONLY);
     if (file < 0 || write(file, text.data(), text.size()) != ssize_t(text.size()))
-        giveUp(path);
+        giveUp(fmt::format("write {}", path));
     close(file);
 }
 
@@ -49,7 +48,7 @@ void hideSystemSettings()
 {
     for (auto const* const folder : { "/etc/claude-code", "/etc/codex", "/etc/opencode" }) {
         if (mount("none", folder, "tmpfs", MS_RDONLY, nullptr) != 0 && errno != ENOENT)
-            giveUp(folder);
+            giveUp(fmt::format("hide {}", folder));
     }
 }
 

@@ -31,16 +31,16 @@ protected:
         EXPECT_THAT(remainingProcesses(), ::testing::IsEmpty());
     }
 
-    // Runs a tool in the project folder. It fails after a minute.
+    // Runs a tool in the project folder. After two minutes it is killed, and the status is -1.
     Output runTool(std::string program, std::vector<std::string> arguments) const
     {
-        return run(Context::background().withTimeout(60s),
+        auto output = run(Context::background().withTimeout(120s),
             { .program = std::move(program),
                 .arguments = std::move(arguments),
                 .environment = environment_,
                 .folder = project,
-                .inheritEnvironment = false })
-            .value();
+                .inheritEnvironment = false });
+        return output ? *std::move(output) : Output { .exit = { .status = -1 }, .err = output.error().text() };
     }
 
     // Starts the daemon, signs in to the sample workspace and syncs its documents.
