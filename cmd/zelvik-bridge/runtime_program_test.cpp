@@ -1,9 +1,7 @@
 // Turns on a local model through the real daemon, when things go wrong around them.
 
 #include "core/cache_schema.h"
-#include "runtime/ledger_records.h"
-#include "test_program.h"
-#include "testing/cloud.h"
+#include "test_session.h"
 #include "testing/fake_adapter.h"
 #include "testing/fake_model.h"
 
@@ -11,26 +9,17 @@ namespace zelvik {
 namespace {
 
 using namespace std::chrono_literals;
-using airuntimeprotocol::EventEnvelope;
 using ::testing::ElementsAre;
 
-class RuntimeProgram : public testing::Program {
+class RuntimeProgram : public testing::SessionProgram {
 protected:
-    using Events = std::vector<EventEnvelope>;
-
     // Starts a signed-in daemon and admits a session. The model's first answer has these steps.
     void begin(std::vector<testing::ModelStep> firstAnswer)
     {
         model.emplace(data / "models/chat.gguf", testing::ModelScript { .responses = { { std::move(firstAnswer) } } });
         startDaemon();
-        send("POST", "/auth",
-            json::encode(json::Object {
-                { "api_base", cloud.base() }, { "access_token", cloud.token }, { "tenant_id", 1 }, { "user_id", 1 } }))
-            .value();
-        auto const admitted = send("POST", "/ai-runtime/session/",
-            R"({"ClientRequestID": "c1", "Feature": "chat", "Surface": "test", "ProviderInstanceID": "local-desktop"})");
-        session = json::decode<runtime::localAIRuntimeAdmission>(admitted.value().body).value();
-        ASSERT_NE(session.ID, "") << admitted->body;
+        signIn();
+        admit({ { "ProviderInstanceID", "local-desktop" } });
     }
 
     void startDaemon()
@@ -41,54 +30,11 @@ protected:
         daemon.emplace(start);
     }
 
-    Result<http::ClientResponse> send(std::string method, std::string const& path, std::string body = {},
-        std::function<Result<>(std::string_view)> onBody = {}) const
-    {
-        http::ClientRequest request { .method = std::move(method),
-            .url = daemon->url() + path,
-            .body = std::move(body),
-            .onBody = std::move(onBody) };
-        request.headers.set("Origin", "zelvik-app://localhost");
-        return http::send(Context::background().withTimeout(40s), request);
-    }
-
-    std::string sessionPath(std::string_view operation) const
-    {
-        return fmt::format("/ai-runtime/session/{}/{}", session.ID, operation);
-    }
-
     // Returns the events that the client got. Once it has `count` of them, `then` is called; it returns false to leave.
     Events turn(std::string const& requestId, std::size_t count = 0, std::function<bool()> const& then = {}) const
     {
-        Events seen;
-        std::string pending;
-        json::Object const body { { "SegmentID", session.SegmentID }, { "RequestID", requestId }, { "Profile", "chat" },
-            { "Operation", "respond" }, { "Input", "Hi" } };
-        (void)send("POST", sessionPath("turn"), json::encode(body), [&](std::string_view piece) -> Result<> {
-            constexpr std::string_view prefix = "event: runtime\ndata: ";
-            pending += piece;
-            for (std::size_t end; (end = pending.find("\n\n")) != pending.npos; pending.erase(0, end + 2)) {
-                if (!pending.starts_with(prefix))
-                    continue;
-                seen.push_back(TRY(json::decodeFirst<EventEnvelope>(std::string_view(pending).substr(prefix.size()))));
-                if (seen.size() == count && !then())
-                    return fail("the client leaves");
-            }
-            return {};
-        });
-        return seen;
-    }
-
-    Events replay() const
-    {
-        Events events;
-        while (true) {
-            auto const response = send("GET", sessionPath(fmt::format("event?limit=500&after={}", events.size())));
-            auto const page = json::decode<Events>(response.value().body).value();
-            if (page.empty())
-                return events;
-            events.insert(events.end(), page.begin(), page.end());
-        }
+        return runTurn({ { "RequestID", requestId }, { "Input", "Hi" } },
+            [&](Events const& seen) { return seen.size() != count || then(); });
     }
 
     std::string turnStatus(std::string_view requestId) const
@@ -124,10 +70,7 @@ protected:
     }
     void release() const { replaceFile(home / "go", "", Access::Private).value(); }
 
-    testing::Cloud cloud;
     std::optional<testing::FakeModel> model;
-    std::optional<testing::Daemon> daemon;
-    runtime::localAIRuntimeAdmission session;
 };
 
 TEST_F(RuntimeProgram, AKillInMidTurnLosesNothingThatTheClientSaw)

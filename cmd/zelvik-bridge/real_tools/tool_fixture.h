@@ -1,8 +1,7 @@
 // Fixture for tests with the real coding tools.
 #pragma once
 
-#include "test_program.h"
-#include "testing/cloud.h"
+#include "test_session.h"
 #include "testing/model_api/scripted_model.h"
 #include "testing/real_tools/tool_home.h"
 #include "testing/sample_workspace.h"
@@ -12,10 +11,11 @@
 namespace zelvik::testing {
 
 // Every tool is installed, signed in and answered by `model`. After a test no process may be left.
-class RealTools : public Program {
+class RealTools : public SessionProgram {
 protected:
     RealTools()
-        : environment_(prepareToolHome(home.path(), temporary_.path(), model.url()))
+        : SessionProgram(readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value(), 120s)
+        , environment_(prepareToolHome(home.path(), temporary_.path(), model.url()))
     {
         makeFolder(project, Access::Private).value();
     }
@@ -25,6 +25,7 @@ protected:
         if (daemon) {
             daemon->process().terminate();
             EXPECT_EQ(daemon->waitForExit(), 0);
+            daemon.reset();
         }
         auto const context = Context::background().withTimeout(10s);
         while (!remainingProcesses().empty() && context.sleep(50ms)) { }
@@ -49,17 +50,12 @@ protected:
         auto start = command({ "--mode", "daemon" });
         start.environment = environment_;
         daemon.emplace(start);
-        json::Object const account { { "api_base", cloud.base() }, { "access_token", cloud.token },
-            { "tenant_id", workspace.tenantId }, { "user_id", 1 } };
-        ASSERT_EQ(daemon->send("POST", "/auth", json::encode(account)).status, 200);
+        signIn();
         ASSERT_EQ(daemon->send("POST", "/sync").status, 200);
     }
 
     Path const project = home / "project";
     ScriptedModel model;
-    Workspace const workspace = readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value();
-    Cloud cloud { workspace };
-    std::optional<Daemon> daemon;
 
 private:
     // The command lines of the processes that were started with this test's home folder.
