@@ -1,9 +1,7 @@
 // Turns on a local model through the real daemon, when things go wrong around them.
 
 #include "core/cache_schema.h"
-#include "test_session.h"
-#include "testing/fake_adapter.h"
-#include "testing/fake_model.h"
+#include "test_runtime_program.h"
 
 namespace zelvik {
 namespace {
@@ -11,7 +9,7 @@ namespace {
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;
 
-class RuntimeProgram : public testing::SessionProgram {
+class LocalModelProgram : public testing::RuntimeProgram {
 protected:
     // Starts a signed-in daemon and admits a session. The model's first answer has these steps.
     void begin(std::vector<testing::ModelStep> firstAnswer)
@@ -19,22 +17,19 @@ protected:
         model.emplace(data / "models/chat.gguf", testing::ModelScript { .responses = { { std::move(firstAnswer) } } });
         startDaemon();
         signIn();
-        admit({ { "ProviderInstanceID", "local-desktop" } });
+        admit("local-desktop");
     }
 
-    void startDaemon()
+    Events replay() const
     {
-        auto start = command({ "--mode", "daemon" });
-        start.environment.insert(start.environment.end(),
-            { "LLAMA_DIR=" + testing::fakeEnginesFolder().string(), "ZELVIK_AI_RUNTIME_GENERATION=" });
-        daemon.emplace(start);
-    }
-
-    // Returns the events that the client got. Once it has `count` of them, `then` is called; it returns false to leave.
-    Events turn(std::string const& requestId, std::size_t count = 0, std::function<bool()> const& then = {}) const
-    {
-        return runTurn({ { "RequestID", requestId }, { "Input", "Hi" } },
-            [&](Events const& seen) { return seen.size() != count || then(); });
+        Events events;
+        while (true) {
+            auto const response = send("GET", sessionPath(fmt::format("event?limit=500&after={}", events.size())));
+            auto const page = json::decode<Events>(response.value().body).value();
+            if (page.empty())
+                return events;
+            events.insert(events.end(), page.begin(), page.end());
+        }
     }
 
     std::string turnStatus(std::string_view requestId) const
@@ -73,7 +68,7 @@ protected:
     std::optional<testing::FakeModel> model;
 };
 
-TEST_F(RuntimeProgram, AKillInMidTurnLosesNothingThatTheClientSaw)
+TEST_F(LocalModelProgram, AKillInMidTurnLosesNothingThatTheClientSaw)
 {
     begin({ { .content = "word ", .repeat = 20'000 }, { .hang = true } });
     auto const seen = turn("killed", 600, [&] {
@@ -90,7 +85,7 @@ TEST_F(RuntimeProgram, AKillInMidTurnLosesNothingThatTheClientSaw)
     expectNextTurnWorks();
 }
 
-TEST_F(RuntimeProgram, AShutdownInMidTurnLeavesItForTheNextStart)
+TEST_F(LocalModelProgram, AShutdownInMidTurnLeavesItForTheNextStart)
 {
     begin(pausingAnswer());
     http::Headers token;
@@ -103,7 +98,7 @@ TEST_F(RuntimeProgram, AShutdownInMidTurnLeavesItForTheNextStart)
     EXPECT_EQ(turnStatus("stopped"), "running");
 }
 
-TEST_F(RuntimeProgram, ATurnGoesOnWhenItsClientLeaves)
+TEST_F(LocalModelProgram, ATurnGoesOnWhenItsClientLeaves)
 {
     begin(pausingAnswer());
     auto const seen = turn("left", 3, [] { return false; });
@@ -118,7 +113,7 @@ TEST_F(RuntimeProgram, ATurnGoesOnWhenItsClientLeaves)
     expectNextTurnWorks();
 }
 
-TEST_F(RuntimeProgram, ATurnWaitsWhileAnotherProcessHoldsTheDatabase)
+TEST_F(LocalModelProgram, ATurnWaitsWhileAnotherProcessHoldsTheDatabase)
 {
     begin(pausingAnswer());
     auto const db = OpenDB(data / "cache.db").value();
@@ -136,7 +131,7 @@ TEST_F(RuntimeProgram, ATurnWaitsWhileAnotherProcessHoldsTheDatabase)
     expectLedgerIsWhole(seen);
 }
 
-TEST_F(RuntimeProgram, SurvivesDeeplyNestedBodies)
+TEST_F(LocalModelProgram, SurvivesDeeplyNestedBodies)
 {
     begin({ { .content = std::string(testing::defaultModelAnswer) } });
     for (std::string const prefix : { "", R"({"Attachments":)", R"({"Unknown":)" }) {
@@ -147,7 +142,7 @@ TEST_F(RuntimeProgram, SurvivesDeeplyNestedBodies)
     expectNextTurnWorks();
 }
 
-TEST_F(RuntimeProgram, ADamagedLedgerKeyStopsTheStartAndIsKept)
+TEST_F(LocalModelProgram, ADamagedLedgerKeyStopsTheStartAndIsKept)
 {
     ASSERT_TRUE(makeFolder(data, Access::Private));
     ASSERT_TRUE(replaceFile(data / "ai-runtime.key", "short", Access::Private));

@@ -1,7 +1,7 @@
 // Fixture for tests with the real coding tools.
 #pragma once
 
-#include "test_session.h"
+#include "test_runtime_program.h"
 #include "testing/model_api/scripted_model.h"
 #include "testing/real_tools/tool_home.h"
 #include "testing/sample_workspace.h"
@@ -11,10 +11,10 @@
 namespace zelvik::testing {
 
 // Every tool is installed, signed in and answered by `model`. After a test no process may be left.
-class RealTools : public SessionProgram {
+class RealTools : public RuntimeProgram {
 protected:
     RealTools()
-        : SessionProgram(readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value(), 120s)
+        : RuntimeProgram(readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value(), 120s)
         , environment_(prepareToolHome(home.path(), temporary_.path(), model.url()))
     {
         makeFolder(project, Access::Private).value();
@@ -47,9 +47,7 @@ protected:
     // Starts the daemon, signs in to the sample workspace and syncs its documents.
     void startDaemon()
     {
-        auto start = command({ "--mode", "daemon" });
-        start.environment = environment_;
-        daemon.emplace(start);
+        RuntimeProgram::startDaemon(environment_);
         signIn();
         ASSERT_EQ(daemon->send("POST", "/sync").status, 200);
     }
