@@ -682,6 +682,11 @@ void Writer::time(Time value)
     text(value == Time {} ? std::string(unsetTime) : formatRfc3339(value));
 }
 
+void Writer::localTime(Time value)
+{
+    value == Time {} ? time(value) : text(formatLocalRfc3339(value));
+}
+
 void Writer::raw(std::string_view json)
 {
     json = text::trim(json);

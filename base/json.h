@@ -14,8 +14,8 @@
 // Reading a record: keys match exactly, else without regard to case; unknown keys are ignored; null leaves a field as
 // it is; a wrong type is an error that names the key. Invalid UTF-8 is repaired when reading and writing.
 //
-// A Time is RFC 3339 text in UTC and is always written. The default value, Time {}, means "not set" and is written as
-// "0001-01-01T00:00:00Z".
+// A Time is RFC 3339 text in UTC and is always written; a LocalTime has the offset of the local clock. The default
+// value, Time {}, means "not set" and is written as "0001-01-01T00:00:00Z".
 #pragma once
 
 #include "base/clock.h"
@@ -44,6 +44,14 @@ struct Raw {
 
     bool empty() const; // also when the text is only white space
     bool operator==(Raw const&) const = default;
+};
+
+struct LocalTime : Time {
+    LocalTime() = default;
+    LocalTime(Time time)
+        : Time(time)
+    {
+    }
 };
 
 // Any JSON value. Integers stay exact up to 64 bits; a number with a point or an exponent is a double.
@@ -212,6 +220,7 @@ public:
     void number(double);
     void text(std::string_view);
     void time(Time);
+    void localTime(Time);
     void value(Value const&);
     void raw(std::string_view);
 
@@ -382,6 +391,8 @@ void write(Writer& writer, T const& value)
         writer.text(value);
     } else if constexpr (std::same_as<T, Time>) {
         writer.time(value);
+    } else if constexpr (std::same_as<T, LocalTime>) {
+        writer.localTime(value);
     } else if constexpr (detail::isOptional<T>) {
         value ? write(writer, *value) : writer.null();
     } else if constexpr (detail::isList<T>) {
@@ -442,7 +453,7 @@ void read(Reader& reader, T& value)
         value = static_cast<T>(reader.readNumber());
     } else if constexpr (std::same_as<T, std::string>) {
         value = reader.readText();
-    } else if constexpr (std::same_as<T, Time>) {
+    } else if constexpr (std::derived_from<T, Time>) {
         value = reader.readTime();
     } else if constexpr (detail::isOptional<T>) {
         read(reader, value ? *value : value.emplace());

@@ -65,6 +65,14 @@ TEST(JsonTime, IsRfc3339InUtcAndHasAFormForUnset)
     EXPECT_EQ(decode<Time>(encode(Time {})).value(), Time {});
     EXPECT_FALSE(decode<Time>(R"("yesterday")"));
     EXPECT_FALSE(decode<Time>("5"));
+
+    auto const local = decode<LocalTime>(R"("2026-03-14T10:00:00+01:00")").value();
+    setenv("TZ", "EAST-5:45", 1);
+    tzset();
+    EXPECT_EQ(encode(local), R"("2026-03-14T14:45:00+05:45")");
+    setenv("TZ", "UTC0", 1);
+    tzset();
+    EXPECT_EQ(encode(LocalTime {}), R"("0001-01-01T00:00:00Z")");
 }
 
 TEST(JsonRecord, IgnoresKeyCaseUnknownKeysAndNull)

@@ -134,6 +134,13 @@ public:
         return closed_;
     }
 
+    // Whether push() would wait.
+    bool full() const
+    {
+        std::lock_guard lock(mutex_);
+        return !closed_ && values_.size() >= capacity_;
+    }
+
     // Values beyond a lowered capacity stay; writers wait until there is room again.
     void setCapacity(std::size_t capacity)
     {

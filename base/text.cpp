@@ -279,9 +279,9 @@ std::string quote(std::string_view text)
     return result += '"';
 }
 
-std::string abbreviate(std::string_view text)
+std::string abbreviate(std::string_view text, std::size_t limit)
 {
-    auto const start = firstBytes(text, 1024);
+    auto const start = firstBytes(text, limit);
     return std::string(start) + (start.size() < text.size() ? "..." : "");
 }
 
@@ -303,6 +303,23 @@ std::string hex(std::string_view bytes)
         result += digits[byte & 15];
     }
     return result;
+}
+
+std::string_view firstLine(std::string_view text)
+{
+    return trim(text.substr(0, text.find('\n')));
+}
+
+std::string_view tailLines(std::string_view text, std::size_t count)
+{
+    text = trimRight(text, "\n");
+    auto begin = text.size();
+    for (; count > 0; --count) {
+        begin = text.substr(0, begin).rfind('\n');
+        if (begin == std::string_view::npos)
+            return text;
+    }
+    return text.substr(std::min(begin + 1, text.size()));
 }
 
 } // namespace zelvik::text

@@ -49,12 +49,16 @@ bool isSpace(char32_t); // Unicode White_Space
 // In double quotes, with quotes, backslashes and unprintable characters escaped: for logs and messages.
 std::string quote(std::string_view);
 
-// At most 1 KiB of the text, followed by "..." if it is longer. For outside input that is repeated in a message.
-std::string abbreviate(std::string_view);
+// At most `limit` bytes of the text, followed by "..." if it is longer. For outside input that is repeated in a
+// message.
+std::string abbreviate(std::string_view text, std::size_t limit = 1024);
 
 // At most `limit` characters. If the text is cut and the limit is above three, the last three are "...".
 std::string ellipsize(std::string_view text, std::size_t limit);
 
 std::string hex(std::string_view bytes); // lowercase
+
+std::string_view firstLine(std::string_view);                    // trimmed
+std::string_view tailLines(std::string_view, std::size_t count); // the last lines, without line breaks at the end
 
 } // namespace zelvik::text

@@ -57,6 +57,16 @@ TEST(Text, SplitsJoinsAndReplaces)
     EXPECT_EQ(text::trimRight("http://x///", "/"), "http://x");
 }
 
+TEST(Text, TakesTheFirstAndTheLastLines)
+{
+    EXPECT_EQ(text::firstLine("  a title \nmore\n"), "a title");
+    EXPECT_EQ(text::firstLine(" alone "), "alone");
+    EXPECT_EQ(text::tailLines("a\nb\r\nc\n\n", 2), "b\r\nc");
+    EXPECT_EQ(text::tailLines("a\nb", 2), "a\nb");
+    EXPECT_EQ(text::tailLines("a\nb", 0), "");
+    EXPECT_EQ(text::tailLines("\n", 3), "");
+}
+
 TEST(TimeText, ReadsAnyOffsetAndWritesUtc)
 {
     struct {

@@ -9,13 +9,20 @@ Result<> EventStreamReader::feed(std::string_view piece)
     while (!piece.empty()) {
         auto const end = piece.find('\n');
         auto const line = piece.substr(0, end);
-        if (partialLine_.size() + line.size() > lineLimit_)
-            return fail("a line of the event stream is longer than {} bytes", lineLimit_);
-        if (end == std::string_view::npos) {
-            partialLine_ += line;
-            break;
+        if (partialLine_.size() + line.size() > lineLimit_) {
+            if (longLines_ == LongLines::Fail)
+                return fail("a line of the event stream is longer than {} bytes", lineLimit_);
+            skipsLine_ = true;
         }
+        if (skipsLine_)
+            partialLine_ = {};
+        else if (end == std::string_view::npos)
+            partialLine_ += line;
+        if (end == std::string_view::npos)
+            break;
         piece.remove_prefix(end + 1);
+        if (std::exchange(skipsLine_, false))
+            continue;
         if (partialLine_.empty())
             TRY(readLine(line));
         else

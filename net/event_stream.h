@@ -18,10 +18,13 @@ public:
         std::function<Result<>()> onEventEnd = {};                  // at the blank line after one or more data lines
     };
 
-    // A line of more than lineLimit bytes is an error.
-    EventStreamReader(std::size_t lineLimit, Callbacks callbacks)
+    enum class LongLines { Fail, Skip };
+
+    // What to do with a line of more than lineLimit bytes. A skipped one is never held in memory.
+    EventStreamReader(std::size_t lineLimit, Callbacks callbacks, LongLines longLines = LongLines::Fail)
         : lineLimit_(lineLimit)
         , callbacks_(std::move(callbacks))
+        , longLines_(longLines)
     {
     }
 
@@ -35,7 +38,9 @@ private:
 
     std::size_t const lineLimit_;
     Callbacks const callbacks_;
+    LongLines const longLines_;
     std::string partialLine_;
+    bool skipsLine_ = false;
     bool eventHasData_ = false;
 };
 

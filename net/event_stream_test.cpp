@@ -44,5 +44,21 @@ TEST(EventStreamReader, StopsAtALongLineOrAFailedCallback)
     }
 }
 
+TEST(EventStreamReader, SkipsALongLineWhenAsked)
+{
+    std::string_view const stream = "data: 1234\ndata: 12345678901234567890\ndata: 12345\ndata: 1\n";
+    for (std::size_t size = 1; size <= stream.size(); ++size) {
+        std::vector<std::string> seen;
+        auto const onData = [&](std::string_view data) -> Result<> {
+            seen.emplace_back(data);
+            return {};
+        };
+        EventStreamReader reader(10, { .onData = onData }, EventStreamReader::LongLines::Skip);
+        for (std::size_t at = 0; at < stream.size(); at += size)
+            ASSERT_TRUE(reader.feed(stream.substr(at, size)));
+        EXPECT_THAT(seen, testing::ElementsAre("1234", "1"));
+    }
+}
+
 } // namespace
 } // namespace zelvik::http

@@ -21,6 +21,9 @@ struct Command {
     Path folder;                          // working directory; empty means ours
     std::string input;                    // written to standard input, which is then closed
     bool inheritEnvironment = true;       // if false, the child gets only the entries of `environment`
+    // When the program ends or is killed, kill its descendants too, whatever their process group. Otherwise they keep
+    // running after an exit, and SIGKILL reaches the program's own group only.
+    bool killDescendants = false;
 };
 
 struct Exit {

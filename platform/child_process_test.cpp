@@ -363,6 +363,25 @@ TEST(ChildProcess, MayBeDestroyedByItsListener)
     }
 }
 
+TEST(ChildProcess, EndsItsDescendantsIfAsked)
+{
+    for (bool const killed : { false, true }) {
+        ProcessProbe probe;
+        auto command = script(
+            killed ? "exec 3>\"$FIFO\"; setsid sleep 1000 & echo; wait" : "exec 3>\"$FIFO\"; sleep 1000 & echo",
+            { probe.variable() });
+        command.killDescendants = true;
+        std::promise<void> started;
+        auto const child = ChildProcess::start(command, { .onOutputLine = [&](auto) { started.set_value(); } }).value();
+        probe.waitForFirst();
+        started.get_future().wait();
+        if (killed)
+            child->kill();
+        EXPECT_EQ(child->wait(forever).value().succeeded(), !killed);
+        EXPECT_TRUE(probe.waitUntilAllExit()) << killed;
+    }
+}
+
 TEST(StartDetached, RunsWithoutStandardInput)
 {
     ProcessProbe probe;

@@ -16,6 +16,8 @@ enum class Access {
     Ordinary, // folders 0755, files 0644
 };
 
+bool isFile(Path const&); // exists and is not a folder
+
 // A missing file is an error with Cause::NotFound.
 Result<std::string> readFile(Path const&);
 

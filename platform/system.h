@@ -13,6 +13,7 @@ namespace zelvik {
 
 // Empty if the variable is unset.
 std::string environment(char const* name);
+std::vector<std::string> environmentEntries(); // "NAME=value"
 // Only while the program has one thread.
 Result<> setEnvironment(char const* name, std::string const& value);
 

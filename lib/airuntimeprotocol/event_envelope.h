@@ -61,6 +61,7 @@ struct ApprovalEvent {
     bool SupportsSession = false; // may be answered with the scope "session"
     std::string Decision;
     std::string Scope;
+    std::vector<std::string> Paths; // what the request would touch, unredacted, to judge it by; not serialised
 
     static constexpr auto fields = json::fields(json::field("requestId", &ApprovalEvent::RequestID),
         json::field("action", &ApprovalEvent::Action), json::optional("reason", &ApprovalEvent::Reason),

@@ -24,6 +24,12 @@ TEST(EventEnvelope, HasAFixedJsonForm)
     EXPECT_EQ(json::encode(json::decode<EventEnvelope>(written).value()), written);
 }
 
+TEST(EventEnvelope, KeepsTheFullPathsOfAnApprovalInMemory)
+{
+    ApprovalEvent const approval { .RequestID = "1", .Action = "file change", .Paths = { "/home/ann/.git/hooks/x" } };
+    EXPECT_EQ(json::encode(approval), R"({"requestId":"1","action":"file change"})");
+}
+
 TEST(EventEnvelope, NeedsItsIdentity)
 {
     auto envelope = event("no such kind");

@@ -45,6 +45,7 @@ struct Patterns {
     Pattern approvalEnvSecret {
         R"((?i)\b([a-z0-9][a-z0-9_-]*[_-](?:key(?:[_-]id)?|token|secret|password|credentials?|pat)))" + assignment()
     };
+    Pattern secretAssignment { R"((?i)\b((?:[a-z0-9]+[_-])*(?:api[_-]?key|token|secret|password)))" + assignment() };
     Pattern approvalSecretFlag { R"((?i)(--?(?:api[-_]?key|token|secret|password)(?:=|\s+)))"
         + secretValue(R"([^\s])") };
     Pattern approvalBearer { R"((?i)(bearer\s+)[A-Za-z0-9._~+/=-]+)" };
@@ -187,6 +188,13 @@ std::string sanitizeRuntimeSecrets(std::string_view original)
     RE2::GlobalReplace(&result, patterns().approvalSecretFlag, R"(\1[redacted])");
     RE2::GlobalReplace(&result, patterns().approvalEnvSecret, R"(\1=[redacted])");
     RE2::GlobalReplace(&result, patterns().approvalNamedSecret, R"(\1=[redacted])");
+    return result;
+}
+
+std::string redactSecretAssignments(std::string_view original)
+{
+    std::string result(original);
+    RE2::GlobalReplace(&result, patterns().secretAssignment, R"(\1=[redacted])");
     return result;
 }
 

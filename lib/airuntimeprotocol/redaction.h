@@ -13,6 +13,10 @@ namespace zelvik::airuntimeprotocol {
 // Replaces tokens, passwords, keys and authorization values by "[redacted]".
 std::string sanitizeRuntimeSecrets(std::string_view);
 
+// Replaces only what is assigned to a key, token, secret or password. For answers: the other rules also match ordinary
+// prose, such as "single-token decoding" or "the bearer of".
+std::string redactSecretAssignments(std::string_view);
+
 // Trimmed, without secrets, and cut to 1000 bytes. The user decides by this text, so a warning goes in front of it when
 // a redacted value holds a command substitution or a shell operator, as in token="$(command)".
 std::string SanitizeApprovalCommand(std::string_view command);

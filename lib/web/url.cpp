@@ -74,7 +74,9 @@ Result<URL> URL::parse(std::string_view text)
     }
     if (text.starts_with("//")) {
         text.remove_prefix(2);
-        url.host = TRY(hostOf(takeUntil(text, "/?")));
+        auto const authority = takeUntil(text, "/?");
+        url.hasUser = authority.contains('@');
+        url.host = TRY(hostOf(authority));
     }
     url.path = takeUntil(text, "?");
     url.query = text.substr(std::min<std::size_t>(1, text.size()));

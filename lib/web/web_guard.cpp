@@ -97,4 +97,11 @@ Result<> WebAddressSafe(std::string const& address)
     return fail("requests to private/internal address {} are not allowed", isIPv4 ? text : address);
 }
 
+bool isLoopbackHost(std::string const& host)
+{
+    auto const address = addressBytes(host);
+    return text::equalsIgnoringCase(host, "localhost") || contains({ "127.0.0.0", 8 }, address)
+        || contains({ "::1", 128 }, address);
+}
+
 } // namespace zelvik

@@ -15,4 +15,7 @@ Result<> WebURLSafe(std::string const& url);
 // Takes an IP address, such as "127.0.0.1" or "::1".
 Result<> WebAddressSafe(std::string const& address);
 
+// "localhost" or a loopback address.
+bool isLoopbackHost(std::string const& host);
+
 } // namespace zelvik

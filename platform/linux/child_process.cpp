@@ -1,5 +1,6 @@
 #include "platform/child_process.h"
 
+#include "base/line_splitter.h"
 #include "platform/linux/open_file.h"
 #include "platform/linux/process.h"
 #include "platform/linux/spawn.h"
@@ -15,63 +16,6 @@
 
 namespace zelvik {
 namespace {
-
-// Splits a stream into lines.
-class LineSplitter {
-public:
-    LineSplitter(Process::Bytes onLine, std::function<void()> onTooLong)
-        : onLine_(std::move(onLine))
-        , onTooLong_(std::move(onTooLong))
-    {
-    }
-
-    void add(std::string_view bytes)
-    {
-        for (auto end = bytes.find('\n'); end != std::string_view::npos; end = bytes.find('\n')) {
-            std::string_view line = bytes.substr(0, end);
-            if (accepts(line))
-                deliver(partial_.empty() ? line : partial_ += line);
-            partial_.clear();
-            skipping_ = false;
-            bytes.remove_prefix(end + 1);
-        }
-        if (accepts(bytes))
-            partial_ += bytes;
-    }
-
-    // The last line may lack its line break.
-    void finish()
-    {
-        if (!partial_.empty())
-            deliver(partial_);
-    }
-
-private:
-    static constexpr std::size_t limit = 1 << 20; // including the line feed
-
-    // Whether the current line is still within the limit with these bytes added. Reports each long line once.
-    bool accepts(std::string_view bytes)
-    {
-        if (!skipping_ && partial_.size() + bytes.size() >= limit) {
-            skipping_ = true;
-            partial_.clear();
-            onTooLong_();
-        }
-        return !skipping_;
-    }
-
-    void deliver(std::string_view line)
-    {
-        if (line.ends_with('\r'))
-            line.remove_suffix(1);
-        onLine_(line);
-    }
-
-    Process::Bytes onLine_;
-    std::function<void()> onTooLong_;
-    std::string partial_;
-    bool skipping_ = false; // the current line is too long
-};
 
 // Runs a listener and turns an exception into an error.
 Result<> catchExceptions(std::invocable auto const& listener)

@@ -135,6 +135,13 @@ Result<Descriptor> openFile(Path const& path, int flags, mode_t permissions)
     return Descriptor(descriptor);
 }
 
+bool isFile(Path const& path)
+{
+    std::error_code missing;
+    auto const status = std::filesystem::status(path, missing);
+    return std::filesystem::exists(status) && !std::filesystem::is_directory(status);
+}
+
 Result<std::string> readFile(Path const& path)
 {
     auto const file = TRY(openFile(path, O_RDONLY));

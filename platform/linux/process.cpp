@@ -67,6 +67,7 @@ Result<> Process::start(Command const& command, Input kind)
     if (ourInput)
         fcntl(ourInput.number(), F_SETFL, O_NONBLOCK);
 
+    killDescendants_ = command.killDescendants;
     StandardStreams const streams { childInput.number(), childOutput.number(), childErrors.number() };
     id_ = TRY(startRegisteredChild([&] { return spawn(command, streams); }));
     ended_ = watchProcess(id_);
@@ -133,6 +134,8 @@ void Process::signal(int number)
     if (id_ == 0) // the id may have been reused
         return;
     signalled_ = true;
+    if (killDescendants_ && number == SIGKILL)
+        killProcessTree(id_); // while they can still be recognised as descendants
     kill(-id_, number);
 }
 
@@ -147,6 +150,8 @@ Exit Process::reap()
     std::lock_guard lock(mutex_);
     if (id_ == 0)
         return {};
+    if (killDescendants_)
+        killProcessTree(id_);
     if (signalled_) // some group members may have ignored the signal
         kill(-id_, SIGKILL);
     unregisterChild(id_);

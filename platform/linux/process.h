@@ -40,6 +40,8 @@ private:
     Descriptor output_;
     Descriptor errors_;
 
+    bool killDescendants_ = false;
+
     mutable std::mutex mutex_; // guards the fields below
     int id_ = 0;
     bool signalled_ = false;

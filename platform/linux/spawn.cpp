@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <fcntl.h>
 #include <map>
 #include <spawn.h>
 #include <thread>
@@ -108,9 +109,16 @@ Result<int> spawn(Command const& command, StandardStreams const& streams)
     posix_spawnattr_setsigdefault(&options.attributes, &signals);
 
     auto* const actions = &options.actions;
-    posix_spawn_file_actions_adddup2(actions, streams.input, STDIN_FILENO);
-    posix_spawn_file_actions_adddup2(actions, streams.output, STDOUT_FILENO);
-    posix_spawn_file_actions_adddup2(actions, streams.errors, STDERR_FILENO);
+    if (streams.terminal.empty()) {
+        posix_spawn_file_actions_adddup2(actions, streams.input, STDIN_FILENO);
+        posix_spawn_file_actions_adddup2(actions, streams.output, STDOUT_FILENO);
+        posix_spawn_file_actions_adddup2(actions, streams.errors, STDERR_FILENO);
+    } else {
+        // The first terminal that the leader of a session opens becomes its controlling terminal.
+        posix_spawn_file_actions_addopen(actions, STDIN_FILENO, streams.terminal.c_str(), O_RDWR, 0);
+        posix_spawn_file_actions_adddup2(actions, STDIN_FILENO, STDOUT_FILENO);
+        posix_spawn_file_actions_adddup2(actions, STDIN_FILENO, STDERR_FILENO);
+    }
     posix_spawn_file_actions_addclosefrom_np(actions, STDERR_FILENO + 1);
     if (!command.folder.empty())
         posix_spawn_file_actions_addchdir_np(actions, command.folder.c_str());

@@ -10,6 +10,7 @@ struct StandardStreams {
     int input;
     int output;
     int errors;
+    std::string terminal = {}; // instead of the descriptors: the device that becomes the child's controlling terminal
 };
 
 // The process becomes the leader of a new session and process group. The caller must reap it.

@@ -18,6 +18,14 @@ std::string environment(char const* name)
     return value ? value : "";
 }
 
+std::vector<std::string> environmentEntries()
+{
+    std::vector<std::string> entries;
+    for (char** entry = environ; entry && *entry; ++entry)
+        entries.emplace_back(*entry);
+    return entries;
+}
+
 Result<> setEnvironment(char const* name, std::string const& value)
 {
     if (value.find('\0') != std::string::npos)

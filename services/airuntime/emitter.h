@@ -28,6 +28,9 @@ public:
     // full. A dropped event still uses its sequence number. A terminal "status.changed" counts as finish().
     bool emit(Context const&, std::string kind, airuntimeprotocol::EventData, std::string eventId = {});
 
+    // Whether emit() would wait. For an adapter whose one thread serves several turns.
+    bool full() const { return queue_->full(); }
+
     // Ends the turn with a terminal status, or with an error event and a terminal status. Only the first call has an
     // effect. They never wait: these last events are queued even when the queue is full.
     void finish(std::string status);

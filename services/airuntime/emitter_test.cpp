@@ -56,7 +56,9 @@ TEST_F(EmitterTest, HasNoLimitUntilTheStreamIsTaken)
 {
     for (int i = 0; i < 100; ++i)
         ASSERT_TRUE(say("history"));
+    EXPECT_FALSE(emitter.full());
     auto stream = emitter.takeStream(2);
+    EXPECT_TRUE(emitter.full());
     emitter.close();
     EXPECT_EQ(testing::readAllEvents(stream).size(), 100u);
 }

@@ -28,13 +28,18 @@ JSONProcess::JSONProcess(std::unique_ptr<State> state)
 {
 }
 
-JSONProcess::~JSONProcess() = default;
+JSONProcess::~JSONProcess()
+{
+    kill();
+}
 
 Result<std::unique_ptr<JSONProcess>> JSONProcess::start(Command const& command, Listeners listeners)
 {
     auto state = std::make_unique<State>();
     state->listeners = std::move(listeners);
-    state->child = TRY(ChildProcess::start(command,
+    auto whole = command;
+    whole.killDescendants = true; // npm's wrappers start the real tool, and tools run commands
+    state->child = TRY(ChildProcess::start(whole,
         {
             .onOutputBytes = [&state = *state](std::string_view bytes) { state.read(bytes); },
             .onErrorLine = state->listeners.onLogLine,
@@ -51,6 +56,7 @@ Result<> JSONProcess::write(std::string object)
 
 void JSONProcess::kill()
 {
+    killProcessTree(state_->child->id());
     state_->child->kill();
     (void)state_->child->wait(Context::background());
 }

@@ -62,7 +62,8 @@ public:
         auto received = TRY(pending_.wait(context, id, *reply));
         if (auto const& error = received.error)
             return fail(Error(fmt::format("provider RPC {}: {}", error->Code, error->Message), errRPCRefused,
-                static_cast<int>(error->Code)));
+                static_cast<int>(error->Code))
+                            .withDetail(received.reply));
         return std::move(received.reply);
     }
 

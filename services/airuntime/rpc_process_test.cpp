@@ -53,13 +53,14 @@ TEST_F(RPCProcessTest, MatchesRepliesAndQueuesEverythingElse)
 TEST_F(RPCProcessTest, ReportsTheToolsErrorAndIgnoresRepliesToNobody)
 {
     auto const tool = start(R"(read -r line
-        printf '{"id":"1","result":{}}{"id":7,"result":{}}{"id":1,"error":{"code":-5,"message":"no"}}'
-        read -r line)");
+        printf '{"method":"x"}{"id":"1","result":{}}{"id":7,"result":{}}{"id":1,"error":{"code":-5,"message":"no"}}'
+        sleep 30)");
     auto const reply = tool->Call(context, "ping");
     ASSERT_FALSE(reply);
     EXPECT_TRUE(reply.error().is(errRPCRefused));
     EXPECT_EQ(reply.error().text(), "provider RPC -5: no");
     EXPECT_EQ(reply.error().code(), -5);
+    EXPECT_EQ(reply.error().detail<RPCReply>()->MessagesBefore, 1u);
     EXPECT_TRUE(tool->Call(context.withTimeout(10ms), "ping").error().is(Cause::DeadlineExceeded));
 }
 

@@ -30,9 +30,8 @@ struct RPCReply {
 
 inline constexpr ErrorKind errRPCEnded { "managed RPC process ended" };
 inline constexpr ErrorKind errRPCClosed { "managed RPC process is closed" };
-inline constexpr ErrorKind errRPCRefused {
-    "provider RPC error"
-}; // the tool answered with an error; code() is its code
+// The tool answered with an error; code() is its code, and detail<RPCReply>() says what it had sent before.
+inline constexpr ErrorKind errRPCRefused { "provider RPC error" };
 
 // Every operation may be called from several threads at once.
 class RPCTransport {

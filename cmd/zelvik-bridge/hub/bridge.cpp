@@ -12,12 +12,14 @@ Bridge::Bridge(Foundation prepared)
     : foundation(std::move(prepared))
     , diagnostics(foundation.diagnostics ? *foundation.diagnostics : silentLog())
     , tasks(root_.context(), foundation.log)
+    , launcher(foundation.log, foundation.environment, foundation.device->snapshot().DevEnv)
     , generation(*foundation.config, *foundation.cache, tasks, foundation.log)
     , device(*foundation.config, *foundation.device, foundation.keys, tasks, foundation.log)
     , localModels(*foundation.config, tasks, foundation.log)
     , skills(*foundation.config, tasks, foundation.log)
     , webTools(*foundation.config)
     , runtime(*foundation.ledger, foundation.device->InstallID(), foundation.log)
+    , permission(*foundation.config, *foundation.cache, tasks)
     , embeddings(*foundation.config, *foundation.cache, localModels, tasks, foundation.log)
     , modelSetup(*foundation.config, localModels, foundation.log, [this] { embeddings.onModelInstalled(); })
     , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)
@@ -26,7 +28,9 @@ Bridge::Bridge(Foundation prepared)
     , wiki(*foundation.config, *foundation.cache, embeddings.models)
     , providers(
           *foundation.config, foundation.device->InstallID(), localModels, runtime.registry, tasks, foundation.log)
+    , runs(*foundation.config, diagnostics, [this](std::string const& runID) { permission.broker.cancelGen(runID); })
     , tools({ .wiki = &wiki.readTools,
+          .permission = &permission.tools,
           .office = &artifacts.tools,
           .synced = &wiki.syncedTools,
           .builder = &builder.tools,
@@ -39,14 +43,30 @@ Bridge::Bridge(Foundation prepared)
     , chat(*foundation.config, *foundation.cache, wiki, tools, localModels, generation, tasks, foundation.log)
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
           { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
+              .checkRuleset = permission::checkRuleset,
               .flushPendingMessages
               = [this](Context const& context) { generation.answers.flushPendingMessages(context); } })
-    , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, runtime.registry,
-          foundation.log,
+    , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, launcher,
+          runtime.registry, foundation.log,
           { .onSignedIn = [this] { device.registerWithCloud(); },
               .refreshProviders = [this] { return providers.refreshManagedAIRuntimeProviders(); } },
           [this] { startShutdown(); })
     , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics)
+    , terminals(*foundation.config, launcher)
+    , codeAgent({ .config = *foundation.config,
+          .runtimeProfile = foundation.runtime,
+          .sealKey = foundation.keys.sealing ? &*foundation.keys.sealing : nullptr,
+          .launcher = launcher,
+          .sessions = toolSessions,
+          .generation = generation,
+          .runtime = runtime,
+          .permissions = permission.broker,
+          .runs = runs,
+          .openCode = nullptr,
+          .listeners = {},
+          .tasks = tasks,
+          .log = foundation.log,
+          .diagnostics = diagnostics })
 {
 }
 
@@ -61,6 +81,9 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     artifacts.registerRoutes(routes);
     if (airuntime::LegacyGenerationEnabled())
         chat.registerRoutes(routes);
+    runs.registerRoutes(routes);
+    terminals.registerRoutes(routes);
+    codeAgent.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
     sessions.registerRoutes(routes);
@@ -87,6 +110,7 @@ void Bridge::Shutdown()
 {
     std::call_once(shutdown_, [this] {
         sessions.stop();
+        codeAgent.stop();
         providers.stop();
         localModels.Shutdown();
         speech.Shutdown();

@@ -5,20 +5,25 @@
 #include "artifacts/artifacts.h"
 #include "builder/builder.h"
 #include "chat/chat.h"
+#include "codeagent/codeagent.h"
 #include "core/console_log.h"
 #include "core/diagnostic_log.h"
 #include "device/device.h"
 #include "embeddings/embeddings.h"
 #include "generation/generation.h"
+#include "launch/tool_launcher.h"
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
+#include "permission/permission.h"
 #include "providers/providers.h"
+#include "runs/runs.h"
 #include "runtime/runtime.h"
 #include "sessions/sessions.h"
 #include "settings/settings.h"
 #include "skills/skills.h"
 #include "speech/speech.h"
 #include "sync/sync.h"
+#include "terminal/terminal_routes.h"
 #include "webtools/web_tools.h"
 #include "wiki/wiki.h"
 
@@ -31,6 +36,7 @@ struct Foundation {
     BuildStamps stamps;
     std::string runtime; // "desktop" or "hosted"
     ConsoleLog& log;
+    launch::Environment environment; // for finding and starting tools
     std::unique_ptr<ConfigStore> config;
     std::unique_ptr<DiagnosticLog> diagnostics; // null when it could not be opened
     std::unique_ptr<DeviceState> device;
@@ -76,12 +82,14 @@ public:
     Tasks tasks; // cancelled by close()
 
     // The features, each after those it depends on.
+    launch::ToolLauncher launcher;
     generation::Generation generation;
     device::Device device;
     llmserver::LocalModels localModels;
     skills::Skills skills;
     webtools::WebTools webTools;
     runtime::Runtime runtime;
+    permission::Permission permission;
     embeddings::Embeddings embeddings;
     llmserver::ModelSetup modelSetup;
     speech::Speech speech;
@@ -89,12 +97,16 @@ public:
     artifacts::Artifacts artifacts;
     wiki::Wiki wiki;
     providers::Providers providers;
+    runs::Runs runs;
     mcp::ToolCatalogue tools;
     mcp::MCPServer mcp;
     chat::Chat chat;
     sync::Sync sync;
     settings::Settings settings;
     sessions::Sessions sessions;
+    terminal::TerminalRoutes terminals;
+    agentcli::ToolSessions toolSessions;
+    codeagent::CodeAgent codeAgent;
 };
 
 } // namespace zelvik

@@ -1,6 +1,7 @@
 #include "hub/startup.h"
 
 #include "base/text.h"
+#include "git/git.h"
 #include "hub/command_line.h"
 #include "hub/daemon.h"
 #include "launch/tools_path.h"
@@ -41,6 +42,7 @@ Result<Foundation> prepare(BuildStamps stamps, CommandLine const& flags, Console
     auto configStore = TRY(within("config", loadConfig(flags)));
     auto const config = configStore->snapshot();
     Path const folder = config.local_data_dir;
+    TRY(git::limitGitSearch(folder));
     log("loaded config from {} (api_base={}, tenant_id={})", configStore->path().string(), config.api_base,
         config.tenant_id);
 
@@ -67,6 +69,7 @@ Result<Foundation> prepare(BuildStamps stamps, CommandLine const& flags, Console
         .stamps = std::move(stamps),
         .runtime = std::string(bridgeprotocol::NormalizeRuntime(flags.runtime)),
         .log = log,
+        .environment = launch::Environment::ofThisProcess(),
         .config = std::move(configStore),
         .diagnostics = std::move(diagnostics),
         .device = std::move(device),

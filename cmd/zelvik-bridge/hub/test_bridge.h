@@ -17,6 +17,7 @@ protected:
         return {
             .runtime = std::move(profile),
             .log = log,
+            .environment = launch::Environment({}),
             .config = std::make_unique<ConfigStore>(home / "config.json", Config { .local_data_dir = home.path() }),
             .diagnostics = newBridgeDiagnosticLog(home.path(), "daemon").value(),
             .device = LoadDeviceState(home.path()).value(),

@@ -1,33 +1,27 @@
 #include "launch/tools_path.h"
 
 #include "base/text.h"
+#include "launch/quoting.h"
 #include "launch/wsl.h"
 #include "platform/system.h"
 
 namespace zelvik::launch {
-
-static bool containsFile(Path const& folder, std::string const& name)
-{
-    std::error_code ignored;
-    auto const status = std::filesystem::status(folder / name, ignored);
-    return std::filesystem::exists(status) && !std::filesystem::is_directory(status);
-}
 
 Result<> configureBundledTools()
 {
     std::string const folder(text::trim(environment("ZELVIK_TOOLS_DIR")));
     if (folder.empty())
         return {};
-    if (!containsFile(folder, fmt::format("rg{}", programSuffix)))
+    if (!isFile(Path(folder) / fmt::format("rg{}", programSuffix)))
         return fail("bundled ripgrep is missing from {}", folder);
     auto const path = environment("PATH");
     return setEnvironment("PATH", path.empty() ? folder : folder + searchPathSeparator + path);
 }
 
-std::string wslToolsShellPrefix()
+std::string wslToolsShellPrefix(Environment const& environment)
 {
-    std::string const folder(text::trim(environment("ZELVIK_WSL_TOOLS_DIR")));
-    if (folder.empty() || !containsFile(folder, "rg"))
+    auto const folder = environment.value("ZELVIK_WSL_TOOLS_DIR");
+    if (folder.empty() || !isFile(Path(folder) / "rg"))
         return {};
     return fmt::format(R"(export PATH={}:"$PATH"; )", posixQuote(wslPath(folder)));
 }

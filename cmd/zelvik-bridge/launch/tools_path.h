@@ -1,9 +1,7 @@
 // The tools bundled with the desktop shell. AI coding tools expect ripgrep on their search path.
 #pragma once
 
-#include "base/result.h"
-
-#include <string>
+#include "launch/environment.h"
 
 namespace zelvik::launch {
 
@@ -11,6 +9,6 @@ namespace zelvik::launch {
 Result<> configureBundledTools();
 
 // A prefix for a shell command that does the same inside WSL; empty if ZELVIK_WSL_TOOLS_DIR has no ripgrep.
-std::string wslToolsShellPrefix();
+std::string wslToolsShellPrefix(Environment const&);
 
 } // namespace zelvik::launch

@@ -42,8 +42,7 @@ TEST(BundledTools, PathIsUnchangedWithoutRipgrep)
     for (std::string const folder : { home.path(), home / "nowhere" }) {
         EnvironmentVariable const tools("ZELVIK_TOOLS_DIR", folder);
         EXPECT_EQ(configureBundledTools().error().text(), "bundled ripgrep is missing from " + folder);
-        EnvironmentVariable const wslTools("ZELVIK_WSL_TOOLS_DIR", folder);
-        EXPECT_EQ(wslToolsShellPrefix(), "");
+        EXPECT_EQ(wslToolsShellPrefix(Environment({ "ZELVIK_WSL_TOOLS_DIR=" + folder })), "");
     }
     EXPECT_EQ(environment("PATH"), "/usr/bin");
 }
@@ -52,8 +51,8 @@ TEST(Wsl, ShellPrefixAddsTheQuotedToolsFolder)
 {
     TemporaryHome const home;
     addProgram(home / "it's here/rg", "");
-    EnvironmentVariable const tools("ZELVIK_WSL_TOOLS_DIR", home / "it's here");
-    EXPECT_EQ(wslToolsShellPrefix(), "export PATH='" + home.path().native() + R"(/it'\''s here':"$PATH"; )");
+    Environment const environment({ fmt::format("ZELVIK_WSL_TOOLS_DIR={}/it's here", home.path().native()) });
+    EXPECT_EQ(wslToolsShellPrefix(environment), "export PATH='" + home.path().native() + R"(/it'\''s here':"$PATH"; )");
 }
 
 TEST(Wsl, ConvertsDrivePaths)
@@ -67,12 +66,12 @@ TEST(Wsl, ConvertsDrivePaths)
 TEST(Wsl, DistributionsAreListed)
 {
     TemporaryHome const home;
-    EnvironmentVariable const path("PATH", home.path());
-    EXPECT_THAT(wslDistros(Context::background()), ElementsAre()) << "no WSL here";
+    Environment const environment({ "PATH=" + home.path().native() });
+    EXPECT_THAT(wslDistros(Context::background(), environment), ElementsAre()) << "no WSL here";
     // The real wsl.exe writes UTF-16.
     addProgram(home / "wsl.exe",
         R"([ "$*" = "--list --quiet" ] && printf 'D\0e\0b\0i\0a\0n\0\r\0\n\0\r\0\n\0u\0 \0002\0\r\0\n\0')");
-    EXPECT_THAT(wslDistros(Context::background()), ElementsAre("Debian", "u 2"));
+    EXPECT_THAT(wslDistros(Context::background(), environment), ElementsAre("Debian", "u 2"));
 }
 
 } // namespace

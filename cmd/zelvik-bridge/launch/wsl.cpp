@@ -1,9 +1,13 @@
 #include "launch/wsl.h"
 
 #include "base/text.h"
-#include "platform/child_process.h"
+#include "core/console_log.h"
+#include "launch/quoting.h"
+#include "launch/tools_path.h"
 
 namespace zelvik::launch {
+
+using namespace std::chrono_literals;
 
 std::string wslPath(std::string_view path)
 {
@@ -13,15 +17,48 @@ std::string wslPath(std::string_view path)
     return "/mnt/" + drive + text::replaceAll(std::string(path.substr(2)), "\\", "/");
 }
 
-std::string posixQuote(std::string_view text)
+std::vector<std::string> wslLoginArgv(Environment const& environment, std::string_view distro, std::string_view command)
 {
-    return "'" + text::replaceAll(std::string(text), "'", R"('\'')") + "'";
+    std::vector<std::string> arguments;
+    if (!text::isBlank(distro))
+        arguments = { "-d", std::string(distro) };
+    auto line = wslToolsShellPrefix(environment).append(command);
+    arguments.insert(arguments.end(), { "--", "bash", "-lc", std::move(line) });
+    return arguments;
 }
 
-std::vector<std::string> wslDistros(Context const& context)
+WslProbeResult wslProbe(Context const& context, Environment const& environment, Log& log, std::string_view label,
+    std::vector<std::string> arguments)
 {
-    auto listed = run(
-        context.withTimeout(std::chrono::seconds(4)), { .program = "wsl.exe", .arguments = { "--list", "--quiet" } });
+    auto const ran = run(context.withTimeout(8s), environment.command("wsl.exe", std::move(arguments)));
+    WslProbeResult result;
+    std::string failure;
+    if (ran) {
+        result.output = text::trim(ran->out + ran->err);
+        result.ok = ran->exit.succeeded();
+        failure = fmt::format("exit status {}", ran->exit.status);
+    } else {
+        failure = ran.error().text();
+    }
+    if (!result.ok) {
+        auto const line = fmt::format("[code-agent] wsl probe {} failed: {} | output: {}", text::quote(label), failure,
+            text::quote(text::abbreviate(result.output, 300)));
+        log.writeRaw(logLine("", systemClock().now(), line));
+    }
+    return result;
+}
+
+bool wslHasBinaryInDistro(
+    Context const& context, Environment const& environment, Log& log, std::string_view program, std::string_view distro)
+{
+    return wslProbe(context, environment, log, fmt::format("which-{}", program),
+        wslLoginArgv(environment, distro, fmt::format("command -v {} >/dev/null 2>&1", posixQuote(program))))
+        .ok;
+}
+
+std::vector<std::string> wslDistros(Context const& context, Environment const& environment)
+{
+    auto listed = run(context.withTimeout(4s), environment.command("wsl.exe", { "--list", "--quiet" }));
     if (!listed || !listed->exit.succeeded())
         return {};
     std::erase(listed->out, '\0'); // it writes UTF-16

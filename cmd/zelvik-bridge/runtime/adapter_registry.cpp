@@ -40,9 +40,14 @@ Result<> localAIRuntimeRegistry::Register(Context const& context, std::shared_pt
         return fail("AI runtime adapter is required");
     auto const instance = TRY(within("describe AI runtime adapter", adapter->Describe(context)));
     TRY(within("invalid AI runtime adapter descriptor", instance.Validate()));
-    std::lock_guard lock(mutex_);
-    adapters_[instance.ID].swap(adapter); // the replaced adapter is released after the lock
+    Register(instance.ID, std::move(adapter));
     return {};
+}
+
+void localAIRuntimeRegistry::Register(std::string id, std::shared_ptr<Adapter> adapter)
+{
+    std::lock_guard lock(mutex_);
+    adapters_[std::move(id)].swap(adapter); // the replaced adapter is released after the lock
 }
 
 std::vector<aiRuntimeInstanceSnapshot> localAIRuntimeRegistry::Snapshot(Context const& context)

@@ -33,6 +33,9 @@ public:
     // Adds the adapter under the id of its descriptor. An earlier one with that id is replaced, but not closed.
     Result<> Register(Context const&, std::shared_ptr<airuntimeprotocol::Adapter>);
 
+    // The same without asking the adapter, for one whose Describe() may have to start a tool first.
+    void Register(std::string id, std::shared_ptr<airuntimeprotocol::Adapter>);
+
     // One entry for each adapter, sorted by id. The adapters are described in parallel; one that fails, or doesn't
     // answer before the context ends, is reported as unavailable.
     std::vector<aiRuntimeInstanceSnapshot> Snapshot(Context const&);

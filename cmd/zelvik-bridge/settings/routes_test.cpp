@@ -40,7 +40,8 @@ protected:
     runtime::localAIRuntimeRegistry registry { log };
     int signIns = 0;
     int refreshes = 0;
-    SettingsRoutes settings { config, &device, log,
+    launch::ToolLauncher launcher { log, launch::Environment({}) };
+    SettingsRoutes settings { config, &device, launcher, log,
         { .onSignedIn = [this] { ++signIns; },
             .refreshProviders = [this]() -> Result<> { return ++refreshes, Result<>(); } } };
     StatusRoutes status { { "1.0", "abc", "now" }, "desktop", config, &device, &registry, log };
@@ -107,7 +108,7 @@ TEST_F(SettingsTest, StoresSettingsAndReturnsTheStoredValues)
 
 TEST_F(SettingsTest, DeviceSettingsAreUnavailableWithoutDeviceState)
 {
-    SettingsRoutes bare(config, nullptr, log, {});
+    SettingsRoutes bare(config, nullptr, launcher, log, {});
     api::RouteTable bareRoutes;
     bare.registerRoutes(bareRoutes);
     for (char const* path : { "/config/preferred-backend", "/config/dev-environment" }) {

@@ -10,10 +10,10 @@ namespace zelvik::settings {
 class Settings {
 public:
     Settings(BuildStamps stamps, std::string profile, ConfigStore& config, DeviceState& device,
-        runtime::localAIRuntimeRegistry& registry, Log& log, SettingsRoutes::Listeners listeners,
-        std::function<void()> startShutdown)
+        launch::ToolLauncher& launcher, runtime::localAIRuntimeRegistry& registry, Log& log,
+        SettingsRoutes::Listeners listeners, std::function<void()> startShutdown)
         : status_(std::move(stamps), std::move(profile), config, &device, &registry, log)
-        , settings_(config, &device, log, std::move(listeners))
+        , settings_(config, &device, launcher, log, std::move(listeners))
         , shutdown_(shutdownRoute(config, std::move(startShutdown)))
     {
     }

@@ -99,9 +99,11 @@ void writeSaveError(http::Reply& reply, Error const& error)
 
 } // namespace
 
-SettingsRoutes::SettingsRoutes(ConfigStore& config, DeviceState* device, Log& log, Listeners listeners)
+SettingsRoutes::SettingsRoutes(
+    ConfigStore& config, DeviceState* device, launch::ToolLauncher& launcher, Log& log, Listeners listeners)
     : config_(config)
     , device_(device)
+    , launcher_(launcher)
     , log_(log)
     , listeners_(std::move(listeners))
 {
@@ -196,6 +198,7 @@ void SettingsRoutes::handleDevEnvironment(http::Request& request, http::Reply& r
             return writeBadJSON(reply, body.error());
         if (auto const saved = device_->SetDevEnvironment(body->trimmed()); !saved)
             return writeSaveError(reply, saved.error());
+        launcher_.setDevEnvOverride(device_->snapshot().DevEnv);
         if (auto const refreshed = listeners_.refreshProviders(); !refreshed)
             log_("managed AI runtime refresh failed: {}", refreshed.error().text());
         auto const stored = device_->snapshot().DevEnv;
@@ -203,7 +206,7 @@ void SettingsRoutes::handleDevEnvironment(http::Request& request, http::Reply& r
     }
     auto const stored = device_->snapshot().DevEnv;
     json::Array distributions;
-    for (auto& name : launch::wslDistros(request.context))
+    for (auto& name : launch::wslDistros(request.context, launcher_.environment()))
         distributions.push_back(std::move(name));
     http::writeJSON(reply, 200,
         json::Object { { "target", stored.Target }, { "distro", stored.Distro }, { "projectRoot", stored.ProjectRoot },

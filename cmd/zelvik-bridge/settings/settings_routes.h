@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "core/config_file.h"
 #include "core/device_state.h"
+#include "launch/tool_launcher.h"
 
 #include <functional>
 
@@ -19,7 +20,8 @@ public:
     };
 
     // `device` may be null.
-    SettingsRoutes(ConfigStore& config, DeviceState* device, Log& log, Listeners listeners);
+    SettingsRoutes(
+        ConfigStore& config, DeviceState* device, launch::ToolLauncher& launcher, Log& log, Listeners listeners);
 
     void registerRoutes(api::RouteTable&);
 
@@ -31,6 +33,7 @@ private:
 
     ConfigStore& config_;
     DeviceState* const device_;
+    launch::ToolLauncher& launcher_;
     Log& log_;
     Listeners const listeners_;
 };

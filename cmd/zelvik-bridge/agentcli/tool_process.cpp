@@ -1,0 +1,41 @@
+#include "agentcli/tool_process.h"
+
+#include "launch/pseudo_console.h"
+
+namespace zelvik::agentcli {
+namespace {
+
+using OnLine = std::function<void(std::string_view line)>;
+
+Result<> runWithPipes(Context const& context, Command const& command, OnLine const& onLine)
+{
+    auto const passOn = [&](std::string_view line) { onLine(fmt::format("{}\n", line)); };
+    auto const child = TRY(ChildProcess::start(command, { .onOutputLine = passOn, .onErrorLine = passOn }));
+    if (command.input.empty())
+        child->closeInput(); // some tools wait for the end of their input
+
+    auto const exit = TRY(child->wait(context)); // the destructor kills the tool if the context has ended
+    if (!exit.succeeded())
+        return fail(Error(fmt::format("exit status {}", exit.status), errToolFailed, exit.status));
+    return {};
+}
+
+} // namespace
+
+Result<> spawnCLITaskArgsEnvReader(
+    Context const& context, launch::ToolLauncher& launcher, ToolProcess process, OnLine const& onLine)
+{
+    auto const mode = launcher.resolveCLILaunch(context, process.cli);
+    auto const input
+        = process.invocation.input.empty() ? launch::ToolLauncher::Input::None : launch::ToolLauncher::Input::Piped;
+    auto command = TRY(launcher.cliCommandArgv(mode, input, process.cli, std::move(process.invocation.arguments)));
+    command.folder = process.folder;
+    command.environment = launcher.cliChildEnv(mode, std::move(process.environment));
+    command.input = std::move(process.invocation.input);
+    command.killDescendants = true; // npm's wrappers start the real tool, and tools run commands
+    if (mode.viaWSL && command.input.empty())
+        return launch::spawnInPseudoConsole(context, command, onLine);
+    return runWithPipes(context, command, onLine);
+}
+
+} // namespace zelvik::agentcli

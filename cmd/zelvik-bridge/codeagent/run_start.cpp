@@ -1,0 +1,205 @@
+#include "codeagent/run_start.h"
+
+#include "base/text.h"
+#include "git/workspace.h"
+#include "launch/managed_tool.h"
+#include "launch/open_router.h"
+#include "lib/codebranch/codebranch.h"
+#include "opencode/engine_backend.h"
+
+#include <algorithm>
+
+namespace zelvik::codeagent {
+
+using namespace airuntimeprotocol;
+
+namespace {
+
+constexpr std::size_t maxImages = 10;
+constexpr char sandboxTransport[] = "local-sandbox";
+
+std::unexpected<Error> refuse(std::string message, int status = 400)
+{
+    return fail(Error(std::move(message), Cause::HttpStatus, status));
+}
+
+Result<> orRefuse(Result<> const& result)
+{
+    return result ? result : refuse(result.error().text());
+}
+
+Result<> checkImages(codeAgentRunRequest const& request)
+{
+    if (request.Images.empty())
+        return {};
+    if (!text::isOneOf(request.Cli, { "codex", "claude" }))
+        return refuse("direct image input is supported for Codex and Claude Code runs only");
+    if (request.Transport == sandboxTransport)
+        return refuse("direct image input is not available in the local sandbox");
+    if (request.Images.size() > maxImages)
+        return refuse(fmt::format("too many images: maximum {}", maxImages));
+    return {};
+}
+
+Result<> checkEngineModel(codeAgentRunRequest const& request)
+{
+    bool const needsModel
+        = request.Cli == "opencode" && launch::normalizeEngineProvider(request.EngineProvider) != "subscription";
+    if (needsModel && text::isBlank(request.OpenRouterModel))
+        return refuse("select a model for the opencode engine");
+    return {};
+}
+
+} // namespace
+
+Result<> RunStarter::checkRequest(codeAgentRunRequest& request) const
+{
+    TRY(orRefuse(request.applyExecution()));
+    std::string const transport = request.Transport;
+    request.Cli = agentcli::normalizeCLI(request.Cli);
+    for (auto* field : { &request.Task, &request.Workspace, &request.Location, &request.BaseBranch, &request.Branch })
+        *field = text::trim(*field);
+    request.Transport = text::toLower(text::trim(transport));
+
+    if (request.Task.empty())
+        return refuse("task is required");
+    if (request.Workspace.empty())
+        return refuse("workspace is required");
+    if (!text::isOneOf(request.Cli, { "claude", "codex", "cursor", "opencode" }))
+        return refuse(fmt::format("unsupported cli: {} (expected claude, codex, cursor, or opencode)", request.Cli));
+    if (!text::isOneOf(request.Location, { "", runs::RunLocation::checkout, runs::RunLocation::worktree }))
+        return refuse(fmt::format("unsupported location: {} (expected checkout or worktree)", request.Location));
+    TRY(checkImages(request));
+    TRY(orRefuse(git::validateWorkspace(request.Workspace)));
+    if (!text::isOneOf(request.Transport, { "", sandboxTransport }))
+        return refuse("unsupported transport: " + transport);
+    return {};
+}
+
+Result<> RunStarter::checkSandbox(codeAgentRunRequest const& request) const
+{
+    if (!services_.sandbox)
+        return refuse("the local sandbox is not available in this version");
+    if (!text::isBlank(request.SubscriptionSealedCredential))
+        return refuse("personal credentials are unavailable in the local sandbox");
+    TRY(checkEngineModel(request));
+    auto const configured = services_.config.snapshot().sandbox_max_concurrent;
+    std::size_t const limit = configured >= 1 ? std::size_t(configured) : 2;
+    if (activeSandboxRuns() >= limit)
+        return refuse(fmt::format("the sandbox is already running {} task(s); wait for one to finish or raise the "
+                                  "limit in settings",
+                          limit),
+            429);
+    return {};
+}
+
+Result<> RunStarter::checkTool(Context const& context, codeAgentRunRequest const& request) const
+{
+    if (request.Cli == "opencode") {
+        if (!launch::resolveOpencodeBinary(services_.launcher.environment()))
+            return refuse("opencode is not installed (update the desktop app to get the bundled engine)");
+        return checkEngineModel(request);
+    }
+    if (!services_.launcher.resolveCLILaunch(context, request.Cli).found)
+        return refuse(launch::cliNotFoundMessage(request.Cli));
+    return {};
+}
+
+std::size_t RunStarter::activeSandboxRuns() const
+{
+    return std::size_t(std::ranges::count_if(services_.task.runs.codeAgents().list(),
+        [](auto const& record) { return record.Transport == sandboxTransport && record.running(); }));
+}
+
+Result<runs::RunRecord> RunStarter::start(Context const& context, codeAgentRunRequest request) const
+{
+    TRY(checkRequest(request));
+    bool const sandboxed = request.Transport == sandboxTransport;
+    TRY(sandboxed ? checkSandbox(request) : checkTool(context, request));
+
+    auto& registry = services_.task.runs.codeAgents(); // also restores the earlier runs, whose numbers are taken
+    auto const number = registry.nextRunNumber();
+    if (request.Branch.empty())
+        request.Branch = TRY(codebranch::deriveBranchName(request.Task, number));
+    if (codebranch::isProtectedBranch(request.Branch))
+        return refuse("refusing to operate directly on a protected branch: " + request.Branch);
+    for (auto const& branch : { request.Branch, request.BaseBranch }) {
+        if (git::isUnsafeName(branch))
+            return refuse("a branch name must not begin with \"-\" or \"+\": " + branch);
+    }
+
+    runs::RunRecord record {
+        .ID = fmt::format("run-{}", number),
+        .Workspace = request.Workspace,
+        .Task = request.Task,
+        .Cli = request.Cli,
+        .BaseBranch = request.BaseBranch,
+        .Branch = request.Branch,
+        .State = runs::RunState::running,
+        .StartedAt = { services_.task.clock.now() },
+        .Location = request.Location,
+        .Transport = request.Transport,
+        .ConversationID = request.ConversationID,
+        .RuntimeSessionID = std::string(text::trim(request.RuntimeSessionID)),
+        .RuntimeSegmentID = std::string(text::trim(request.RuntimeSegmentID)),
+        .Posture = permission::normalizePosture(request.Posture),
+        .CLIModel = std::string(text::trim(request.Model)),
+    };
+    runs::RunParameters parameters {
+        .reasoningEffort = opencode::normalizeReasoningEffort(request.ReasoningEffort),
+        .serviceTier = agentcli::normalizeServiceTier(request.Cli, request.ServiceTier),
+        .subscriptionType = std::string(text::trim(request.SubscriptionCredentialType)),
+        .subscriptionSealed = std::string(text::trim(request.SubscriptionSealedCredential)),
+        .backend = { std::string(text::trim(request.OpenRouterBaseURL)),
+            std::string(text::trim(request.OpenRouterModel)), std::string(text::trim(request.OpenRouterSealedKey)) },
+    };
+    if (!request.Images.empty())
+        parameters.images = std::make_shared<std::vector<runs::codeAgentChatImage> const>(std::move(request.Images));
+    record.SubscriptionNeeded = !parameters.subscriptionSealed.empty();
+    record.BackendCredentialNeeded = !parameters.backend.Sealed.empty();
+
+    auto const backend
+        = opencode::applyEngineBackend(record, parameters, request.EngineProvider, services_.sealKey, services_.log);
+    if (!backend)
+        return refuse(backend.error().text());
+    auto subscription = launch::prepareSubscriptionEnvironment(
+        request.Cli, parameters.subscriptionType, parameters.subscriptionSealed, services_.sealKey);
+    if (!subscription)
+        return refuse(subscription.error().text());
+    if (agentcli::normalizeRunMode(request.Mode) == "ask") {
+        if (request.Cli == "opencode" || sandboxed)
+            return refuse("this backend cannot run read-only; choose a different padlock setting, or use Claude or "
+                          "Codex on the host");
+        record.Mode = "ask";
+    }
+
+    auto const stop = std::make_shared<Cancellation>(Context::background());
+    auto const run = std::make_shared<runs::codeAgentRun>(record, parameters, [stop] { stop->cancel(); });
+    run->credentials.installCredentialState(*std::move(subscription), *backend, {});
+    if (!registry.putUnlessCheckoutBusy(run)) {
+        run->credentials.releaseCredentialState(run->credentials.currentCredentialGeneration());
+        return refuse("another agent is already using this local checkout; wait for it to finish or use an isolated "
+                      "worktree",
+            409);
+    }
+
+    auto const generation = services_.generations.registerGeneration(record.ID, record.Cli, [stop] { stop->cancel(); });
+    RuntimeBinding const binding { record.RuntimeSessionID, record.RuntimeSegmentID };
+    services_.mirror.bindCodeAgentRuntime(*generation, binding);
+    services_.mirror.appendCodeAgentRuntimeEvent(
+        binding, EventKind::messageCompleted, { .Text = record.Task, .Role = "user" });
+
+    auto const work = [this, stop, run, generation, sandboxed](Context const& untilShutdown) {
+        OnCancel const onShutdown(untilShutdown, [&] { stop->cancel(); });
+        sandboxed ? services_.sandbox(stop->context(), run, generation)
+                  : runCodeAgent(stop->context(), services_.task, run, generation);
+    };
+    if (!services_.tasks.start("code-agent " + record.ID, work)) {
+        registry.remove(record.ID);
+        generation->finish(fail("the bridge is stopping"));
+        return refuse("the bridge is stopping", 503);
+    }
+    return record;
+}
+
+} // namespace zelvik::codeagent

@@ -1,0 +1,154 @@
+#include "codeagent/test_codeagent.h"
+
+namespace zelvik::codeagent {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+using Runs = TestCodeAgent;
+
+TEST_F(Runs, AnEditRunCommitsOnItsOwnBranch)
+{
+    tools.add("codex", { .script = "echo reading >&2; echo new > made; echo done" });
+    write(source / "uncommitted", "mine");
+    auto const record = finished(start());
+    EXPECT_EQ(record.State, "done") << record.Error;
+    EXPECT_EQ(record.BaseBranch, "main");
+    EXPECT_THAT(record.Files, ElementsAre("made"));
+    EXPECT_THAT(record.DiffStat, HasSubstr("1 file changed"));
+    EXPECT_THAT(output(record.ID),
+        AllOf(HasSubstr("reading\n"), HasSubstr("done\n"), HasSubstr("Proposed changes on branch zelvik-agent/")));
+    EXPECT_EQ(git(source, { "show", record.Branch + ":made" }), "new");
+    EXPECT_EQ(git(source, { "status", "--porcelain" }), "?? uncommitted");
+    EXPECT_THAT(call("GET", "/code-agent/patch?runId=" + record.ID).body, HasSubstr(R"(+new\n)"));
+    EXPECT_THAT(call("GET", "/code-agent/runs").body, HasSubstr(R"("state":"done")"));
+}
+
+TEST_F(Runs, AReadOnlyRunUsesTheCheckoutAndChangesNothing)
+{
+    tools.add("codex", { .script = "pwd" });
+    auto const record = finished(start({ { "Mode", " ASK" } }));
+    EXPECT_EQ(record.State, "done") << record.Error;
+    EXPECT_EQ(record.Mode, "ask");
+    EXPECT_EQ(record.WorktreeDir, "");
+    EXPECT_EQ(output(record.ID), source.native() + "\n");
+    EXPECT_THAT(tools.calls("codex"), ::testing::Contains(HasSubstr("--sandbox read-only")));
+}
+
+TEST_F(Runs, AStopKillsTheToolWithItsChildrenAndKeepsTheWork)
+{
+    tools.add("codex", { .script = "echo half > made; (sleep 1000; echo late > late) & echo working; wait" });
+    auto const id = start();
+    auto const watched = generations.registry.get(id)->subscribe();
+    for (auto frame = watched.frames->pop(forever); frame && !(*frame)->contains("working");)
+        frame = watched.frames->pop(forever.withTimeout(std::chrono::seconds(20)));
+    EXPECT_EQ(post("/code-agent/stop", { { "RunID", id } }), R"(200 {"stopped":true})");
+    auto const record = finished(id);
+    EXPECT_EQ(record.State, "stopped") << record.Error;
+    EXPECT_EQ(git(source, { "show", record.Branch + ":made" }), "half");
+    EXPECT_EQ(post("/code-agent/stop", { { "RunID", id } }), R"(200 {"stopped":false})");
+}
+
+TEST_F(Runs, AFailingToolEndsTheRunWithItsOutput)
+{
+    tools.add("codex", { .script = "echo 'stream error: 401' >&2; exit 3" });
+    auto const record = finished(start());
+    EXPECT_EQ(record.State, "error");
+    EXPECT_EQ(record.Error, "codex exited: exit status 3");
+    EXPECT_THAT(output(record.ID), HasSubstr("stream error: 401"));
+    EXPECT_THAT(readFile(Path(record.WorktreeDir) / "run.json").value(), HasSubstr(R"("state": "error")"));
+}
+
+TEST_F(Runs, AConversationContinuesTheToolsSession)
+{
+    constexpr char thread[] = "0199a213-81c0-7800-8aa1-bbab2a035a53";
+    json::Object const turn { { "Location", "worktree" }, { "ConversationID", 42 }, { "Branch", "work" } };
+    tools.add(
+        "codex", { .script = fmt::format(R"(echo '{{"type":"thread.started","thread_id":"{}"}}'; cat)", thread) });
+    EXPECT_EQ(finished(start(turn)).State, "done");
+    auto const second = finished(start(turn));
+    EXPECT_THAT(output(second.ID), HasSubstr("Mend it")) << "the task came on standard input";
+    EXPECT_THAT(tools.calls("codex"), ::testing::Contains(HasSubstr(fmt::format("-- {} -", thread))));
+
+    // A session that the tool doesn't know any more would fail every later turn.
+    tools.add("codex", { .script = "exit 1" });
+    EXPECT_EQ(finished(start(turn)).State, "error");
+    tools.add("codex", { .script = "true" });
+    EXPECT_EQ(finished(start(turn)).State, "done");
+    EXPECT_THAT(tools.calls("codex").back(), Not(HasSubstr("resume")));
+}
+
+TEST_F(Runs, ClaudeCodeBindsItsSessionWhenATurnSucceeds)
+{
+    json::Object const turn { { "Cli", "claude" }, { "Location", "worktree" }, { "ConversationID", 42 },
+        { "Branch", "work" } };
+    tools.add("claude", { .script = "exit 1" });
+    finished(start(turn));
+    tools.add("claude", { .script = "echo Hello" });
+    finished(start(turn));
+    finished(start(turn));
+    auto const calls = tools.calls("claude");
+    EXPECT_THAT(calls.end()[-2], HasSubstr(" --session-id "));
+    EXPECT_THAT(calls.back(), HasSubstr(" --resume "));
+}
+
+TEST_F(Runs, RefuseWhatTheyCannotDo)
+{
+    tools.add("codex");
+    struct {
+        json::Object change;
+        char const* reply;
+    } const cases[] = {
+        { { { "Task", " " } }, R"(400 {"error":"task is required"})" },
+        { { { "Workspace", "" } }, R"(400 {"error":"workspace is required"})" },
+        { { { "Cli", "gemini" } }, "400 {\"error\":\"unsupported cli: gemini" },
+        { { { "Location", "Checkout" } }, "400 {\"error\":\"unsupported location: Checkout" },
+        { { { "Workspace", "/no/such" } }, R"(400 {"error":"workspace not found: /no/such"})" },
+        { { { "Transport", "docker" } }, R"(400 {"error":"unsupported transport: docker"})" },
+        { { { "Cli", "claude" } }, "400 {\"error\":\"claude CLI not found" },
+        { { { "Branch", " Master " } }, "400 {\"error\":\"refusing to operate directly on a protected branch" },
+        { { { "BaseBranch", "--force" } }, "400 {\"error\":\"a branch name must not begin" },
+        { { { "Branch", "+main" } }, "400 {\"error\":\"" },
+        { { { "OpenRouterBaseURL", "https://x" } }, "400 {\"error\":\"the selected opencode backend requires" },
+    };
+    for (auto const& [change, reply] : cases) {
+        json::Object body = change;
+        body.insert({ { "Workspace", source.native() }, { "Task", "Mend" }, { "Cli", "codex" } });
+        EXPECT_THAT(post("/code-agent/run", body), StartsWith(reply));
+    }
+    EXPECT_THAT(runs.codeAgents().list(), IsEmpty());
+}
+
+TEST_F(Runs, OnlyOneRunWorksInTheUsersCheckout)
+{
+    tools.add("codex", { .script = "exec sleep 1000" });
+    json::Object const inCheckout { { "Location", "checkout" }, { "ConversationID", 1 }, { "Branch", "work" } };
+    auto const first = start(inCheckout);
+    json::Object second = inCheckout;
+    second.insert({ { "Workspace", source.native() }, { "Task", "Mend" }, { "Cli", "codex" } });
+    EXPECT_THAT(post("/code-agent/run", second), StartsWith("409 {\"error\":\"another agent is already using"));
+    post("/code-agent/stop", { { "RunID", first } });
+    finished(first);
+}
+
+TEST_F(Runs, ShutdownEndsTheTools)
+{
+    tools.add("codex", { .script = "echo $$; exec sleep 1000" });
+    auto const id = start();
+    while (output(id).empty())
+        (void)forever.sleep(std::chrono::milliseconds(2));
+    auto const tool = std::atoi(output(id).c_str());
+    codeAgent.stop();
+    EXPECT_EQ(runs.codeAgents().get(id)->record().State, "stopped");
+    EXPECT_THAT(argumentsOf(tool), IsEmpty());
+    EXPECT_THAT(post("/code-agent/run", { { "Workspace", source.native() }, { "Task", "x" }, { "Cli", "codex" } }),
+        StartsWith("503 "));
+}
+
+} // namespace
+} // namespace zelvik::codeagent

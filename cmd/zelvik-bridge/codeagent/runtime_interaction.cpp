@@ -1,0 +1,100 @@
+#include "codeagent/runtime_turn.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace zelvik::codeagent {
+
+using namespace airuntimeprotocol;
+
+namespace {
+
+// The call that an approval is about, in the terms of the permission rules.
+permission::permissionSignals codeAgentApprovalSignals(ApprovalEvent const& approval, std::string const& scopeFolder)
+{
+    if (auto const command = text::trim(approval.Command); !command.empty())
+        return permission::deriveSignals("Bash", { { "command", command } }, scopeFolder);
+
+    auto const action = text::toLower(text::trim(approval.Action));
+    bool const isFileChange
+        = !approval.Paths.empty() || action.contains("file") || action.contains("write") || action.contains("edit");
+    if (!isFileChange)
+        return permission::deriveSignals(firstCodeRuntimeValue({ approval.Action, "Runtime permission" }),
+            { { "path", approval.WorkingDirectory } }, scopeFolder);
+    if (approval.Paths.empty())
+        return permission::deriveSignals("Write", { { "path", scopeFolder } }, scopeFolder);
+
+    auto signals = permission::deriveSignals(
+        "Write", { { "paths", json::Array(approval.Paths.begin(), approval.Paths.end()) } }, scopeFolder);
+    // Whoever writes there changes what git runs, so it counts as outside, though it lies inside the worktree.
+    bool const touchesGit = std::ranges::any_of(signals.Paths, [](std::string const& path) {
+        auto const slashed = text::replaceAll(path, "\\", "/");
+        return std::ranges::any_of(
+            text::split(slashed, '/'), [](auto part) { return text::equalsIgnoringCase(part, ".git"); });
+    });
+    if (touchesGit)
+        signals.PathScopes.emplace_back(permission::PathScope::outsideWorktree);
+    return signals;
+}
+
+} // namespace
+
+permission::needsInputNotify buildNeedsInputNotify(
+    runs::codeAgentRun const* run, std::shared_ptr<generation::activeGen> const& generation)
+{
+    if (!run)
+        return {};
+    auto const callback = run->parameters().needsInput;
+    return {
+        .url = callback.URL,
+        .token = callback.Token,
+        .attended = [generation] { return generation && generation->hasSubscribers(); },
+        .body = { { "runRef", run->id() } },
+    };
+}
+
+Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context, Adapter& adapter,
+    runs::codeAgentRun& run, std::string const& folder, std::shared_ptr<generation::activeGen> const& generation,
+    EventEnvelope const& event) const
+{
+    auto const record = run.record();
+    auto const segmentId = record.RuntimeSegmentID;
+    permission::permissionAsk ask {
+        .SessionKey = record.ConversationID ? std::to_string(record.ConversationID) : record.ID,
+        .GenKey = record.ID,
+        .Posture = permission::normalizePosture(record.Posture),
+    };
+    auto const decide = [&] {
+        return services_.permissions.request(
+            context, generation, buildNeedsInputNotify(&run, generation), std::move(ask));
+    };
+
+    if (event.Kind == EventKind::approvalRequested) {
+        auto const& approval = event.Data.Approval;
+        if (!approval || text::isBlank(approval->RequestID))
+            return fail("runtime adapter requested approval without an ID");
+        ask.Signals = codeAgentApprovalSignals(*approval, folder.empty() ? record.runDir() : folder);
+        if (record.Mode == "ask" && !permission::isReadOnlyTool(ask.Signals.Tool))
+            return adapter.ResolveApproval(context, segmentId, { approval->RequestID, "deny", "once" });
+        auto const decision = decide();
+        bool const forSession = approval->SupportsSession && !decision.Scope.empty();
+        return adapter.ResolveApproval(
+            context, segmentId, { approval->RequestID, decision.Verdict, forSession ? decision.Scope : "once" });
+    }
+    if (event.Kind == EventKind::questionRequested) {
+        auto const& question = event.Data.Question;
+        if (!question || text::isBlank(question->RequestID))
+            return fail("runtime adapter requested an answer without an ID");
+        ask.Kind = "clarification";
+        ask.Question = question->Prompt;
+        for (auto const& option : question->Options) {
+            if (!text::isBlank(option.Label))
+                ask.Options.emplace_back(text::trim(option.Label));
+        }
+        return adapter.ResolveQuestion(context, segmentId, { question->RequestID, decide().Answer });
+    }
+    return {};
+}
+
+} // namespace zelvik::codeagent

@@ -1,0 +1,20 @@
+// Lists the branches of a checkout.
+#pragma once
+
+#include "git/git.h"
+
+namespace zelvik::git {
+
+struct RemoteBranches {
+    std::vector<std::string> names; // those with the latest commits first
+    std::string defaultBranch;      // empty if unknown
+};
+
+// The branches of origin that the checkout knows.
+Result<RemoteBranches> listRemoteBranches(Context const&, Path const& checkout);
+
+// The local branches and those of origin, those with the latest commits first. If a name is both, the local one
+// decides.
+Result<std::vector<std::string>> listWorkspaceBranches(Context const&, Path const& checkout);
+
+} // namespace zelvik::git

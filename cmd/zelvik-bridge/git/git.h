@@ -1,0 +1,45 @@
+// Runs git, the version control program.
+#pragma once
+
+#include "base/context.h"
+#include "platform/files.h"
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelvik::git {
+
+struct GitOptions {
+    std::vector<std::string> environment; // "NAME=value", added to ours
+    std::string input;                    // for standard input
+};
+
+// Git's standard output, unchanged. Its warnings are on standard error and never part of it. If git fails, the error is
+// "exit status <n>", and gitMessage() says what git wrote. Git is killed when the context ends.
+//
+// Git reads an argument that starts with "-" as an option: check names that come from outside (isOption), or put them
+// after "--".
+Result<std::string> gitRun(Context const&, Path const& folder, std::vector<std::string> arguments);
+Result<std::string> gitRunEnv(
+    Context const&, Path const& folder, GitOptions const&, std::vector<std::string> arguments);
+
+// Everything that the failed git command wrote, trimmed; or the error's text if git did not run. It can contain
+// addresses with passwords: see sanitizeCodeAgentGitDiagnostic().
+std::string gitMessage(Error const&);
+
+// "<error> (<message>)", for callers that report both.
+Error withGitMessage(Error const&);
+
+// For commands that use the network: git and its helpers fail instead of asking for a password.
+std::vector<std::string> const& nonInteractiveEnvironment();
+
+// Keeps git, also when other programs of ours run it, from searching for a repository above this folder. Otherwise a
+// worktree that has lost its ".git" file would count as a part of a repository further up, such as the home folder, and
+// be committed there. Call it before starting any thread.
+Result<> limitGitSearch(Path const& folder);
+
+// Hides addresses, local paths and secrets in a message that is logged or shown.
+std::string sanitizeCodeAgentGitDiagnostic(std::string_view message);
+
+} // namespace zelvik::git

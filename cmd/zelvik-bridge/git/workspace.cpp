@@ -1,0 +1,110 @@
+#include "git/workspace.h"
+
+#include "base/keyed_lock.h"
+#include "base/text.h"
+#include "git/remote_url.h"
+
+#include <algorithm>
+
+namespace zelvik::git {
+
+namespace {
+
+bool isCommit(Context const& context, Path const& folder, std::string_view name)
+{
+    return gitRun(
+        context, folder, { "rev-parse", "--verify", "--quiet", "--end-of-options", fmt::format("{}^{{commit}}", name) })
+        .has_value();
+}
+
+} // namespace
+
+Result<> validateWorkspace(std::string const& path)
+{
+    std::error_code failure;
+    auto const status = std::filesystem::status(path, failure);
+    if (!std::filesystem::exists(status))
+        return fail("workspace not found: {}", path);
+    if (!std::filesystem::is_directory(status))
+        return fail("workspace is not a directory: {}", path);
+    return {};
+}
+
+std::string workspaceKey(Path const& path)
+{
+    std::error_code failure;
+    auto const absolute = std::filesystem::absolute(path, failure).lexically_normal();
+    auto resolved = std::filesystem::weakly_canonical(absolute, failure);
+    if (failure)
+        resolved = absolute;
+    return text::toLowerUnicode(text::trimRight(resolved.native(), "/"));
+}
+
+bool sameWorkspacePath(Path const& left, Path const& right)
+{
+    return !left.empty() && !right.empty() && workspaceKey(left) == workspaceKey(right);
+}
+
+Result<std::string> gitCurrentBranch(Context const& context, Path const& folder)
+{
+    auto const output = gitRun(context, folder, { "rev-parse", "--abbrev-ref", "HEAD" });
+    if (!output)
+        return fail(withGitMessage(output.error()));
+    auto const branch = text::trim(*output);
+    if (branch.empty() || branch == "HEAD")
+        return fail("detached HEAD; check out a branch first");
+    return std::string(branch);
+}
+
+bool isCheckoutOf(Context const& context, Path const& folder, std::string_view url)
+{
+    std::error_code failure;
+    if (!std::filesystem::exists(folder / ".git", failure))
+        return false; // git would look in the parent folders
+    auto const matches = [&](std::vector<std::string> command) {
+        auto const origin = gitRun(context, folder, std::move(command));
+        return origin && gitRemoteHostPath(*origin) == gitRemoteHostPath(url);
+    };
+    // They differ if the user's settings replace a part of the address.
+    return matches({ "remote", "get-url", "origin" }) || matches({ "config", "--get", "remote.origin.url" });
+}
+
+bool hasBranch(Context const& context, Path const& folder, std::string_view branch)
+{
+    return isCommit(context, folder, fmt::format("refs/heads/{}", branch));
+}
+
+std::string resolveBase(Context const& context, Path const& folder, std::string_view base)
+{
+    if (isUnsafeName(base))
+        return fmt::format("refs/heads/{}", base);
+    auto const remote = fmt::format("refs/remotes/origin/{}", base);
+    return !isCommit(context, folder, base) && isCommit(context, folder, remote) ? remote : std::string(base);
+}
+
+Result<> excludeFromGit(Context const& context, Path const& folder, std::vector<std::string> const& patterns)
+{
+    auto const output = TRY(gitRun(context, folder, { "rev-parse", "--git-path", "info/exclude" }));
+    auto const path = text::trim(output);
+    if (path.empty())
+        return fail("git exclude path is empty");
+    Path const file = folder / path; // an absolute path replaces the folder
+    TRY(makeFolder(file.parent_path(), Access::Ordinary));
+
+    // Runs of the same repository may start at the same time.
+    static KeyedLock files;
+    auto const changing = TRY(files.acquire(context, file.lexically_normal()));
+    auto content = readFile(file);
+    if (!content && !content.error().is(Cause::NotFound))
+        return fail(content.error());
+    auto text = content.value_or("");
+    auto const before = text.size();
+    for (auto const& pattern : patterns) {
+        auto const lines = text::split(text, '\n');
+        if (std::ranges::none_of(lines, [&](std::string_view line) { return text::trim(line) == pattern; }))
+            text += fmt::format("\n{}\n", pattern);
+    }
+    return text.size() == before ? Result<>() : replaceFile(file, text, Access::Ordinary);
+}
+
+} // namespace zelvik::git

@@ -1,0 +1,40 @@
+// Checkouts on this computer.
+#pragma once
+
+#include "git/git.h"
+
+namespace zelvik::git {
+
+// Fails unless the path is a folder.
+Result<> validateWorkspace(std::string const& path);
+
+// Whether both paths name the same folder. The case of letters is ignored, and symbolic links are followed.
+bool sameWorkspacePath(Path const&, Path const&);
+
+// Equal for two paths exactly if they name the same folder by the rule above.
+std::string workspaceKey(Path const&);
+
+// Fails if no branch is checked out.
+Result<std::string> gitCurrentBranch(Context const&, Path const& folder);
+
+// Whether the folder's remote "origin" is the repository with this address.
+bool isCheckoutOf(Context const&, Path const& folder, std::string_view url);
+
+// Whether the branch exists in the checkout's repository.
+bool hasBranch(Context const&, Path const& folder, std::string_view branch);
+
+// The base of a run's changes as git finds it: the name itself, or the branch of that name on origin if there is none
+// here. A name that git doesn't know is returned unchanged, so that git reports it.
+std::string resolveBase(Context const&, Path const& folder, std::string_view base);
+
+// Adds patterns to the repository's own list of ignored files, which is never committed. All worktrees of the
+// repository share it.
+Result<> excludeFromGit(Context const&, Path const& folder, std::vector<std::string> const& patterns);
+
+// Whether a branch or another name from outside would be an option or a forced update on git's command line.
+inline bool isUnsafeName(std::string_view name)
+{
+    return name.starts_with('-') || name.starts_with('+');
+}
+
+} // namespace zelvik::git

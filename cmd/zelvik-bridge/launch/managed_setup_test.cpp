@@ -1,0 +1,166 @@
+#include "launch/managed_setup.h"
+
+#include "testing/fake_tools.h"
+#include "testing/recorded_log.h"
+#include "testing/script.h"
+#include "testing/test_clock.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik::launch {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::ElementsAre;
+
+Context const forever = Context::background();
+
+class ManagedToolTest : public ::testing::Test {
+protected:
+    managedSetupStatus statusOf(std::string_view cli) { return managedCLISetupStatus(forever, launcher, data, cli); }
+
+    Environment with(std::string const& entry) const
+    {
+        auto entries = tools.environment();
+        entries.push_back(entry);
+        return Environment(entries);
+    }
+
+    testing::FakeTools tools;
+    Path const data = tools.home() / "data";
+    testing::RecordedLog log;
+    ToolLauncher launcher { log, Environment(tools.environment()) };
+};
+
+TEST_F(ManagedToolTest, ReportsVersionAndSignIn)
+{
+    EXPECT_EQ(statusOf("codex").Message, "CLI is not installed");
+    EXPECT_EQ(statusOf("gemini").Message, "Provider setup is unavailable");
+
+    struct {
+        std::string cli, program, version;
+    } const cases[] = { { "codex", "codex", "codex-cli 0.46.0" }, { "cursor", "cursor-agent", "0.46.0" },
+        { "opencode", "opencode", "v0.46.0 (x)" } };
+    for (auto const& [cli, program, version] : cases) {
+        for (bool const signedIn : { true, false }) {
+            tools.add(program, { .version = version, .signedIn = signedIn });
+            auto const status = statusOf(cli);
+            EXPECT_TRUE(status.Installed && status.Verified) << cli;
+            EXPECT_EQ(status.Authenticated, signedIn) << cli;
+            EXPECT_EQ(status.Version, "0.46.0") << cli;
+            EXPECT_EQ(status.Message, signedIn ? "" : "CLI authentication is required") << cli;
+        }
+    }
+    testing::addProgram(tools.path("claude"), "echo '2.1.224 (Claude Code)'");
+    auto const claude = statusOf("claude");
+    EXPECT_FALSE(claude.Installed) << "the helper is missing";
+    EXPECT_EQ(claude.Version, "2.1.224");
+    EXPECT_EQ(claude.Message, "Managed Claude helper is not installed");
+
+    launcher.setDevEnvOverride({ .CodexPath = "/not/used/without/a/target" });
+    EXPECT_TRUE(statusOf("codex").Installed);
+    EXPECT_FALSE(statusOf("codex").Verified);
+}
+
+TEST_F(ManagedToolTest, ReadsTheSignInFromTheStatusCommand)
+{
+    struct {
+        std::string output;
+        bool requireOutput, signedIn;
+    } const cases[] = {
+        { "You are Not Logged In", false, false },
+        { "0 credentials", false, false },
+        { "10 credentials", false, true },
+        { "10 credentials, 0 credentials expired", false, false },
+        { "", false, true },
+        { "", true, false },
+    };
+    tools.add("codex");
+    auto const executable = resolveManagedCLIExecutable(forever, launcher, "codex");
+    for (auto const& [output, requireOutput, signedIn] : cases) {
+        cliManagedSetupProbe probe(launcher,
+            { .executable = executable, .statusArg = { "status" }, .requireAuthOutput = requireOutput }, systemClock(),
+            [&](Context const&, Command const&) { return output; });
+        EXPECT_EQ(probe.Status(forever).Authenticated, signedIn) << output;
+    }
+}
+
+TEST_F(ManagedToolTest, AnAnswerIsKeptForThreeSecondsUnlessTheCallerGaveUp)
+{
+    tools.add("codex");
+    testing::TestClock clock;
+    Cancellation caller(forever);
+    bool fails = true;
+    int runs = 0;
+    cliManagedSetupProbe probe(launcher,
+        { .executable = resolveManagedCLIExecutable(forever, launcher, "codex"), .latest = "2.0" }, clock,
+        [&](Context const& context, Command const&) -> Result<std::string> {
+            ++runs;
+            EXPECT_LE(*context.deadline(), SteadyClock::now() + 8s);
+            if (fails)
+                return fail("failed");
+            return "1.9";
+        });
+    EXPECT_EQ(probe.Status(forever).Message, "CLI version check failed");
+    clock.advance(2s);
+    EXPECT_EQ(probe.Status(forever).Message, "CLI version check failed");
+    EXPECT_EQ(runs, 1);
+    clock.advance(1s);
+    caller.cancel();
+    EXPECT_EQ(probe.Status(caller.context()).Message, "CLI version check did not finish in time");
+    fails = false;
+    EXPECT_EQ(probe.Status(forever).UpdateAvailable, "2.0");
+    EXPECT_EQ(runs, 3);
+}
+
+TEST_F(ManagedToolTest, RunsAToolWithItsPrivateEnvironmentInItsFolder)
+{
+    tools.add("cursor-agent", { .script = R"(echo "$HOME|$PWD|$ZELVIK_INTERNAL_SECRET|$*")" });
+    auto const setup = managedCLISetup(forever, launcher, data, "cursor").value();
+    auto const home = data / "ai-runtime/providers/cursor/home";
+    auto const command
+        = managedCLICommandIn(launcher, { "acp" }, setup.environment, tools.home().native(), setup.executable).value();
+    EXPECT_EQ(run(forever, command).value().out, fmt::format("{}|{}||acp\n", home.native(), tools.home().native()));
+
+    managedExecutable const inWSL { .CLI = "cursor", .Mode = { .found = true, .viaWSL = true, .distro = "Debian" } };
+    auto const lineFor = [&](std::string_view folder) {
+        return managedCLICommandIn(
+            launcher, { "acp" }, { { "XDG", R"(C:\p\.config)" }, { "HOME", R"(C:\it's)" } }, folder, inWSL)
+            .value()
+            .arguments;
+    };
+    std::string const line = R"(exec env 'HOME=/mnt/c/it'\''s' 'XDG=/mnt/c/p/.config' 'cursor-agent' 'acp')";
+    EXPECT_THAT(lineFor(""), ElementsAre("-d", "Debian", "--", "bash", "-lc", line));
+    EXPECT_EQ(lineFor(R"(C:\repo)").back(), "cd -- '/mnt/c/repo' && " + line);
+    EXPECT_EQ(lineFor("/src").back(), "cd -- '/src' && " + line);
+}
+
+TEST_F(ManagedToolTest, OpenCodeComesFromTheStagedFolderIfThereIsOne)
+{
+    tools.add("opencode");
+    auto const staged = tools.home() / "staged";
+    ToolLauncher withFolder(log, with("OPENCODE_DIR=" + staged.native()));
+    auto const resolve = [&] { return resolveManagedOpenCodeExecutable(forever, withFolder); };
+    EXPECT_EQ(resolve().Path, "") << "a folder without the program doesn't fall back to PATH";
+    EXPECT_FALSE(resolve().Mode.found || resolve().Verified);
+    EXPECT_EQ(resolveOpencodeBinary(withFolder.environment()).value(), tools.path("opencode"));
+
+    // Each is preferred to the ones before it.
+    ASSERT_TRUE(makeFolder(staged / "active/1/opencode.exe", Access::Private));
+    for (auto const* path :
+        { "active/2/opencode.exe", "active/10/opencode", "opencode", "opencode.exe", "active/opencode" }) {
+        testing::addProgram(staged / path, "");
+        EXPECT_EQ(resolve().Path, staged / path);
+        EXPECT_EQ(resolve().Source, managedExecutableSource::ManagedStaged);
+    }
+
+    ToolLauncher blank(log, with("OPENCODE_DIR= "));
+    EXPECT_EQ(resolveManagedOpenCodeExecutable(forever, blank).Path, tools.path("opencode"));
+    blank.setDevEnvOverride({ .Target = "host", .OpenCodePath = tools.path("opencode") });
+    auto const own = resolveManagedOpenCodeExecutable(forever, blank);
+    EXPECT_EQ(own.Source, managedExecutableSource::ExternalOverride);
+    EXPECT_FALSE(own.Verified);
+}
+
+} // namespace
+} // namespace zelvik::launch

@@ -1,0 +1,133 @@
+#include "permission/broker.h"
+
+#include "base/crypto.h"
+#include "net/http.h"
+
+namespace zelvik::permission {
+
+struct permissionBroker::Held {
+    pendingPermission request;
+    Queue<permissionDecision> decision { 1 };
+};
+
+std::string pendingPermission::frame() const
+{
+    json::Object data {
+        { "type", "permission_request" },
+        { "reqId", ReqID },
+        { "kind", Ask.Kind },
+        { "tool", Ask.Signals.Tool },
+        { "command", Ask.Signals.Command },
+        { "signature", Signature },
+        { "scope", primaryScope(Ask.Signals) },
+        { "reason", Reason },
+        { "network", Ask.Signals.Network },
+    };
+    if (Ask.isQuestion()) {
+        data["question"] = Ask.Question;
+        if (!Ask.Options.empty())
+            data["options"] = json::Array(Ask.Options.begin(), Ask.Options.end());
+    }
+    return http::sseFrame("permission_request", json::encode(json::Value(std::move(data))));
+}
+
+permissionDecision permissionBroker::request(Context const& context,
+    std::shared_ptr<generation::activeGen> const& generation, needsInputNotify const& notification, permissionAsk ask)
+{
+    if (ask.Kind.empty())
+        ask.Kind = "permission";
+    if (ask.isQuestion())
+        return hold(context, generation, notification, { .Ask = std::move(ask) });
+
+    auto [verdict, reason] = ruleset_().evaluate(ask.Posture, ask.Signals);
+    if (verdict != Verdict::ask)
+        return { .Verdict = std::move(verdict), .Reason = std::move(reason) };
+
+    auto signature = sessionSignature(ask.Signals);
+    {
+        std::lock_guard lock(mutex_);
+        auto const allowed = allowlist_.find(ask.SessionKey);
+        if (allowed != allowlist_.end() && allowed->second.contains(signature))
+            return { .Verdict = Verdict::allow, .Scope = "session", .Reason = "Allowed for this session." };
+    }
+    return hold(context, generation, notification,
+        { .Ask = std::move(ask), .Signature = std::move(signature), .Reason = std::move(reason) });
+}
+
+permissionDecision permissionBroker::hold(Context const& context,
+    std::shared_ptr<generation::activeGen> const& generation, needsInputNotify notification, pendingPermission request)
+{
+    request.ReqID = crypto::randomHex(16).value_or("");
+    auto const held = std::make_shared<Held>();
+    held->request = request;
+    if (request.ReqID.empty()) // nobody could answer it
+        return { .Verdict = Verdict::deny, .Reason = "Run stopped before a decision was made." };
+    {
+        std::lock_guard lock(mutex_);
+        pending_[request.ReqID] = held;
+    }
+    if (generation)
+        generation->record(request.frame());
+
+    Task watcher;
+    if (notification.isConfigured()) {
+        notification.body = mergeNeedsInputPayload(std::move(notification.body), request);
+        watcher = tasks_.start("needs-input notification", [this, notification, id = request.ReqID](auto const& task) {
+            notification.watch(task, clock_, [&] { return isPending(id); });
+        });
+    }
+    auto const decision = held->decision.pop(context);
+    if (watcher)
+        watcher.cancel();
+
+    std::lock_guard lock(mutex_);
+    if (!decision) {
+        pending_.erase(request.ReqID);
+        return { .Verdict = Verdict::deny, .Reason = "Run stopped before a decision was made." };
+    }
+    if (decision->isAllowed() && decision->Scope == "session" && !request.Signature.empty())
+        allowlist_[request.Ask.SessionKey].insert(request.Signature);
+    return *decision;
+}
+
+bool permissionBroker::resolve(std::string_view requestId, permissionDecision decision)
+{
+    std::lock_guard lock(mutex_);
+    auto const found = pending_.find(requestId);
+    if (found == pending_.end())
+        return false;
+    found->second->decision.tryPush(std::move(decision));
+    pending_.erase(found);
+    return true;
+}
+
+std::size_t permissionBroker::cancelGen(std::string_view genKey)
+{
+    std::lock_guard lock(mutex_);
+    return std::erase_if(pending_, [&](auto const& entry) {
+        auto& [id, held] = entry;
+        if (held->request.Ask.GenKey != genKey)
+            return false;
+        held->decision.tryPush({ .Verdict = Verdict::deny, .Reason = "Run stopped." });
+        return true;
+    });
+}
+
+std::vector<pendingPermission> permissionBroker::pendingFor(std::string_view genKey) const
+{
+    std::lock_guard lock(mutex_);
+    std::vector<pendingPermission> found;
+    for (auto const& [id, held] : pending_) {
+        if (held->request.Ask.GenKey == genKey)
+            found.push_back(held->request);
+    }
+    return found;
+}
+
+bool permissionBroker::isPending(std::string const& requestId) const
+{
+    std::lock_guard lock(mutex_);
+    return pending_.contains(requestId);
+}
+
+} // namespace zelvik::permission

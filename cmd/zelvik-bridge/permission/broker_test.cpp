@@ -1,0 +1,161 @@
+#include "permission/broker.h"
+
+#include "generation/registry.h"
+#include "net/http_server.h"
+#include "testing/environment_variable.h"
+#include "testing/recorded_log.h"
+#include "testing/test_clock.h"
+
+#include <future>
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace zelvik::permission {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+Context const background = Context::background();
+
+struct BrokerTest : ::testing::Test {
+    static permissionAsk command(std::string text, std::string session = "42")
+    {
+        return { .SessionKey = std::move(session),
+            .GenKey = "run-1",
+            .Posture = "auto",
+            .Signals = deriveSignals("Bash", { { "command", std::move(text) } }, "/w/t") };
+    }
+
+    std::future<permissionDecision> ask(permissionAsk request, Context const& context = background)
+    {
+        return std::async(std::launch::async,
+            [this, context, request = std::move(request)] { return broker.request(context, live, notify, request); });
+    }
+
+    // The request that is held next; empty after ten seconds without one.
+    pendingPermission nextHeld()
+    {
+        for (auto const limit = background.withTimeout(10s); limit.sleep(1ms);) {
+            if (auto held = broker.pendingFor("run-1"); !held.empty())
+                return held[0];
+        }
+        return {};
+    }
+
+    testing::TestClock clock;
+    Cancellation root { background };
+    Tasks tasks { root.context(), silentLog() };
+    generation::genRegistry generations;
+    std::shared_ptr<generation::activeGen> const live = generations.registerGeneration("run-1", "codex", {});
+    needsInputNotify notify;
+    permissionBroker broker { [] { return defaultRuleset(); }, tasks, clock };
+};
+
+TEST_F(BrokerTest, RulesDecideWithoutTheUser)
+{
+    auto const watched = live->subscribe();
+    EXPECT_EQ(broker.request(background, live, notify, command("npm test")).Verdict, "allow");
+    EXPECT_THAT(broker.request(background, live, notify, command("git push")).Reason, HasSubstr("never pushes"));
+    EXPECT_FALSE(watched.frames->tryPop());
+}
+
+TEST_F(BrokerTest, AnApprovalForTheSessionCoversTheSameKindOfCall)
+{
+    auto const watched = live->subscribe();
+    auto first = ask(command("rm a"));
+    auto const held = nextHeld();
+    EXPECT_EQ(*watched.frames->pop(background.withTimeout(10s)).value(), held.frame());
+    EXPECT_EQ(held.frame(),
+        R"(event: permission_request)"
+        "\n"
+        R"(data: {"command":"rm a","kind":"permission","network":false,"reason":"Unrecognised command; confirm to run it.",)"
+        R"("reqId":")"
+            + held.ReqID
+            + R"(","scope":"inside-worktree","signature":"Bash:rm:inside-worktree","tool":"Bash","type":"permission_request"})"
+              "\n\n");
+    EXPECT_TRUE(broker.resolve(held.ReqID, { .Verdict = "allow", .Scope = "session" }));
+    EXPECT_FALSE(broker.resolve(held.ReqID, { .Verdict = "deny" }));
+    EXPECT_EQ(first.get().Verdict, "allow");
+
+    EXPECT_EQ(broker.request(background, live, notify, command("rm b")).Reason, "Allowed for this session.");
+    EXPECT_EQ(broker.request(background, live, notify, command("git push")).Verdict, "deny");
+    auto other = ask(command("rm b", "43"));
+    EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" }));
+    EXPECT_EQ(other.get().Reason, "No");
+}
+
+TEST_F(BrokerTest, AQuestionAlwaysWaitsForTheUser)
+{
+    auto answered = ask({ .GenKey = "run-1", .Kind = "clarification", .Question = "Which?", .Options = { "A", "B" } });
+    auto const held = nextHeld();
+    EXPECT_THAT(held.frame(), HasSubstr(R"("options":["A","B"],"question":"Which?")"));
+    EXPECT_TRUE(broker.resolve(held.ReqID, { .Verdict = "allow", .Scope = "session", .Answer = "B" }));
+    EXPECT_EQ(answered.get().Answer, "B");
+}
+
+TEST_F(BrokerTest, AStoppedRunAndALostCallerDeny)
+{
+    auto stopped = ask(command("rm a"));
+    nextHeld();
+    EXPECT_EQ(broker.cancelGen("run-2"), 0u);
+    EXPECT_EQ(broker.cancelGen("run-1"), 1u);
+    EXPECT_EQ(stopped.get().Reason, "Run stopped.");
+
+    Cancellation caller(background);
+    auto lost = ask(command("rm a"), caller.context());
+    auto const held = nextHeld();
+    caller.cancel();
+    EXPECT_EQ(lost.get().Reason, "Run stopped before a decision was made.");
+    EXPECT_FALSE(broker.resolve(held.ReqID, { .Verdict = "allow" }));
+}
+
+TEST_F(BrokerTest, NotifiesTheCloudTwiceWhileNobodyWatches)
+{
+    testing::EnvironmentVariable const tenant("AGENT_TENANT", "t7");
+    Queue<std::string> posts { 8 };
+    auto const cloud = http::Server::listen(
+        0,
+        [&](http::Request& request, http::Reply& reply) {
+            posts.push(background,
+                fmt::format("{} {} {}", request.headers.get("X-Code-Agent-Needs-Input-Token"),
+                    request.headers.get("X-Code-Agent-Tenant"), request.body().value()));
+            reply.send(500, "");
+        },
+        silentLog());
+    std::jthread const serving([&] { (void)(*cloud)->serve(); });
+    bool attended = false;
+    notify = { fmt::format("http://127.0.0.1:{}/", (*cloud)->port()), "token", [&] { return attended; },
+        { { "runRef", "run-1" } } };
+
+    auto request = ask(command("rm a"));
+    auto const held = nextHeld();
+    auto const expected = fmt::format(
+        R"(token t7 {{"command":"rm a","kind":"permission","reason":"Unrecognised command; confirm to run it.","reqId":"{}",)"
+        R"("runRef":"run-1","tool":"Bash"}})",
+        held.ReqID);
+    EXPECT_EQ(clock.waitForSleeper(), 25s);
+    clock.advance(25s);
+    EXPECT_EQ(posts.pop(background.withTimeout(10s)).value(), expected);
+    EXPECT_EQ(clock.waitForSleeper(), 10min);
+    clock.advance(10min);
+    EXPECT_EQ(posts.pop(background.withTimeout(10s)).value(), expected);
+    broker.cancelGen("run-1");
+    request.get();
+
+    attended = true;
+    request = ask(command("rm a"));
+    nextHeld();
+    EXPECT_EQ(clock.waitForSleeper(), 25s);
+    clock.advance(25s);
+    broker.cancelGen("run-1");
+    request.get();
+    root.cancel();
+    EXPECT_THAT(tasks.join(10s), IsEmpty());
+    EXPECT_FALSE(posts.tryPop());
+    (*cloud)->shutdown(1s);
+}
+
+} // namespace
+} // namespace zelvik::permission

@@ -1,0 +1,230 @@
+#include "providers/managed_provider.h"
+
+#include "base/text.h"
+
+namespace zelvik::providers {
+
+using namespace airuntimeprotocol;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr Duration refreshTimeout = 10s;
+constexpr Duration catalogueLifetime = 15min;
+constexpr Duration refreshInterval = 30s; // at least, between refreshes that Describe() starts in the background
+
+} // namespace
+
+managedProviderAdapter::managedProviderAdapter(ManagedProvider provider, Clock const& clock, Log& log)
+    : provider_(std::move(provider))
+    , clock_(clock)
+    , refreshes_(open_.context(), log)
+{
+}
+
+managedProviderAdapter::~managedProviderAdapter()
+{
+    open_.cancel();
+}
+
+Result<ProviderInstance> managedProviderAdapter::Describe(Context const& context)
+{
+    auto instance = provider_.base;
+    instance.Health = managedHealth(provider_.setup->Status(context), provider_.compatibility, clock_.now());
+
+    std::unique_lock lock(mutex_);
+    if (instance.Health.ready() && catalogueStatus_.LastSuccessfulAt == Time()) {
+        auto const refresh = catalogueStatus_.Refreshing ? refresh_ : TRY(startRefresh());
+        lock.unlock();
+        TRY(refresh.join(context));
+        lock.lock();
+        return refreshed_;
+    }
+
+    if (catalogue_) {
+        instance.Models = catalogue_->Models;
+        instance.Capabilities = catalogue_->Capabilities;
+    }
+    auto const now = clock_.now();
+    auto status = catalogueStatus_;
+    status.Stale = !status.Error.empty() || now - status.LastSuccessfulAt >= catalogueLifetime;
+    if (!instance.Health.ready()) {
+        status.Stale = true;
+        status.Error = "provider_not_ready";
+    } else if (status.Stale && !status.Refreshing && now - status.LastAttemptAt >= refreshInterval) {
+        status.Refreshing = startRefresh().has_value();
+    }
+    instance.Catalogue = std::move(status);
+    return instance;
+}
+
+Result<> managedProviderAdapter::RefreshCatalogue(Context const& context)
+{
+    std::unique_lock lock(mutex_);
+    if (catalogueStatus_.Refreshing)
+        return {};
+    auto const refresh = TRY(startRefresh());
+    lock.unlock();
+    return refresh.join(context);
+}
+
+Time managedProviderAdapter::lastSuccessfulRefresh() const
+{
+    std::lock_guard lock(mutex_);
+    return catalogueStatus_.LastSuccessfulAt;
+}
+
+// Refreshes are tasks of their own, so that a client that leaves doesn't end one that others wait for.
+Result<Task> managedProviderAdapter::startRefresh()
+{
+    if (open_.context().cancelled())
+        return fail(errManagedProviderClosed);
+    catalogueStatus_.Refreshing = true;
+    catalogueStatus_.LastAttemptAt = clock_.now();
+    refresh_ = refreshes_.start("refreshing " + provider_.base.ID, [this](Context const& context) {
+        auto instance = provider_.base;
+        auto const failure = discover(context.withTimeout(refreshTimeout), instance);
+        finishCatalogueRefresh(failure, std::move(instance));
+    });
+    return refresh_;
+}
+
+// Completes the instance. Returns the error code for the catalogue status, or an empty text.
+std::string managedProviderAdapter::discover(Context const& context, ProviderInstance& instance)
+{
+    instance.Health = managedHealth(provider_.setup->Status(context), provider_.compatibility, clock_.now());
+    if (!instance.Health.ready())
+        return "provider_not_ready";
+    auto const unavailable = [&](char const* message, char const* code) {
+        instance.Health.State = "unavailable";
+        instance.Health.Message = message;
+        return code;
+    };
+    auto const inner = ensureInner();
+    if (!inner)
+        return unavailable("Managed provider process could not start", "provider_start_failed");
+    auto discovered = (*inner)->Describe(context);
+    if (!discovered || !discovered->Validate())
+        return unavailable("Managed provider connection failed", "discovery_failed");
+
+    discovered->Provider = instance.Provider;
+    discovered->AdapterID = instance.AdapterID;
+    discovered->Transport = instance.Transport;
+    auto& health = discovered->Health;
+    health.Version = text::trim(instance.Health.Version.empty() ? health.Version : instance.Health.Version);
+    health.TestedMinimum = instance.Health.TestedMinimum;
+    health.TestedMaximum = instance.Health.TestedMaximum;
+    health.UpdateAvailable = instance.Health.UpdateAvailable;
+    health.CheckedAt = clock_.now();
+    instance = *std::move(discovered);
+    return instance.Health.ready() ? "" : "provider_not_ready";
+}
+
+void managedProviderAdapter::finishCatalogueRefresh(std::string failure, ProviderInstance instance)
+{
+    std::lock_guard lock(mutex_);
+    auto& status = catalogueStatus_;
+    status.Refreshing = false;
+    status.Stale = !failure.empty();
+    status.Error = std::move(failure);
+    if (!status.Stale) {
+        status.Known |= !instance.Models.empty() || (instance.Catalogue && instance.Catalogue->Known);
+        status.LastSuccessfulAt = clock_.now();
+        catalogue_ = instance;
+    } else if (catalogue_) {
+        instance.Models = catalogue_->Models;
+        instance.Capabilities = catalogue_->Capabilities;
+    }
+    instance.Catalogue = status;
+    refreshed_ = std::move(instance);
+}
+
+// A failed build is final: the tool is tried again when the providers are next registered.
+Result<managedProviderAdapter::Inner> managedProviderAdapter::ensureInner()
+{
+    std::lock_guard const building(building_);
+    if (open_.context().cancelled())
+        return fail(errManagedProviderClosed);
+    if (!inner_) {
+        auto built = provider_.build();
+        std::lock_guard lock(mutex_);
+        inner_ = std::move(built);
+    }
+    return *inner_;
+}
+
+Result<managedProviderAdapter::Inner> managedProviderAdapter::ready(Context const& context)
+{
+    if (!managedHealth(provider_.setup->Status(context), provider_.compatibility, clock_.now()).ready())
+        return fail(errManagedProviderNotReady);
+    return ensureInner();
+}
+
+Result<managedProviderAdapter::Inner> managedProviderAdapter::running(Context const& context)
+{
+    std::unique_lock lock(mutex_);
+    if (inner_ && *inner_)
+        return *inner_;
+    lock.unlock();
+    return ready(context);
+}
+
+Result<ExecutionRequest> managedProviderAdapter::validateModelControls(ExecutionRequest const& request) const
+{
+    std::unique_lock lock(mutex_);
+    auto instance = catalogue_.value_or(provider_.base);
+    instance.Catalogue = catalogueStatus_;
+    lock.unlock();
+    return request.ResolveModelControls(instance);
+}
+
+Result<SessionHandle> managedProviderAdapter::Start(Context const& context, ExecutionRequest const& request)
+{
+    auto const resolved = TRY(validateModelControls(request)); // first: a refused control must not start the tool
+    return TRY(ready(context))->Start(context, resolved);
+}
+
+Result<SessionHandle> managedProviderAdapter::Resume(Context const& context, ExecutionRequest const& request)
+{
+    auto const resolved = TRY(validateModelControls(request));
+    return TRY(ready(context))->Resume(context, resolved);
+}
+
+Result<> managedProviderAdapter::Steer(Context const& context, std::string_view segmentId, std::string_view input)
+{
+    return TRY(ready(context))->Steer(context, segmentId, input);
+}
+
+Result<> managedProviderAdapter::ResolveApproval(
+    Context const& context, std::string_view segmentId, ApprovalResolution const& resolution)
+{
+    return TRY(ready(context))->ResolveApproval(context, segmentId, resolution);
+}
+
+Result<> managedProviderAdapter::ResolveQuestion(
+    Context const& context, std::string_view segmentId, QuestionResolution const& resolution)
+{
+    return TRY(ready(context))->ResolveQuestion(context, segmentId, resolution);
+}
+
+Result<> managedProviderAdapter::Interrupt(Context const& context, std::string_view segmentId)
+{
+    return TRY(running(context))->Interrupt(context, segmentId);
+}
+
+Result<> managedProviderAdapter::Stop(Context const& context, std::string_view segmentId)
+{
+    return TRY(running(context))->Stop(context, segmentId);
+}
+
+Result<> managedProviderAdapter::Close()
+{
+    open_.cancel();
+    std::lock_guard const building(building_); // a build in progress ends first, so that its process is closed too
+    auto closed = inner_ && *inner_ ? (**inner_)->Close() : Result<>();
+    if (provider_.closeExtra)
+        provider_.closeExtra();
+    return closed;
+}
+
+} // namespace zelvik::providers

@@ -1,0 +1,83 @@
+// A coding tool of this computer as an AI provider. The tool itself is driven by an inner adapter, which is built when
+// it is first needed; until then only the tool's setup status is looked at.
+#pragma once
+
+#include "base/tasks.h"
+#include "lib/airuntimeprotocol/adapter.h"
+#include "providers/managed_health.h"
+
+#include <mutex>
+
+namespace zelvik::providers {
+
+inline constexpr ErrorKind errManagedProviderClosed { "managed provider is closed" };
+inline constexpr ErrorKind errManagedProviderNotReady { "managed desktop provider is not ready" };
+
+struct ManagedProvider {
+    airuntimeprotocol::ProviderInstance base; // without health and models
+    std::shared_ptr<launch::managedSetupProbe> setup;
+    managedCompatibility compatibility;
+    // Makes the inner adapter and starts the process that it needs. Called once.
+    std::function<Result<std::shared_ptr<airuntimeprotocol::Adapter>>()> build;
+    std::function<void()> closeExtra; // ends what was started beside the inner adapter; optional
+};
+
+class managedProviderAdapter final : public airuntimeprotocol::Adapter {
+public:
+    managedProviderAdapter(ManagedProvider, Clock const&, Log&);
+    ~managedProviderAdapter() override;
+
+    airuntimeprotocol::ProviderInstance const& base() const { return provider_.base; }
+
+    // Asks a ready tool for its models, within ten seconds. Returns when that is done, or at once when it is already
+    // being done. The outcome is in the catalogue status.
+    Result<> RefreshCatalogue(Context const&);
+
+    Time lastSuccessfulRefresh() const; // zero when there was none
+
+    // Waits for the models of a ready tool until they were read once. Later they are refreshed in the background.
+    Result<airuntimeprotocol::ProviderInstance> Describe(Context const&) override;
+
+    Result<airuntimeprotocol::SessionHandle> Start(Context const&, airuntimeprotocol::ExecutionRequest const&) override;
+    Result<airuntimeprotocol::SessionHandle> Resume(
+        Context const&, airuntimeprotocol::ExecutionRequest const&) override;
+    Result<> Steer(Context const&, std::string_view segmentId, std::string_view input) override;
+    Result<> ResolveApproval(
+        Context const&, std::string_view segmentId, airuntimeprotocol::ApprovalResolution const&) override;
+    Result<> ResolveQuestion(
+        Context const&, std::string_view segmentId, airuntimeprotocol::QuestionResolution const&) override;
+
+    // These reach a running tool also when its sign-in has expired.
+    Result<> Interrupt(Context const&, std::string_view segmentId) override;
+    Result<> Stop(Context const&, std::string_view segmentId) override;
+
+    Result<> Close() override;
+
+private:
+    using Inner = std::shared_ptr<airuntimeprotocol::Adapter>;
+
+    Result<Inner> ensureInner();
+    Result<Inner> ready(Context const&);
+    Result<Inner> running(Context const&);
+    Result<airuntimeprotocol::ExecutionRequest> validateModelControls(airuntimeprotocol::ExecutionRequest const&) const;
+
+    Result<Task> startRefresh(); // needs mutex_
+    std::string discover(Context const&, airuntimeprotocol::ProviderInstance&);
+    void finishCatalogueRefresh(std::string failure, airuntimeprotocol::ProviderInstance);
+
+    ManagedProvider const provider_;
+    Clock const& clock_;
+
+    std::mutex building_;                // held while the inner adapter is built or closed; taken before mutex_
+    mutable std::mutex mutex_;           // guards what follows, up to open_
+    std::optional<Result<Inner>> inner_; // set once, with both locks held
+    std::optional<airuntimeprotocol::ProviderInstance> catalogue_; // from the last successful refresh
+    airuntimeprotocol::ModelCatalogueStatus catalogueStatus_;
+    airuntimeprotocol::ProviderInstance refreshed_; // what the last refresh found, successful or not
+    Task refresh_;
+
+    Cancellation open_ { Context::background() };
+    Tasks refreshes_;
+};
+
+} // namespace zelvik::providers

@@ -1,0 +1,266 @@
+#include "providers/managed_provider.h"
+
+#include "base/log.h"
+#include "base/queue.h"
+#include "testing/error_text.h"
+#include "testing/fake_adapter.h"
+#include "testing/test_clock.h"
+
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace zelvik::providers {
+namespace {
+
+using namespace airuntimeprotocol;
+using namespace std::chrono_literals;
+using launch::managedSetupStatus;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using testing::errorText;
+using testing::FakeAdapter;
+using ::testing::IsEmpty;
+
+managedSetupStatus const readyStatus { .Installed = true, .Authenticated = true, .Verified = true, .Version = "2.1.0" };
+
+class FakeSetup final : public launch::managedSetupProbe {
+public:
+    managedSetupStatus Status(Context const&) override
+    {
+        ++calls;
+        std::lock_guard lock(mutex_);
+        return status_;
+    }
+    void set(managedSetupStatus status)
+    {
+        std::lock_guard lock(mutex_);
+        status_ = std::move(status);
+    }
+    std::atomic<int> calls = 0;
+
+private:
+    std::mutex mutex_;
+    managedSetupStatus status_ = readyStatus;
+};
+
+struct ManagedProviderTest : ::testing::Test {
+    ManagedProviderTest()
+    {
+        auto instance = testing::sampleProviderInstance("claude-desktop");
+        instance.Provider = "inner";
+        inner->setInstance(instance);
+    }
+
+    std::shared_ptr<managedProviderAdapter> makeProvider()
+    {
+        auto base = testing::sampleProviderInstance("claude-desktop");
+        base.Provider = "anthropic";
+        base.Capabilities = { .TextOutput = true };
+        base.Models = {};
+        return std::make_shared<managedProviderAdapter>(ManagedProvider { .base = std::move(base),
+                                                            .setup = setup,
+                                                            .compatibility = { "2.0.0", "2.1.224" },
+                                                            .build = [this]() -> Result<std::shared_ptr<Adapter>> {
+                                                                ++builds;
+                                                                if (!buildFailure.empty())
+                                                                    return fail("{}", buildFailure);
+                                                                return inner;
+                                                            },
+                                                            .closeExtra = [this] { ++extraCloses; } },
+            clock, silentLog());
+    }
+
+    // "<state> <models> <catalogue error>", with "stale" and "refreshing" if they are set.
+    std::string describe()
+    {
+        auto const instance = provider->Describe(context).value();
+        auto const& catalogue = instance.Catalogue.value();
+        return fmt::format("{} {} {}{}{}", instance.Health.State, instance.Models.size(), catalogue.Error,
+            catalogue.Stale ? " stale" : "", catalogue.Refreshing ? " refreshing" : "");
+    }
+
+    Context const context = Context::background().withTimeout(30s);
+    ExecutionRequest request = testing::sampleExecutionRequest();
+    testing::TestClock clock;
+    std::shared_ptr<FakeSetup> const setup = std::make_shared<FakeSetup>();
+    std::shared_ptr<FakeAdapter> const inner = std::make_shared<FakeAdapter>();
+    std::atomic<int> builds = 0;
+    std::string buildFailure;
+    std::atomic<int> extraCloses = 0;
+    std::shared_ptr<managedProviderAdapter> const provider = makeProvider();
+};
+
+TEST(ManagedHealth, FollowsTheSetupStatus)
+{
+    struct {
+        managedSetupStatus status;
+        std::string minimum;
+        std::string expected;
+    } const cases[] = {
+        { { .Message = " " }, "", "unavailable Provider CLI is not installed" },
+        { { .Message = " CLI is not installed " }, "", "unavailable CLI is not installed" },
+        { { .Installed = true }, "", "authentication-required Provider authentication is required" },
+        { { .Installed = true, .Authenticated = true, .Message = "ignored" }, "",
+            "degraded External executable override is unverified" },
+        { { true, true, true, "1.9.9" }, "2.0.0",
+            "degraded Provider CLI is older than the tested compatibility range" },
+        { { true, true, true, "2.0" }, "2.0.0", "ready " },
+        { { true, true, true, "99" }, "2.0.0", "ready " },
+        { { true, true, true, "" }, "", "ready " },
+    };
+    for (auto const& [status, minimum, expected] : cases) {
+        auto const health = managedHealth(status, { minimum, "2.1" }, Time());
+        EXPECT_EQ(health.State + " " + health.Message, expected);
+    }
+    auto const health = managedHealth({ true, true, true, std::string(60, '1'), " 3.0 " }, { "1", "2" }, Time(1min));
+    EXPECT_EQ(health.Version, std::string(40, '1'));
+    EXPECT_EQ(health.UpdateAvailable, "3.0");
+    EXPECT_EQ(health.CheckedAt, Time(1min));
+}
+
+TEST_F(ManagedProviderTest, ReadsTheModelsOnceAndThenInTheBackground)
+{
+    auto const first = provider->Describe(context).value();
+    EXPECT_EQ(first.Provider, "anthropic");
+    EXPECT_TRUE(first.Capabilities.Approvals) << "the inner adapter's";
+    EXPECT_EQ(first.Health.Version, "2.1.0");
+    EXPECT_EQ(first.Health.TestedMaximum, "2.1.224");
+    EXPECT_TRUE(first.Catalogue->Known);
+
+    auto instance = testing::sampleProviderInstance("claude-desktop");
+    instance.Models.push_back({ .ID = "model-b", .Label = "Model B" });
+    inner->setInstance(instance);
+    clock.advance(15min - 1s);
+    EXPECT_EQ(describe(), "ready 1 ");
+    clock.advance(1s);
+    EXPECT_EQ(describe(), "ready 1  stale refreshing");
+    while (describe() != "ready 2 ")
+        ASSERT_TRUE(context.sleep(1ms));
+    EXPECT_EQ(builds, 1);
+}
+
+TEST_F(ManagedProviderTest, KeepsTheModelsWhenTheToolCannotBeAsked)
+{
+    ASSERT_EQ(describe(), "ready 1 ");
+    inner->setFailure("Describe", Error("secret detail"));
+    EXPECT_TRUE(provider->RefreshCatalogue(context));
+    EXPECT_EQ(describe(), "ready 1 discovery_failed stale");
+    EXPECT_EQ(provider->lastSuccessfulRefresh(), clock.now());
+
+    auto signedOut = readyStatus;
+    signedOut.Authenticated = false;
+    setup->set(signedOut);
+    clock.advance(1h);
+    EXPECT_EQ(describe(), "authentication-required 1 provider_not_ready stale") << "and starts no refresh";
+}
+
+TEST_F(ManagedProviderTest, ReportsAToolThatDoesNotAnswerAndTriesAgain)
+{
+    auto broken = testing::sampleProviderInstance("claude-desktop");
+    broken.Models = { { .ID = "nameless" } };
+    inner->setInstance(broken);
+    EXPECT_EQ(describe(), "unavailable 0 discovery_failed stale");
+    inner->setInstance(testing::sampleProviderInstance("claude-desktop"));
+    EXPECT_EQ(describe(), "ready 1 ");
+}
+
+TEST_F(ManagedProviderTest, AFailedBuildIsFinal)
+{
+    buildFailure = "cannot start";
+    EXPECT_EQ(describe(), "unavailable 0 provider_start_failed stale");
+    buildFailure.clear();
+    EXPECT_EQ(errorText(provider->Start(context, request)), "cannot start");
+    EXPECT_EQ(builds, 1);
+}
+
+TEST_F(ManagedProviderTest, StartsNothingWhileTheToolIsNotReady)
+{
+    auto unverified = readyStatus;
+    unverified.Verified = false;
+    setup->set(unverified);
+    EXPECT_EQ(describe(), "degraded 0 provider_not_ready stale");
+    for (auto const& refused : { errorText(provider->Start(context, request)),
+             errorText(provider->Resume(context, request)), errorText(provider->Stop(context, "segment-1")) })
+        EXPECT_EQ(refused, "managed desktop provider is not ready");
+    EXPECT_EQ(builds, 0);
+}
+
+TEST_F(ManagedProviderTest, ARefusedModelControlDoesNotStartTheTool)
+{
+    request.ReasoningEffort = "high";
+    EXPECT_EQ(errorText(provider->Start(context, request)),
+        "select a discovered model before setting reasoning effort or speed");
+    EXPECT_EQ(setup->calls + builds, 0);
+
+    ASSERT_EQ(describe(), "ready 1 ");
+    request.ReasoningEffort.clear();
+    request.ModelID = "default";
+    EXPECT_TRUE(provider->Start(context, request));
+    EXPECT_EQ(inner->requests().at(0).ModelID, "") << "the resolved request";
+    request.ModelID = "gone";
+    EXPECT_EQ(
+        errorText(provider->Resume(context, request)), "selected model is no longer available; choose a replacement");
+}
+
+TEST_F(ManagedProviderTest, ARunningTurnCanBeStoppedAfterTheSignInHasExpired)
+{
+    ASSERT_TRUE(provider->Start(context, request));
+    setup->set({ .Installed = true });
+    setup->calls = 0;
+    EXPECT_TRUE(provider->Interrupt(context, "segment-1"));
+    EXPECT_TRUE(provider->Stop(context, "segment-1"));
+    EXPECT_EQ(setup->calls, 0);
+    EXPECT_FALSE(provider->Steer(context, "segment-1", "more"));
+    EXPECT_FALSE(provider->ResolveApproval(context, "segment-1", { "a1", "allow" }));
+    EXPECT_THAT(inner->calls(), ElementsAre("Start", "Interrupt", "Stop"));
+}
+
+// A tool whose model list never arrives.
+struct HangingAdapter final : FakeAdapter {
+    Result<ProviderInstance> Describe(Context const& context) override
+    {
+        asked.tryPush(true);
+        (void)context.sleep(1h);
+        return fail(context.check().error());
+    }
+    Queue<bool> asked { 10 };
+};
+
+TEST(ManagedProviderRefresh, IsSharedAndEndsWhenTheProviderIsClosed)
+{
+    auto const context = Context::background().withTimeout(30s);
+    auto const inner = std::make_shared<HangingAdapter>();
+    managedProviderAdapter provider({ .base = testing::sampleProviderInstance(),
+                                        .setup = std::make_shared<FakeSetup>(),
+                                        .build = [&] { return inner; } },
+        systemClock(), silentLog());
+
+    // A client that leaves doesn't end the refresh.
+    EXPECT_TRUE(provider.Describe(Context::background().withTimeout(1ms)).error().is(Cause::DeadlineExceeded));
+    ASSERT_TRUE(inner->asked.pop(context));
+    EXPECT_TRUE(provider.RefreshCatalogue(context)) << "returns at once";
+
+    std::jthread const closing([&] { EXPECT_TRUE(provider.Close()); });
+    auto const instance = provider.Describe(context);
+    EXPECT_TRUE(!instance || instance->Catalogue->Error == "discovery_failed");
+    EXPECT_FALSE(inner->asked.tryPop()) << "asked once";
+}
+
+TEST_F(ManagedProviderTest, CloseEndsTheToolAndWhatBelongsToIt)
+{
+    ASSERT_EQ(describe(), "ready 1 ");
+    inner->setFailure("Close", Error("still busy"));
+    EXPECT_EQ(errorText(provider->Close()), "still busy");
+    EXPECT_EQ(extraCloses, 1);
+    EXPECT_THAT(inner->calls(), ElementsAre("Close"));
+    EXPECT_EQ(errorText(provider->RefreshCatalogue(context)), "managed provider is closed");
+    EXPECT_EQ(errorText(provider->Start(context, request)), "managed provider is closed");
+
+    auto const unused = makeProvider();
+    EXPECT_TRUE(unused->Close());
+    EXPECT_EQ(extraCloses, 2) << "also when the inner adapter was never built";
+    EXPECT_EQ(errorText(unused->Describe(context)), "managed provider is closed");
+}
+
+} // namespace
+} // namespace zelvik::providers

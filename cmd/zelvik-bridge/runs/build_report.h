@@ -1,0 +1,81 @@
+// The outcome of an autonomous build, as the run keeps it.
+#pragma once
+
+#include "runs/lifecycle_evidence.h"
+
+namespace zelvik::runs {
+
+struct criterionResult {
+    std::string ID;
+    std::string Text;
+    std::string Status; // "met" or "unmet"
+    std::string Reason;
+
+    static constexpr auto fields
+        = json::fields(json::field("id", &criterionResult::ID), json::field("text", &criterionResult::Text),
+            json::field("status", &criterionResult::Status), json::field("reason", &criterionResult::Reason));
+};
+
+// One run of the build or the test command.
+struct buildCheckResult {
+    std::string Cmd;
+    bool OK = false;
+    std::string Output; // the last 40 lines
+
+    static constexpr auto fields = json::fields(json::field("cmd", &buildCheckResult::Cmd),
+        json::field("ok", &buildCheckResult::OK), json::optional("output", &buildCheckResult::Output));
+};
+
+struct reviewFinding {
+    std::string Severity; // "blocker", "major" or "minor"
+    std::string Message;
+
+    static constexpr auto fields = json::fields(
+        json::field("severity", &reviewFinding::Severity), json::field("message", &reviewFinding::Message));
+};
+
+struct checkSkillOutcome {
+    std::uint64_t SkillID = 0;
+    bool Passed = false;
+    std::string Reason; // empty if passed
+
+    static constexpr auto fields = json::fields(json::field("skillId", &checkSkillOutcome::SkillID),
+        json::field("passed", &checkSkillOutcome::Passed), json::optional("reason", &checkSkillOutcome::Reason));
+};
+
+struct buildReport {
+    std::vector<criterionResult> Criteria; // of the last iteration that was judged
+    bool TestsPassed = false;              // also if there is no test command
+    bool BuildPassed = false;
+    std::int64_t Iterations = 0;
+    bool Stopped = false;
+    std::string StopReason; // "time_limit" or "cancelled"
+    std::optional<buildCheckResult> BuildResult;
+    std::optional<buildCheckResult> TestResult;
+    std::string AgentError;  // why the build ended early
+    std::string GateVerdict; // of the last review: "pass" or "must-fix"
+    bool GateDegraded = false;
+    std::string GateReviewer;
+    std::vector<reviewFinding> GateFindings;
+    std::vector<checkSkillOutcome> CheckOutcomes;
+    std::int64_t ReviewRemediations = 0;
+    std::vector<lifecycleStageEvidence> LifecycleEvidence;
+
+    std::string VerificationText; // of the last verified iteration, for the next one's task; not saved
+
+    static constexpr auto fields = json::fields(json::nullable("criteria", &buildReport::Criteria),
+        json::field("testsPassed", &buildReport::TestsPassed), json::field("buildPassed", &buildReport::BuildPassed),
+        json::field("iterations", &buildReport::Iterations), json::field("stopped", &buildReport::Stopped),
+        json::optional("stopReason", &buildReport::StopReason),
+        json::optional("buildResult", &buildReport::BuildResult),
+        json::optional("testResult", &buildReport::TestResult), json::optional("agentError", &buildReport::AgentError),
+        json::optional("gateVerdict", &buildReport::GateVerdict),
+        json::optional("gateDegraded", &buildReport::GateDegraded),
+        json::optional("gateReviewer", &buildReport::GateReviewer),
+        json::optional("gateFindings", &buildReport::GateFindings),
+        json::optional("checkOutcomes", &buildReport::CheckOutcomes),
+        json::optional("reviewRemediations", &buildReport::ReviewRemediations),
+        json::optional("lifecycleEvidence", &buildReport::LifecycleEvidence));
+};
+
+} // namespace zelvik::runs

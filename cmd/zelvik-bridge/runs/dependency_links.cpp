@@ -1,0 +1,82 @@
+#include "runs/dependency_links.h"
+
+#include "base/text.h"
+#include "git/workspace.h"
+#include "runs/shell_command.h"
+
+namespace zelvik::runs {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool isIgnoredDepDir(std::string_view name)
+{
+    return text::isOneOf(name, { "node_modules", "vendor", "target", ".venv", "venv" });
+}
+
+// A path as a pattern that matches only this path.
+std::string anchoredPattern(std::string_view path)
+{
+    std::string pattern = "/";
+    for (char const c : path) {
+        if (std::string_view("*?[]\\ ").contains(c))
+            pattern += '\\';
+        pattern += c;
+    }
+    return pattern;
+}
+
+} // namespace
+
+std::vector<std::string> ignoredDepPaths(Context const& context, Path const& checkout)
+{
+    auto const ignored = git::gitRun(
+        context, checkout, { "ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory" });
+    std::vector<std::string> paths;
+    if (!ignored)
+        return paths;
+    for (auto path : text::split(*ignored, '\0')) {
+        path = text::trimRight(path, "/");
+        if (isIgnoredDepDir(path.substr(path.rfind('/') + 1)))
+            paths.emplace_back(path);
+    }
+    return paths;
+}
+
+void linkIgnoredDeps(Context const& context, Path const& source, Path const& worktree)
+{
+    std::vector<std::string> links;
+    std::vector<std::string> patterns;
+    for (auto const& path : ignoredDepPaths(context, source)) {
+        std::error_code failure;
+        if (!dirExists(source / path) || fs::exists(fs::symlink_status(worktree / path, failure)))
+            continue;
+        links.push_back(path);
+        // A pattern like "node_modules/" only matches folders, so git would commit the link.
+        patterns.push_back(anchoredPattern(path));
+    }
+    if (links.empty() || !git::excludeFromGit(context, worktree, patterns))
+        return;
+    for (auto const& path : links) {
+        Path const link = worktree / path;
+        std::error_code failure;
+        if (makeFolder(link.parent_path(), Access::Ordinary))
+            fs::create_directory_symlink(fs::absolute(source / path), link, failure);
+    }
+}
+
+void unlinkDepDirs(Context const& context, Path const& source, Path const& worktree)
+{
+    if (git::sameWorkspacePath(source, worktree))
+        return;
+    for (auto const& path : ignoredDepPaths(context, worktree)) {
+        std::error_code failure;
+        auto const target = fs::read_symlink(worktree / path, failure);
+        // The project can have links of its own.
+        if (target.is_absolute() && git::sameWorkspacePath(target, source / path))
+            fs::remove(worktree / path, failure);
+    }
+}
+
+} // namespace zelvik::runs

@@ -1,0 +1,24 @@
+// Lets the worktree of a run use the dependencies that are installed in the source checkout, such as node_modules,
+// through symbolic links.
+#pragma once
+
+#include "base/context.h"
+#include "platform/files.h"
+
+#include <string>
+#include <vector>
+
+namespace zelvik::runs {
+
+// The dependency folders of a checkout that git ignores, and the links to such folders, as relative paths. Others hold
+// the project's own files, which a coding tool would then change in the source checkout.
+std::vector<std::string> ignoredDepPaths(Context const&, Path const& checkout);
+
+// Keeps what the worktree already has. Failures are ignored, because the coding tool can still install the
+// dependencies.
+void linkIgnoredDeps(Context const&, Path const& source, Path const& worktree);
+
+// Removes the links again, and nothing else.
+void unlinkDepDirs(Context const&, Path const& source, Path const& worktree);
+
+} // namespace zelvik::runs

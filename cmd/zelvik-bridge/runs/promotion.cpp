@@ -1,0 +1,101 @@
+#include "runs/promotion.h"
+
+#include "base/text.h"
+#include "git/remote_url.h"
+#include "git/workspace.h"
+#include "lib/codebranch/codebranch.h"
+#include "platform/child_process.h"
+
+namespace zelvik::runs {
+
+namespace {
+
+Result<> checkPromotable(RunRecord const& run)
+{
+    auto const refuse = [](std::string message) { return fail(Error(std::move(message), errCannotPromote)); };
+    if (run.running())
+        return refuse("run is still in progress");
+    if (run.WorktreeDir.empty() || run.Branch.empty())
+        return refuse("run has no branch to promote");
+    if (codebranch::isProtectedBranch(run.Branch))
+        return refuse("refusing to push a protected branch");
+    if (git::isUnsafeName(run.Branch))
+        return refuse("refusing to push a branch whose name starts with \"-\" or \"+\"");
+    return {};
+}
+
+// The output of "gh"; empty if it is missing or fails.
+std::string ghPRCreate(Context const& context, RunRecord const& run)
+{
+    std::vector<std::string> arguments { "pr", "create", "--head", run.Branch, "--fill" };
+    if (!text::isBlank(run.BaseBranch))
+        arguments.insert(arguments.end(), { "--base", run.BaseBranch });
+    auto const output
+        = zelvik::run(context, { .program = "gh", .arguments = std::move(arguments), .folder = run.WorktreeDir });
+    return output && output->exit.succeeded() ? output->out + "\n" + output->err : "";
+}
+
+} // namespace
+
+Result<Promotion> promoteRun(Context const& context, RunRecord const& run)
+{
+    TRY(checkPromotable(run));
+    auto const origin = git::gitRun(context, run.WorktreeDir, { "remote", "get-url", "origin" });
+    if (!origin || text::isBlank(*origin))
+        return fail("no 'origin' remote is configured to push to");
+    // The full names make sure that git pushes this branch and no other. A name like "heads/main" could mean another.
+    auto const ref = fmt::format("refs/heads/{}", run.Branch);
+    auto const pushed = git::gitRun(context, run.WorktreeDir, { "push", "-u", "origin", ref + ":" + ref });
+    if (!pushed)
+        return fail("git push failed: {}", git::sanitizeCodeAgentGitDiagnostic(git::gitMessage(pushed.error())));
+    Promotion promotion { .branch = run.Branch, .prURL = firstHTTPURL(ghPRCreate(context, run)) };
+    if (promotion.prURL.empty())
+        promotion.compareURL = compareURL(remoteWebURL(*origin), run.BaseBranch, run.Branch);
+    return promotion;
+}
+
+std::string remoteWebURL(std::string_view remote)
+{
+    remote = text::trim(remote);
+    if (remote.ends_with(".git"))
+        remote.remove_suffix(4);
+    if (auto const scheme = remote.find("://"); scheme != std::string_view::npos) {
+        if (!text::isOneOf(remote.substr(0, scheme), { "https", "http", "ssh" }))
+            return {};
+        auto const address = remote.substr(scheme + 3);
+        return fmt::format("https://{}", address.substr(address.substr(0, address.find('/')).rfind('@') + 1));
+    }
+    // user@host:path
+    auto const at = remote.find('@');
+    auto const colon = remote.find(':');
+    if (at == 0 || at == std::string_view::npos || colon == std::string_view::npos || colon < at + 2
+        || colon + 1 == remote.size() || !text::isAlphanumericOr(remote.substr(0, at), "_.+-")
+        || !text::isAlphanumericOr(remote.substr(at + 1, colon - at - 1), "_.-"))
+        return {};
+    auto path = remote.substr(colon + 1);
+    if (path.starts_with('/'))
+        path.remove_prefix(1);
+    return fmt::format("https://{}/{}", remote.substr(at + 1, colon - at - 1), path);
+}
+
+std::string compareURL(std::string_view webURL, std::string_view baseBranch, std::string_view branch)
+{
+    if (webURL.empty())
+        return {};
+    if (webURL.contains("gitlab."))
+        return fmt::format("{}/-/compare/{}...{}", webURL, baseBranch, branch);
+    return fmt::format("{}/compare/{}...{}?expand=1", webURL, baseBranch, branch);
+}
+
+std::string firstHTTPURL(std::string_view text)
+{
+    while (!(text = text::trim(text)).empty()) {
+        auto const word = text.substr(0, text.find_first_of(" \t\r\n"));
+        if (word.starts_with("http://") || word.starts_with("https://"))
+            return std::string(word);
+        text.remove_prefix(word.size());
+    }
+    return {};
+}
+
+} // namespace zelvik::runs

@@ -1,0 +1,84 @@
+#include "runs/run.h"
+
+#include "git/workspace.h"
+
+namespace zelvik::runs {
+
+codeAgentRun::codeAgentRun(RunRecord record, RunParameters parameters, std::function<void()> cancel)
+    : id_(record.ID)
+    , workspaceKey_(git::workspaceKey(record.Workspace))
+    , record_(std::move(record))
+    , parameters_(std::move(parameters))
+    , cancel_(std::move(cancel))
+{
+}
+
+RunRecord codeAgentRun::record() const
+{
+    std::lock_guard lock(mutex_);
+    return record_;
+}
+
+RunParameters codeAgentRun::parameters() const
+{
+    std::lock_guard lock(mutex_);
+    return parameters_;
+}
+
+void codeAgentRun::change(std::function<void(RunRecord&)> const& function)
+{
+    std::lock_guard lock(mutex_);
+    function(record_);
+}
+
+void codeAgentRun::changeParameters(std::function<void(RunParameters&)> const& function)
+{
+    std::lock_guard lock(mutex_);
+    function(parameters_);
+}
+
+Result<codeAgentRun::LifecycleLock> codeAgentRun::lockLifecycle(Context const& context)
+{
+    auto held = TRY(lifecycle_.acquire(context, {}));
+    // The lock refers to this run, so it keeps the run alive.
+    return LifecycleLock(held.get(), [self = shared_from_this(), held](void*) mutable { held.reset(); });
+}
+
+Result<codeAgentRun::LifecycleLock> codeAgentRun::tryLockResume(Context const& context)
+{
+    auto held = TRY(lockLifecycle(context));
+    return record().running() ? nullptr : held;
+}
+
+bool codeAgentRun::cancel()
+{
+    std::function<void()> cancel;
+    {
+        std::lock_guard lock(mutex_);
+        if (!record_.running() || !cancel_)
+            return false;
+        cancel = cancel_;
+    }
+    cancel();
+    return true;
+}
+
+void codeAgentRun::setCancel(std::function<void()> cancel)
+{
+    std::lock_guard lock(mutex_);
+    cancel_ = std::move(cancel);
+}
+
+void codeAgentRun::recordLifecycleEvidence(lifecycleStageEvidence evidence)
+{
+    std::lock_guard lock(mutex_);
+    record_.LifecycleEvidence.push_back(std::move(evidence));
+}
+
+std::vector<lifecycleStageEvidence> codeAgentRun::snapshotLifecycleEvidence() const
+{
+    std::lock_guard lock(mutex_);
+    return record_.LifecycleEvidence;
+}
+
+} // namespace zelvik::runs

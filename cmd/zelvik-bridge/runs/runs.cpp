@@ -1,0 +1,123 @@
+#include "runs/runs.h"
+
+#include "base/text.h"
+#include "git/workspace.h"
+#include "runs/promotion.h"
+
+namespace zelvik::runs {
+
+namespace {
+
+struct RunRequest {
+    std::string RunID;
+    static constexpr auto fields = json::fields(json::field("RunID", &RunRequest::RunID));
+};
+
+} // namespace
+
+Runs::Runs(ConfigStore const& config, Log& diagnostics, std::function<void(std::string const&)> denyHeldRequests,
+    Clock const& clock)
+    : repositories(config)
+    , store(config, clock)
+    , worktrees(config, store)
+    , denyHeldRequests_(std::move(denyHeldRequests))
+    , repositoryRoutes_(repositories, diagnostics)
+{
+}
+
+void Runs::registerRoutes(api::RouteTable& routes)
+{
+    repositoryRoutes_.registerRoutes(routes);
+    routes.add({ "/code-agent/discard", api::Guard::localClient(), api::Profile::All,
+        std::bind_front(&Runs::handleCodeAgentDiscard, this) });
+    routes.add({ "/code-agent/promote", api::Guard::localClient(), api::Profile::Desktop,
+        std::bind_front(&Runs::handleCodeAgentPromote, this) });
+}
+
+codeAgentRegistry& Runs::codeAgents()
+{
+    std::call_once(restored_, [this] { store.restoreCodeAgentRuns(registry_); });
+    return registry_;
+}
+
+bool Runs::stopCodeAgentRun(codeAgentRun& run)
+{
+    auto const lock = run.lockLifecycle();
+    if (!run.cancel())
+        return false;
+    if (denyHeldRequests_)
+        denyHeldRequests_(run.id());
+    return true;
+}
+
+Result<> Runs::discardCodeAgentWorktree(codeAgentRun& run)
+{
+    auto const lock = TRY(run.tryLockResume());
+    if (!lock)
+        return fail(errRunIsRunning);
+    TRY(store.removeWorktree(run.record()));
+    codeAgents().remove(run.id());
+    return {};
+}
+
+// The run that the request names; null when an error response has been sent.
+std::shared_ptr<codeAgentRun> Runs::findRun(http::Request& request, http::Reply& reply)
+{
+    if (request.method != "POST") {
+        http::writeError(reply, 405, "POST only");
+        return nullptr;
+    }
+    auto const wanted = http::readJSON<RunRequest>(request);
+    if (!wanted) {
+        http::writeError(reply, 400, "bad JSON: " + wanted.error().text());
+        return nullptr;
+    }
+    auto run = codeAgents().get(text::trim(wanted->RunID));
+    if (!run)
+        http::writeError(reply, 404, "run not found");
+    return run;
+}
+
+void Runs::handleCodeAgentDiscard(http::Request& request, http::Reply& reply)
+{
+    auto const run = findRun(request, reply);
+    if (!run)
+        return;
+    if (!text::isBlank(run->record().Location))
+        return http::writeError(reply, 409,
+            "this turn belongs to a thread, and the thread's workspace is shared by every turn; discard the thread "
+            "instead");
+    if (auto const discarded = discardCodeAgentWorktree(*run); !discarded)
+        return http::writeError(reply, discarded.error().is(errRunIsRunning) ? 409 : 500, discarded.error().text());
+    http::writeJSON(reply, 200, json::Object { { "discarded", true } });
+}
+
+void Runs::handleCodeAgentPromote(http::Request& request, http::Reply& reply)
+{
+    auto const run = findRun(request, reply);
+    if (!run)
+        return;
+    auto const lock = run->lockLifecycle(request.context);
+    if (!lock)
+        return http::writeError(reply, 503, "the request was cancelled");
+    auto const promotion = promoteRun(request.context, run->record());
+    if (!promotion && promotion.error().is(errCannotPromote))
+        return http::writeError(reply, 400, promotion.error().text());
+    if (!promotion)
+        return http::writeJSON(reply, 200, json::Object { { "pushed", false }, { "error", promotion.error().text() } });
+    json::Object answer { { "pushed", true }, { "branch", promotion->branch } };
+    promotion->prURL.empty() ? answer["compareURL"] = promotion->compareURL : answer["prURL"] = promotion->prURL;
+    http::writeJSON(reply, 200, answer);
+}
+
+Result<std::string> resolveCodeAgentBaseBranch(Context const& context, codeAgentRun& run)
+{
+    auto const record = run.record();
+    if (auto const base = text::trim(record.BaseBranch); !base.empty())
+        return std::string(base);
+    auto const branch = TRY(git::gitCurrentBranch(context, record.Workspace));
+    run.change([&](RunRecord& changed) { changed.BaseBranch = branch; });
+    return branch;
+}
+
+} // namespace zelvik::runs

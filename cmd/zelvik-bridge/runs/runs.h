@@ -1,0 +1,48 @@
+// Code-agent runs: their records, their folders and what becomes of them. The tasks that carry them out are in higher
+// layers, and known here only by their cancel action.
+#pragma once
+
+#include "runs/repository_routes.h"
+#include "runs/worktrees.h"
+
+namespace zelvik::runs {
+
+inline constexpr ErrorKind errRunIsRunning { "stop the run before discarding it" };
+
+class Runs {
+public:
+    // `denyHeldRequests` denies the permission requests of a run that waits for the user. It must return at once.
+    Runs(ConfigStore const& config, Log& diagnostics,
+        std::function<void(std::string const& runID)> denyHeldRequests = nullptr, Clock const& clock = systemClock());
+
+    void registerRoutes(api::RouteTable&);
+
+    // The first call reads the runs of earlier processes.
+    codeAgentRegistry& codeAgents();
+
+    // Asks the run's task to stop, without waiting for it. False if the run is not running.
+    bool stopCodeAgentRun(codeAgentRun&);
+
+    // Deletes the worktree of a finished run and forgets the run. Fails with errRunIsRunning, or if the folder can't be
+    // deleted; the run then stays.
+    Result<> discardCodeAgentWorktree(codeAgentRun&);
+
+    git::Repositories repositories;
+    RunStore store;
+    Worktrees worktrees;
+
+private:
+    void handleCodeAgentDiscard(http::Request&, http::Reply&);
+    void handleCodeAgentPromote(http::Request&, http::Reply&);
+    std::shared_ptr<codeAgentRun> findRun(http::Request&, http::Reply&);
+
+    std::function<void(std::string const&)> const denyHeldRequests_;
+    RepositoryRoutes repositoryRoutes_;
+    std::once_flag restored_;
+    codeAgentRegistry registry_;
+};
+
+// The run's base branch. If the request named none, the checkout's current branch becomes it.
+Result<std::string> resolveCodeAgentBaseBranch(Context const&, codeAgentRun&);
+
+} // namespace zelvik::runs

@@ -1,0 +1,58 @@
+#include "runs/shell_command.h"
+
+#include "base/text.h"
+#include "net/loopback_port.h"
+#include "platform/child_process.h"
+
+namespace zelvik::runs {
+
+ShellResult runShellCommand(Context const& context, Path const& folder, std::string_view command)
+{
+    command = text::trim(command);
+    if (command.empty())
+        return { .ok = true };
+    // The outer shell merges the two streams, which keeps their lines in order.
+    auto result = run(context,
+        { .program = "/bin/sh",
+            .arguments = { "-c", R"(exec /bin/sh -c "$1" 2>&1)", "sh", std::string(command) },
+            .environment = isolatedGateEnv(command),
+            .folder = folder,
+            .killDescendants = true },
+        256 << 20);
+    if (!result)
+        return {};
+    return { std::move(result->out), result->exit.succeeded() };
+}
+
+std::vector<std::string> isolatedGateEnv(std::string_view command)
+{
+    auto const lower = text::toLower(command);
+    if (lower.find("playwright") == std::string::npos || lower.find("test") == std::string::npos)
+        return {};
+    std::vector<std::string> entries { "CI=1" };
+    if (auto const port = freeLoopbackPort())
+        entries.push_back(fmt::format("TEST_BASE_URL=http://localhost:{}", *port));
+    return entries;
+}
+
+bool fileExists(Path const& path)
+{
+    std::error_code failure;
+    auto const status = std::filesystem::status(path, failure);
+    return std::filesystem::exists(status) && !std::filesystem::is_directory(status);
+}
+
+bool dirExists(Path const& path)
+{
+    std::error_code failure;
+    return std::filesystem::is_directory(path, failure);
+}
+
+std::string_view detectNodePM(Path const& folder)
+{
+    if (fileExists(folder / "pnpm-lock.yaml"))
+        return "pnpm";
+    return fileExists(folder / "yarn.lock") ? "yarn" : "npm";
+}
+
+} // namespace zelvik::runs

@@ -1,0 +1,93 @@
+// One Claude Code process, and the control requests that it answers.
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { Failure } from './failure.mjs'
+import { readJSONLines } from './json_lines.mjs'
+import { killMarkedProcesses } from './process_sweep.mjs'
+
+export const program = () => process.env.ZELVIK_CLAUDE_CLI_PATH || 'claude'
+
+// Requests that need the user's consent come to us. Without the two "ask" rules, Claude Code allows some commands and
+// files by itself.
+const baseArguments = [
+  '-p',
+  ...['--input-format', 'stream-json'],
+  ...['--output-format', 'stream-json'],
+  '--verbose',
+  '--include-partial-messages',
+  '--replay-user-messages',
+  ...['--permission-prompt-tool', 'stdio'],
+  ...['--permission-mode', 'default'],
+  ...['--setting-sources', ''],
+  '--strict-mcp-config',
+  ...['--settings', JSON.stringify({ permissions: { ask: ['Bash', 'Read'] } })],
+  ...['--allowedTools', 'mcp__zelvik'],
+]
+
+const answerTimeout = 30_000 // ms
+export const exitTimeout = 5_000
+
+export class ClaudeProcess {
+  #child
+  #mark = `ZELVIK_CLAUDE_PROCESS=${randomUUID()}`
+  #waiting = new Map() // control request id to what settles its promise
+
+  // onMessage gets everything but the replies to request().
+  constructor({ options = [], folder, onMessage = () => {} }) {
+    const [name, value] = this.#mark.split('=')
+    this.#child = spawn(program(), [...baseArguments, ...options], {
+      cwd: folder || undefined,
+      env: { ...process.env, [name]: value },
+      stdio: ['pipe', 'pipe', 'inherit'],
+    })
+    this.#child.stdin.on('error', () => {}) // the exit is what counts
+    readJSONLines(this.#child.stdout, (message) => this.#settle(message) || onMessage(message))
+
+    // What it started in the background would otherwise keep running, and keep its output open.
+    this.#child.on('error', () => {}) // it could not be started; "close" follows
+    this.#child.on('exit', () => killMarkedProcesses(this.#mark))
+
+    // Resolves after the last message, when the process and everything it started have ended.
+    this.gone = new Promise((resolve) => this.#child.on('close', resolve)).then(() => {
+      for (const { reject } of this.#waiting.values()) reject(new Failure('ended', 'Claude Code has ended'))
+      this.#waiting.clear()
+    })
+  }
+
+  write(message) {
+    this.#child.stdin.write(JSON.stringify(message) + '\n')
+  }
+
+  // Sends a control request and returns its response.
+  request(request, timeout = answerTimeout) {
+    const id = randomUUID()
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => reject(new Failure('timeout', 'Claude Code does not answer')), timeout)
+      this.#waiting.set(id, { resolve, reject })
+      this.write({ type: 'control_request', request_id: id, request })
+      this.gone.then(() => clearTimeout(timer))
+    })
+  }
+
+  // Lets it save the session, which takes a moment.
+  end() {
+    this.#child.stdin.end()
+    const timer = setTimeout(() => this.kill(), exitTimeout)
+    this.gone.then(() => clearTimeout(timer))
+    return this.gone
+  }
+
+  kill() {
+    this.#child.kill('SIGKILL')
+    return this.gone
+  }
+
+  #settle({ type, response }) {
+    if (type !== 'control_response') return false
+    const waiting = this.#waiting.get(response.request_id)
+    this.#waiting.delete(response.request_id)
+    if (response.subtype === 'success') waiting?.resolve(response.response ?? {})
+    else waiting?.reject(new Failure('refused', 'Claude Code refused the request'))
+    return true
+  }
+}

@@ -1,0 +1,80 @@
+// Turns the messages of Claude Code into the bridge's events.
+
+// These show as a question and as the answer, not as tools.
+const hiddenTools = ['AskUserQuestion', 'StructuredOutput']
+
+export class EventTranslator {
+  #hasText = false // the answer has begun, so that another text is a new paragraph
+  #startsText = false
+  #lastError
+  #toolNames = new Map() // by call id
+
+  // Lines of a subagent name the call that started it. They are its own business.
+  events(message) {
+    if (message.parent_tool_use_id) return []
+    if (message.type === 'stream_event') return this.#streamed(message.event)
+    if (message.type === 'assistant' && message.error) this.#lastError = message.error
+    const content = message.message?.content
+    return Array.isArray(content) ? content.flatMap((block) => this.#tool(block)) : []
+  }
+
+  // The code of a failed turn; undefined for a good one.
+  failure({ subtype, is_error: isError, api_error_status: status }) {
+    if (subtype === 'error_max_turns') return 'max_turns'
+    if (subtype === 'error_max_budget_usd') return 'max_budget'
+    if (status === 529) return 'overloaded' // the line says "server_error"
+    if (isError || subtype !== 'success') return this.#lastError ?? 'provider'
+  }
+
+  #streamed({ type, content_block: block, delta }) {
+    if (type === 'content_block_start' && block.type === 'text') this.#startsText = true
+    if (type !== 'content_block_delta' || delta.type !== 'text_delta' || !delta.text) return []
+    const separator = this.#startsText && this.#hasText ? '\n\n' : ''
+    this.#hasText = true
+    this.#startsText = false
+    return [{ type: 'text.delta', text: separator + delta.text }]
+  }
+
+  #tool({ type, id, name, tool_use_id: callId, is_error: isError }) {
+    if (type === 'tool_use' && !hiddenTools.includes(name)) {
+      this.#toolNames.set(id, name)
+      return [{ type: 'tool.started', tool: { id, name, status: 'running' } }]
+    }
+    if (type !== 'tool_result' || !this.#toolNames.has(callId)) return []
+    const status = isError ? 'failed' : 'completed'
+    return [{ type: `tool.${status}`, tool: { id: callId, name: this.#toolNames.get(callId), status } }]
+  }
+}
+
+// The turn's tokens. A turn that was steered has several results; the cost of the last one is that of all.
+export class UsageSum {
+  #input = 0
+  #output = 0
+  #cacheReads = 0
+  #cacheWrites = 0
+  #cost = 0
+
+  add({ usage = {}, total_cost_usd: cost }) {
+    this.#input += usage.input_tokens ?? 0
+    this.#output += usage.output_tokens ?? 0
+    this.#cacheReads += usage.cache_read_input_tokens ?? 0
+    this.#cacheWrites += usage.cache_creation_input_tokens ?? 0
+    this.#cost = cost ?? this.#cost
+  }
+
+  // None for a turn that never reached the model.
+  events() {
+    if (!this.#input && !this.#output) return []
+    const event = {
+      type: 'usage',
+      usage: {
+        inputTokens: this.#input,
+        outputTokens: this.#output,
+        cachedTokens: this.#cacheReads + this.#cacheWrites,
+        costMicros: Math.round(this.#cost * 1e6),
+        cacheSplit: { readTokens: this.#cacheReads, writeTokens: this.#cacheWrites },
+      },
+    }
+    return [event]
+  }
+}

@@ -1,0 +1,136 @@
+// One turn of a Claude Code session, in a process of its own. Its events end with a final status or an error.
+import { randomUUID } from 'node:crypto'
+import { ClaudeProcess, exitTimeout } from './claude_process.mjs'
+import { EventTranslator, UsageSum } from './events.mjs'
+import { Permissions } from './permissions.mjs'
+
+export class Session {
+  finished = false
+  #request
+  #emit
+  #claude
+  #translator = new EventTranslator()
+  #usage = new UsageSum()
+  #unread = new Set() // the ids of the messages that Claude Code has not taken up yet
+  #isOpen = false
+  #interrupted = false
+
+  constructor(reference, request, resumes, emit) {
+    this.reference = reference
+    this.segment = request.segmentId
+    this.#request = request
+    this.#emit = emit
+    this.#claude = new ClaudeProcess({
+      options: [resumes ? '--resume' : '--session-id', reference, ...optionsOf(request)],
+      folder: request.cwd,
+      onMessage: (message) => this.#receive(message),
+    })
+    this.permissions = new Permissions({
+      folder: request.cwd,
+      emit,
+      reply: (id, response) => this.#reply({ subtype: 'success', request_id: id, response }),
+    })
+    this.gone = this.#claude.gone.then(() => this.#finish({ type: 'error', code: 'provider' }))
+  }
+
+  // Fails when there is no session to resume.
+  async start() {
+    const { instructions, input, attachments, response = {} } = this.#request
+    try {
+      await this.#claude.request({
+        subtype: 'initialize',
+        systemPromptSnapshot: false,
+        ...(instructions && { appendSystemPrompt: instructions }),
+        ...(response.format === 'json' && { jsonSchema: response.jsonSchema ?? { type: 'object' } }),
+      })
+    } catch (error) {
+      this.stop()
+      throw error
+    }
+    this.#isOpen = true
+    this.say(input, attachments ?? [])
+  }
+
+  // Also steers the running turn.
+  say(text, attachments = []) {
+    const uuid = randomUUID()
+    this.#unread.add(uuid)
+    const content = attachments.map(contentBlock)
+    if (text) content.push({ type: 'text', text: asMessage(text) })
+    this.#claude.write({ type: 'user', uuid, message: { role: 'user', content } })
+  }
+
+  async interrupt() {
+    this.#interrupted = true
+    await this.#claude.request({ subtype: 'interrupt' })
+    setTimeout(() => this.#finish({ type: 'status', status: 'cancelled' }), exitTimeout).unref()
+  }
+
+  // Resolves when the process has ended. A finished turn ends by itself.
+  stop() {
+    if (this.finished) return undefined
+    this.finished = true
+    return this.#claude.kill()
+  }
+
+  #receive(message) {
+    if (this.finished || !this.#isOpen) return
+    switch (message.type) {
+      case 'control_request':
+        return this.#receiveRequest(message)
+      case 'control_cancel_request':
+        return this.permissions.cancel(message.request_id)
+      case 'result':
+        return this.#receiveResult(message)
+      case 'user':
+        // Claude Code ignores an interrupt that comes before it has taken up the message.
+        if (this.#unread.delete(message.uuid) && this.#interrupted) this.interrupt().catch(() => {})
+    }
+    this.#translator.events(message).forEach(this.#emit)
+  }
+
+  #receiveRequest({ request_id: id, request }) {
+    if (request.subtype === 'can_use_tool') this.permissions.request(id, request)
+    else this.#reply({ subtype: 'error', request_id: id, error: 'not supported' })
+  }
+
+  #receiveResult(result) {
+    this.#usage.add(result)
+    const failure = this.#translator.failure(result)
+    if (!failure) this.#emit({ type: 'message.completed', text: result.result, structured: result.structured_output })
+    // A message that came too late for this result gets another one.
+    if (this.#unread.size && !this.#interrupted) return
+    this.#usage.events().forEach(this.#emit)
+    if (!failure) this.#finish({ type: 'status', status: 'completed' })
+    else if (this.#interrupted) this.#finish({ type: 'status', status: 'cancelled' })
+    else this.#finish({ type: 'error', code: failure })
+  }
+
+  #finish(event) {
+    if (this.finished) return
+    this.finished = true
+    this.#emit(event)
+    this.#claude.end()
+  }
+
+  #reply(response) {
+    this.#claude.write({ type: 'control_response', response })
+  }
+}
+
+function optionsOf({ model, reasoningEffort, mcpServers }) {
+  return [
+    ...(model ? ['--model', model] : []),
+    ...(reasoningEffort ? ['--effort', reasoningEffort] : []),
+    ...(mcpServers ? ['--mcp-config', JSON.stringify({ mcpServers })] : []),
+  ]
+}
+
+function contentBlock({ kind, mediaType, data }) {
+  return { type: kind === 'pdf' ? 'document' : 'image', source: { type: 'base64', media_type: mediaType, data } }
+}
+
+// Claude Code runs a message that begins with a slash as a command.
+function asMessage(text) {
+  return text.startsWith('/') ? ` ${text}` : text
+}

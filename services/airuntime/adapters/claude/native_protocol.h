@@ -1,0 +1,134 @@
+// What the bridge and the Claude helper (desktop/claude-helper) tell each other about a session.
+#pragma once
+
+#include "lib/airuntimeprotocol/execution_request.h"
+
+namespace zelvik::airuntime::claude {
+
+struct ResolvedAttachment {
+    std::string Kind;      // "image" or "pdf"
+    std::string MediaType; // "image/png"
+    std::string Data;      // in Base64
+
+    static constexpr auto fields = json::fields(json::field("kind", &ResolvedAttachment::Kind),
+        json::field("mediaType", &ResolvedAttachment::MediaType), json::field("data", &ResolvedAttachment::Data));
+};
+
+struct NativeMCPServer {
+    std::string Type; // "stdio"
+    std::string Command;
+    std::vector<std::string> Args;
+    std::map<std::string, std::string> Env;
+
+    static constexpr auto fields
+        = json::fields(json::field("type", &NativeMCPServer::Type), json::field("command", &NativeMCPServer::Command),
+            json::optional("args", &NativeMCPServer::Args), json::optional("env", &NativeMCPServer::Env));
+};
+
+// By name.
+using NativeMCPServers = std::map<std::string, NativeMCPServer>;
+
+// Starts a session, or resumes one.
+struct NativeRequest {
+    std::string SegmentID;
+    std::string ResumeSessionID; // the session to resume; empty for a new one
+    std::string WorkingDirectory;
+    std::string Model;
+    std::string ReasoningEffort;
+    std::string PermissionPosture;
+    std::string Instructions;
+    std::string Input;
+    std::vector<ResolvedAttachment> Attachments;
+    airuntimeprotocol::ResponseContract Response;
+    NativeMCPServers MCPServers;
+};
+
+struct NativeTool {
+    std::string ID;
+    std::string Name;
+    std::string Status;
+
+    static constexpr auto fields = json::fields(json::field("id", &NativeTool::ID),
+        json::field("name", &NativeTool::Name), json::optional("status", &NativeTool::Status));
+};
+
+struct NativePermission {
+    std::string RequestID;
+    std::string Action;
+    std::string Reason;
+    std::string Command;
+    std::string WorkingDirectory;
+    bool SupportsSession = false;
+    std::vector<std::string> Paths; // the files that the tool would touch
+
+    static constexpr auto fields = json::fields(json::field("requestId", &NativePermission::RequestID),
+        json::field("action", &NativePermission::Action), json::optional("reason", &NativePermission::Reason),
+        json::optional("command", &NativePermission::Command),
+        json::optional("workingDirectory", &NativePermission::WorkingDirectory),
+        json::optional("supportsSession", &NativePermission::SupportsSession),
+        json::optional("paths", &NativePermission::Paths));
+};
+
+struct NativeQuestion {
+    std::string RequestID;
+    std::string Prompt;
+    std::vector<std::string> Options;
+
+    static constexpr auto fields = json::fields(json::field("requestId", &NativeQuestion::RequestID),
+        json::field("prompt", &NativeQuestion::Prompt), json::optional("options", &NativeQuestion::Options));
+};
+
+struct NativeUsage {
+    std::int64_t InputTokens = 0;
+    std::int64_t OutputTokens = 0;
+    std::int64_t CachedTokens = 0;
+    std::int64_t CostMicros = 0;
+    std::optional<airuntimeprotocol::CacheSplit> CacheSplit;
+
+    static constexpr auto fields = json::fields(json::optional("inputTokens", &NativeUsage::InputTokens),
+        json::optional("outputTokens", &NativeUsage::OutputTokens),
+        json::optional("cachedTokens", &NativeUsage::CachedTokens),
+        json::optional("costMicros", &NativeUsage::CostMicros), json::optional("cacheSplit", &NativeUsage::CacheSplit));
+};
+
+// Which of the fields are set depends on the type.
+struct NativeEvent {
+    std::string SessionID; // the session's reference; added by the transport
+    std::string Type;
+    std::string Text;
+    std::string Summary;
+    std::string Status;
+    std::string Code;
+    std::optional<NativeTool> Tool;
+    std::optional<NativePermission> Permission;
+    std::optional<NativeQuestion> Question;
+    std::optional<NativeUsage> Usage;
+    json::Raw Structured;
+
+    static constexpr auto fields
+        = json::fields(json::field("type", &NativeEvent::Type), json::optional("text", &NativeEvent::Text),
+            json::optional("summary", &NativeEvent::Summary), json::optional("status", &NativeEvent::Status),
+            json::optional("code", &NativeEvent::Code), json::optional("tool", &NativeEvent::Tool),
+            json::optional("permission", &NativeEvent::Permission), json::optional("question", &NativeEvent::Question),
+            json::optional("usage", &NativeEvent::Usage), json::optional("structured", &NativeEvent::Structured));
+};
+
+struct HelperInfo {
+    std::string Version; // of Claude Code
+    std::string ProtocolVersion;
+    std::string Health;
+    std::string Message;
+    std::vector<airuntimeprotocol::ModelDescriptor> Models;
+
+    static constexpr auto fields = json::fields(json::field("version", &HelperInfo::Version),
+        json::field("protocolVersion", &HelperInfo::ProtocolVersion), json::field("health", &HelperInfo::Health),
+        json::field("message", &HelperInfo::Message), json::field("models", &HelperInfo::Models));
+};
+
+// "running", "completed", "failed", "waiting" or "cancelled"; empty for a status that means nothing to the runtime.
+std::string_view canonicalStatus(std::string_view status);
+
+// Whether the session ends with this event.
+bool endsSession(NativeEvent const&);
+
+} // namespace zelvik::airuntime::claude

@@ -1,0 +1,109 @@
+#include "services/airuntime/adapters/codex/event_data.h"
+
+#include "base/text.h"
+#include "lib/airuntimeprotocol/redaction.h"
+
+#include <algorithm>
+
+namespace zelvik::airuntime::codex {
+
+using namespace airuntimeprotocol;
+
+std::string canonicalToolName(Item const& item)
+{
+    struct Tool {
+        std::string_view itemType;
+        std::string_view name;
+        bool hasOwnName = false;
+    };
+    static constexpr Tool tools[] = {
+        { "commandExecution", "command" },
+        { "fileChange", "file-change" },
+        { "imageView", "image-view" },
+        { "webSearch", "web-search" },
+        { "mcpToolCall", "mcp-tool", true },
+        { "collabToolCall", "collaboration", true },
+        { "collabAgentToolCall", "collaboration", true },
+        { "dynamicToolCall", "dynamic-tool", true },
+    };
+    auto const* const tool = std::ranges::find(tools, item.type, &Tool::itemType);
+    if (tool == std::end(tools))
+        return {};
+    if (!tool->hasOwnName)
+        return std::string(tool->name);
+    return firstNonBlank({ item.tool, item.type == "mcpToolCall" ? item.server : "", tool->name });
+}
+
+ToolEvent toolEvent(Item const& item, std::string name, bool completed)
+{
+    ToolEvent event {
+        .CallID = firstNonBlank({ item.id, "unknown" }),
+        .Name = std::move(name),
+        .Summary = firstNonBlank({ item.status, "unknown" }),
+    };
+    if (item.type == "commandExecution") {
+        event.Command = approvalCommand(item.command);
+        event.WorkingDirectory = ApprovalWorkingDirectory(item.cwd);
+        if (completed)
+            event.Result = sanitize(item.aggregatedOutput);
+    }
+    return event;
+}
+
+std::vector<std::string> changedPaths(Item const& item)
+{
+    std::vector<std::string> paths;
+    for (auto const& change : item.changes) {
+        paths.push_back(change.path);
+        if (auto const target = change.kind.textAt("move_path"); !target.empty())
+            paths.emplace_back(target);
+    }
+    return paths;
+}
+
+std::string approvalCommand(json::Value const& command)
+{
+    if (auto const* text = command.text())
+        return SanitizeApprovalCommand(*text);
+    std::vector<std::string> words;
+    for (auto const& word : command.array() ? *command.array() : json::Array()) {
+        if (!word.text())
+            return {};
+        words.push_back(*word.text());
+    }
+    return SanitizeApprovalCommand(text::join(words, " "));
+}
+
+std::string planText(PlanUpdate const& update)
+{
+    std::vector<std::string> lines;
+    if (!update.explanation.empty())
+        lines.push_back(sanitize(update.explanation));
+    for (auto const& [step, status] : update.plan)
+        lines.push_back(fmt::format("[{}] {}", firstNonBlank({ status, "unknown" }), sanitize(step)));
+    return text::join(lines, "\n");
+}
+
+UsageEvent usageOf(TokenUsage const& usage)
+{
+    auto const& occupancy = usage.last.value_or(usage.total);
+    return {
+        .InputTokens = usage.total.inputTokens,
+        .OutputTokens = usage.total.outputTokens,
+        .CachedTokens = usage.total.cachedInputTokens,
+        .ContextInputTokens = occupancy.inputTokens + occupancy.outputTokens,
+        .ContextCachedTokens = occupancy.cachedInputTokens,
+        .ContextMaxTokens = usage.modelContextWindow,
+    };
+}
+
+std::string firstNonBlank(std::initializer_list<std::string_view> texts)
+{
+    for (auto const text : texts) {
+        if (!text::isBlank(text))
+            return std::string(text::trim(text));
+    }
+    return {};
+}
+
+} // namespace zelvik::airuntime::codex

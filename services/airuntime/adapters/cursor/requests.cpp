@@ -1,0 +1,223 @@
+#include "services/airuntime/adapters/cursor/requests.h"
+
+#include "base/text.h"
+#include "lib/airuntimeprotocol/redaction.h"
+#include "services/airuntime/adapters/cursor/updates.h"
+#include "services/airuntime/provider_text.h"
+
+#include <algorithm>
+#include <set>
+
+namespace zelvik::airuntime::cursor {
+
+using namespace airuntimeprotocol;
+using json::Object;
+
+namespace {
+
+constexpr std::int64_t methodNotFound = -32601;
+constexpr std::int64_t invalidParams = -32602;
+constexpr char requestEnded[] = "The request is not valid, or its session has ended";
+
+// The request's id as text: 7 and "7" both give 7.
+std::string rpcIDString(json::Raw const& id)
+{
+    std::string_view text = text::trimRight(text::trim(id.text), "\"");
+    return std::string(text.substr(std::min(text.find_first_not_of('"'), text.size())));
+}
+
+std::string_view firstNonBlank(std::initializer_list<std::string_view> texts)
+{
+    auto const* const found = std::ranges::find_if_not(texts, text::isBlank);
+    return found == texts.end() ? "" : text::trim(*found);
+}
+
+json::Value selected(std::string optionId)
+{
+    return Object { { "outcome", Object { { "outcome", "selected" }, { "optionId", std::move(optionId) } } } };
+}
+
+json::Value cancelled()
+{
+    return Object { { "outcome", Object { { "outcome", "cancelled" } } } };
+}
+
+// Whether the turn's posture allows the agent's tools without asking. Nobody may allow a write in a read-only turn.
+bool allowsWithoutAsking(ExecutionRequest const& request)
+{
+    return !text::isOneOf(request.PermissionPosture, { "ask", "auto-accept-edits" })
+        && request.WorkspaceAccess != "read-only";
+}
+
+// What the user, or the code agent's rules, decide by.
+ApprovalEvent describeApproval(ToolCall const& call, ExecutionRequest const& request)
+{
+    ApprovalEvent approval;
+    auto const title = firstNonBlank({ call.title, call.kind, "Cursor tool request" });
+    approval.Action = sanitizeTextForWorkspace(title, request, TextLimit::Bytes);
+    auto const tool = canonicalToolName(call.kind);
+    if (tool == "command") {
+        auto const command = call.rawInput.textAt("command");
+        approval.Command = SanitizeApprovalCommand(text::isBlank(command) ? title : command);
+    } else {
+        for (auto const& location : call.locations)
+            approval.Paths.push_back(location.path);
+    }
+    // Some agents name a file change by its path alone.
+    auto const kind = text::toLower(text::trim(call.kind));
+    if (tool == "file-change" && !text::toLower(approval.Action).contains(kind))
+        approval.Action = fmt::format("{} {}", kind, approval.Action);
+    return approval;
+}
+
+void handlePermissionRequest(Session& session, Connection& agent, json::Raw const& id, PermissionParams params)
+{
+    if (allowsWithoutAsking(session.request)) {
+        auto const scope = session.request.PermissionPosture == "auto-outward" ? "session" : "";
+        if (auto option = selectPermissionOption(params.options, "allow", scope)) {
+            (void)agent.respond(id, selected(*std::move(option)));
+            return;
+        }
+    }
+    auto approval = describeApproval(params.toolCall, session.request);
+    auto const rpcId = rpcIDString(id);
+    approval.RequestID = firstNonBlank({ rpcId, params.toolCall.toolCallId });
+    approval.WorkingDirectory = ApprovalWorkingDirectory(session.request.ExecutionWorkingDirectory());
+    approval.SupportsSession = selectPermissionOption(params.options, "allow", "session").has_value();
+    session.approvals.add(approval.RequestID, { id, approval.Action, std::move(params.options) });
+    session.emit(EventKind::approvalRequested, { .Approval = std::move(approval) });
+}
+
+void handleQuestionRequest(Session& session, json::Raw const& id, std::vector<Question> const& questions)
+{
+    std::vector<std::string> ids;
+    for (auto const& question : questions) {
+        auto const given = text::trim(question.id);
+        ids.push_back(given.empty() ? fmt::format("{}-{}", rpcIDString(id), ids.size() + 1) : std::string(given));
+    }
+    auto const group = std::make_shared<QuestionGroup>(id, ids);
+    for (std::size_t i = 0; i < questions.size(); ++i) {
+        QuestionEvent event {
+            .RequestID = ids[i],
+            .Prompt
+            = sanitizeText(firstNonBlank({ questions[i].prompt, "Cursor needs more information." }), TextLimit::Bytes),
+        };
+        for (auto const& option : questions[i].options)
+            event.Options.push_back({ option.id, sanitizeText(option.label, TextLimit::Bytes) });
+        session.questions.add(ids[i], { event.Prompt, group });
+        session.emit(EventKind::questionRequested, { .Question = std::move(event) });
+    }
+}
+
+void handleCreatePlan(Session& session, Connection& agent, json::Raw const& id, std::string_view plan)
+{
+    if (auto summary = sanitizeText(plan, TextLimit::Bytes); !summary.empty())
+        session.emit(EventKind::planUpdated, { .Summary = std::move(summary) });
+    (void)agent.respond(id, Object { { "accepted", true } });
+}
+
+} // namespace
+
+std::optional<std::string> selectPermissionOption(
+    std::vector<PermissionOption> const& options, std::string_view decision, std::string_view scope)
+{
+    bool const allow = text::isOneOf(decision, { "allow", "accept", "approve", "approved" });
+    if (!allow && !text::isOneOf(decision, { "deny", "reject", "decline" }))
+        return std::nullopt;
+    bool const lasting = text::isOneOf(scope, { "session", "always" });
+    auto const matches = [&](PermissionOption const& option) {
+        auto const text = text::toLower(option.kind + " " + option.name);
+        bool const refuses = text.contains("reject") || text.contains("deny");
+        if (!allow || refuses)
+            return !allow && refuses;
+        bool const lasts = text.contains("always") || text.contains("session");
+        return lasting ? lasts : !lasts && (text.contains("once") || text.contains("allow"));
+    };
+    auto const found = std::ranges::find_if(options, matches);
+    return found == options.end() ? std::nullopt : std::optional(found->optionId);
+}
+
+void handleRequest(Sessions const& sessions, Connection& agent, RPCMessage const& message)
+{
+    std::shared_ptr<Session> session;
+    if (message.Method == "session/request_permission") {
+        auto params = json::decode<PermissionParams>(message.Params.text);
+        if (params && (session = sessions.findByNativeId(params->sessionId)))
+            return handlePermissionRequest(*session, agent, message.ID, *std::move(params));
+    } else if (message.Method == "cursor/ask_question") {
+        auto const params = json::decode<QuestionParams>(message.Params.text);
+        if (params && !params->questions.empty() && (session = sessions.findByToolOrOnly(params->toolCallId)))
+            return handleQuestionRequest(*session, message.ID, params->questions);
+    } else if (message.Method == "cursor/create_plan") {
+        auto const params = json::decode<PlanParams>(message.Params.text);
+        if (params && (session = sessions.findByToolOrOnly(params->toolCallId)))
+            return handleCreatePlan(*session, agent, message.ID, params->plan);
+    } else {
+        return agent.refuse(message.ID, methodNotFound, "Unsupported server request");
+    }
+    agent.refuse(message.ID, invalidParams, requestEnded);
+}
+
+void cancelRequests(Session& session, Connection& agent)
+{
+    for (auto const& [id, approval] : session.approvals.takeAll())
+        (void)agent.respond(approval.rpcId, cancelled());
+    std::set<std::shared_ptr<QuestionGroup>> questions;
+    for (auto const& [id, question] : session.questions.takeAll())
+        questions.insert(question.group);
+    for (auto const& group : questions)
+        agent.refuse(group->rpcId, invalidParams, requestEnded);
+}
+
+Result<> resolveApproval(Session& session, Connection& agent, ApprovalResolution const& resolution)
+{
+    auto approval = TRY(session.approvals.take(resolution.RequestID));
+    auto const putBack = [&](Error error) {
+        session.approvals.putBack(resolution.RequestID, std::move(approval));
+        return fail(std::move(error));
+    };
+    auto const decision = text::toLower(text::trim(resolution.Decision));
+    if (decision == "cancel") {
+        auto sent = agent.respond(approval.rpcId, cancelled());
+        return sent ? Result<>() : putBack(std::move(sent).error());
+    }
+    auto option = selectPermissionOption(approval.options, decision, resolution.Scope);
+    if (!option)
+        return putBack(Error("Cursor approval decision is not offered by the provider"));
+    if (auto sent = agent.respond(approval.rpcId, selected(*std::move(option))); !sent)
+        return putBack(std::move(sent).error());
+    ApprovalEvent resolved {
+        .RequestID = resolution.RequestID,
+        .Action = approval.action,
+        .Decision = resolution.Decision,
+        .Scope = resolution.Scope,
+    };
+    session.emit(EventKind::approvalResolved, { .Approval = std::move(resolved) });
+    return {};
+}
+
+Result<> resolveQuestion(Session& session, Connection& agent, QuestionResolution const& resolution)
+{
+    auto question = TRY(session.questions.take(resolution.RequestID));
+    auto const putBack = [&](Error error) {
+        session.questions.putBack(resolution.RequestID, std::move(question));
+        return fail(std::move(error));
+    };
+    auto const answer = text::trim(resolution.Answer);
+    if (answer.empty())
+        return putBack(Error("Cursor question answer is required"));
+    if (auto answers = question.group->addAnswer(resolution.RequestID, answer)) {
+        auto sent = agent.respond(question.group->rpcId, Object { { "answers", *std::move(answers) } });
+        if (!sent)
+            return putBack(std::move(sent).error());
+    }
+    QuestionEvent resolved {
+        .RequestID = resolution.RequestID,
+        .Prompt = question.prompt,
+        .Answer = sanitizeText(answer, TextLimit::Bytes),
+    };
+    session.emit(EventKind::questionResolved, { .Question = std::move(resolved) });
+    return {};
+}
+
+} // namespace zelvik::airuntime::cursor

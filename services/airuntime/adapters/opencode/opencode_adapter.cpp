@@ -1,0 +1,256 @@
+#include "services/airuntime/adapters/opencode/opencode_adapter.h"
+
+#include "base/text.h"
+#include "services/airuntime/adapters/opencode/models.h"
+
+namespace zelvik::airuntime::opencode {
+
+using namespace airuntimeprotocol;
+
+namespace {
+
+// The running sessions of one adapter. Shared with the sessions' tasks, which may outlive the adapter.
+class Sessions {
+public:
+    Result<std::shared_ptr<Session>> find(std::string_view segmentId) const
+    {
+        std::lock_guard lock(mutex_);
+        auto const entry = active_.find(segmentId);
+        if (entry == active_.end())
+            return fail("OpenCode session is not active");
+        return entry->second;
+    }
+
+    void add(std::string const& segmentId, std::shared_ptr<Session> session)
+    {
+        std::unique_lock lock(mutex_);
+        auto const previous = std::exchange(active_[segmentId], std::move(session));
+        lock.unlock();
+        if (previous)
+            previous->cancel();
+    }
+
+    // Does nothing when a newer session has taken the segment.
+    void remove(std::string const& segmentId, std::shared_ptr<Session> const& session)
+    {
+        std::lock_guard lock(mutex_);
+        if (auto const entry = active_.find(segmentId); entry != active_.end() && entry->second == session)
+            active_.erase(entry);
+    }
+
+    std::shared_ptr<SessionRules> rulesOf(std::string const& nativeId)
+    {
+        std::lock_guard lock(mutex_);
+        auto& rules = rules_[nativeId];
+        if (!rules)
+            rules = std::make_shared<SessionRules>();
+        return rules;
+    }
+
+private:
+    mutable std::mutex mutex_;                                            // guards what follows
+    std::map<std::string, std::shared_ptr<Session>, std::less<>> active_; // by segment id
+    std::map<std::string, std::shared_ptr<SessionRules>> rules_;          // by OpenCode's session id
+};
+
+class OpenCodeAdapter final : public Adapter {
+public:
+    OpenCodeAdapter(Config config, Tasks& tasks, Clock const& clock)
+        : config_(std::move(config))
+        , tasks_(tasks)
+        , clock_(clock)
+    {
+    }
+
+    Result<ProviderInstance> Describe(Context const& context) override
+    {
+        ProviderInstance instance {
+            .SchemaVersion = SchemaVersion,
+            .ID = config_.ID,
+            .Provider = "opencode",
+            .Label = config_.Label,
+            .RunnerID = config_.RunnerID,
+            .Location = config_.Location,
+            .Capabilities = capabilities(),
+        };
+        auto& health = instance.Health;
+        health.CheckedAt = clock_.now();
+        auto const server = config_.Server->Ensure(context);
+        if (!server) {
+            health.State = "unavailable";
+            health.Message = "OpenCode is unavailable";
+            return instance;
+        }
+        health.State = "ready";
+        health.Version = server->Version;
+        health.ProtocolVersion = "server-api";
+        if (auto models = discoverModels(context, ServerClient(server->BaseURL, config_.Directory))) {
+            instance.Models = *std::move(models);
+        } else {
+            health.State = "degraded";
+            health.Message = "OpenCode model discovery is unavailable";
+        }
+        return instance;
+    }
+
+    Result<> Interrupt(Context const& context, std::string_view segmentId) override
+    {
+        return sanitized(TRY(sessions_->find(segmentId))->interrupt(context));
+    }
+
+    Result<> ResolveApproval(
+        Context const& context, std::string_view segmentId, ApprovalResolution const& resolution) override
+    {
+        return TRY(requestsOf(segmentId))->requests().resolveApproval(context, resolution);
+    }
+
+    Result<> ResolveQuestion(
+        Context const& context, std::string_view segmentId, QuestionResolution const& resolution) override
+    {
+        return TRY(requestsOf(segmentId))->requests().resolveQuestion(context, resolution);
+    }
+
+    Result<SessionHandle> Resume(Context const& context, ExecutionRequest const& request) override
+    {
+        return start(context, request, [&](ServerClient const&) -> Result<std::string> {
+            auto const id = text::trim(request.ResumeCursor);
+            if (id.empty())
+                return fail("OpenCode resume requires a native session reference");
+            return std::string(id);
+        });
+    }
+
+    Result<SessionHandle> Start(Context const& context, ExecutionRequest const& request) override
+    {
+        return start(context, request,
+            [&](ServerClient const& client) { return sanitized(client.createSession(context, "Zelvik session")); });
+    }
+
+    Result<> Steer(Context const& context, std::string_view segmentId, std::string_view input) override
+    {
+        auto const session = TRY(sessions_->find(segmentId));
+        if (text::isBlank(input))
+            return fail("OpenCode steer message is required");
+        return sanitized(session->steer(context, input));
+    }
+
+    Result<> Stop(Context const& context, std::string_view segmentId) override
+    {
+        // The turn tells OpenCode to stop. It ends even when that fails.
+        if (auto const session = sessions_->find(segmentId)) {
+            (*session)->cancel();
+            (*session)->waitUntilClosed(context);
+        }
+        return {};
+    }
+
+private:
+    using OpenSession = std::function<Result<std::string>(ServerClient const&)>; // returns OpenCode's session id
+
+    template <class T>
+    static Result<T> sanitized(Result<T> result)
+    {
+        if (!result)
+            return fail(sanitizeError(result.error()));
+        return result;
+    }
+
+    RuntimeCapabilities capabilities() const
+    {
+        bool const takesFiles = config_.Attachments != nullptr;
+        return {
+            .TextOutput = true,
+            .Tools = true,
+            .ImageInput = takesFiles,
+            .PDFInput = takesFiles,
+            .Sessions = true,
+            .Resume = true,
+            .Steer = true,
+            .Interrupt = true,
+            .Approvals = true,
+            .Questions = true,
+        };
+    }
+
+    Result<std::shared_ptr<Session>> requestsOf(std::string_view segmentId) const
+    {
+        auto session = sessions_->find(segmentId);
+        if (!session)
+            return fail("OpenCode request is not pending for this session");
+        return session;
+    }
+
+    Result<SessionHandle> start(Context const& context, ExecutionRequest const& request, OpenSession const& open)
+    {
+        TRY(request.Validate(capabilities()));
+        auto const server = config_.Server->Ensure(context);
+        if (!server)
+            return fail("OpenCode is unavailable");
+        // The turns of a segment use the same names for their MCP servers, and perhaps the same OpenCode session.
+        if (auto const previous = sessions_->find(request.SegmentID)) {
+            (*previous)->cancel();
+            (*previous)->waitUntilClosed(context);
+        }
+
+        auto folder = request.ExecutionWorkingDirectory();
+        ServerClient const client(server->BaseURL, folder.empty() ? config_.Directory : std::move(folder));
+        auto mcp = TRY(connectMCP(context, request, client));
+        auto const nativeId = TRY(open(client));
+        SessionSetup setup {
+            .Request = request,
+            .Client = client,
+            .NativeID = nativeId,
+            .Folder = text::isBlank(request.WorkingDirectory) ? config_.Directory : request.WorkingDirectory,
+            .Rules = sessions_->rulesOf(nativeId),
+            .MCP = std::move(mcp),
+            .Attachments = config_.Attachments,
+        };
+        auto const session
+            = std::make_shared<Session>(context, std::move(setup), TRY(randomEventIdPrefix("opencode")), clock_);
+        SessionHandle handle { nativeId, session->takeStream() };
+        sessions_->add(request.SegmentID, session);
+        auto const end = [sessions = sessions_, segmentId = request.SegmentID, session] {
+            sessions->remove(segmentId, session);
+            session->close();
+        };
+        auto const task = tasks_.start("OpenCode turn", [session, end, &tasks = tasks_](Context const& owner) {
+            session->run(owner, tasks);
+            end();
+        });
+        if (!task) {
+            end();
+            return fail(Error("OpenCode could not start the turn", Cause::Closed));
+        }
+        return handle;
+    }
+
+    Result<std::unique_ptr<MCPConnection>> connectMCP(
+        Context const& context, ExecutionRequest const& request, ServerClient const& client)
+    {
+        if (!config_.MCP)
+            return nullptr;
+        auto setup = TRY(sanitized(config_.MCP(context, request)));
+        auto connection = std::make_unique<MCPConnection>(client, setup.Server.Name, std::move(setup.CleanUp));
+        if (!setup.Server.Name.empty())
+            TRY(sanitized(client.addMCP(context, setup.Server)));
+        return connection;
+    }
+
+    Config const config_;
+    Tasks& tasks_;
+    Clock const& clock_;
+    std::shared_ptr<Sessions> const sessions_ = std::make_shared<Sessions>();
+};
+
+} // namespace
+
+Result<std::shared_ptr<Adapter>> New(Config config, Tasks& tasks, Clock const& clock)
+{
+    if (text::isBlank(config.ID) || text::isBlank(config.Label) || text::isBlank(config.RunnerID) || !config.Server)
+        return fail("OpenCode adapter configuration is incomplete");
+    if (!text::isOneOf(config.Location, { "desktop", "cloud" }))
+        return fail("OpenCode adapter runner location is unsupported");
+    return std::make_shared<OpenCodeAdapter>(std::move(config), tasks, clock);
+}
+
+} // namespace zelvik::airuntime::opencode

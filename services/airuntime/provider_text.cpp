@@ -1,0 +1,94 @@
+#include "services/airuntime/provider_text.h"
+
+#include "base/text.h"
+#include "lib/airuntimeprotocol/redaction.h"
+
+namespace zelvik::airuntime {
+
+using namespace airuntimeprotocol;
+
+namespace {
+
+std::string sanitizeWhole(std::string_view text, std::vector<std::string> const& roots)
+{
+    auto const display = [&](std::string_view path) { return RepositoryPathDisplay(path, roots); };
+    return replaceAbsolutePaths(redactSecretAssignments(text), display);
+}
+
+std::string bounded(std::string text, TextLimit limit)
+{
+    if (limit == TextLimit::Characters) {
+        text.resize(text::firstCharacters(text, 8000).size());
+        return text;
+    }
+    std::erase(text, '\0');
+    text.resize(std::min<std::size_t>(text.size(), 16'000));
+    return text;
+}
+
+std::string sanitizeTextValueForWorkspace(std::string_view text, std::vector<std::string> const& roots, TextLimit limit)
+{
+    return bounded(sanitizeWhole(text, roots), limit);
+}
+
+std::vector<std::string> workspaceRoots(ExecutionRequest const& request)
+{
+    return { request.WorkingDirectory, request.NativeWorkingDirectory };
+}
+
+// The reader limits the depth.
+void copySanitized(json::Reader& reader, json::Writer& writer, std::vector<std::string> const& roots)
+{
+    switch (reader.next()) {
+    case json::Reader::Kind::Text:
+        return writer.text(sanitizeWhole(reader.readText(), roots));
+    case json::Reader::Kind::List:
+        writer.open('[');
+        for (reader.enter('['); reader.more(']');) {
+            writer.element();
+            copySanitized(reader, writer, roots);
+        }
+        return writer.close(']');
+    case json::Reader::Kind::Map:
+        writer.open('{');
+        for (reader.enter('{'); reader.more('}');) {
+            writer.key(reader.readKey());
+            copySanitized(reader, writer, roots);
+        }
+        return writer.close('}');
+    default:
+        return writer.raw(reader.skipValue());
+    }
+}
+
+} // namespace
+
+std::string sanitizeText(std::string_view text, TextLimit limit)
+{
+    return std::string(text::trim(sanitizeTextValueForWorkspace(text, {}, limit)));
+}
+
+std::string sanitizeTextKeepingPaths(std::string_view text, TextLimit limit)
+{
+    return std::string(text::trim(bounded(redactSecretAssignments(text), limit)));
+}
+
+std::string sanitizeTextForWorkspace(std::string_view text, ExecutionRequest const& request, TextLimit limit)
+{
+    return std::string(text::trim(sanitizeTextValueForWorkspace(text, workspaceRoots(request), limit)));
+}
+
+std::string sanitizeDeltaForWorkspace(std::string_view text, ExecutionRequest const& request, TextLimit limit)
+{
+    return PreserveRedactedDeltaBoundary(text, sanitizeTextValueForWorkspace(text, workspaceRoots(request), limit));
+}
+
+std::string sanitizeStructuredOutput(json::Raw const& output, ExecutionRequest const& request)
+{
+    json::Reader reader(output.text);
+    json::Writer writer({ .escapeMarkup = false });
+    copySanitized(reader, writer, workspaceRoots(request));
+    return writer.take();
+}
+
+} // namespace zelvik::airuntime

@@ -1,0 +1,212 @@
+#!/usr/bin/env node
+// Stands in for Claude Code in tests. It speaks the same protocol on its standard streams and behaves as version
+// 2.1.224 was seen to. A message is a script with one step a line:
+//
+//   say TEXT             answers with the text
+//   run COMMAND          asks for permission, then runs the command in a process group of its own
+//   write PATH           asks for permission, then writes the file
+//   ask QUESTION? A | B  asks the user
+//   json VALUE           answers with structured output
+//   arguments            answers with its command line, "initialize" with that request, "content" with the message
+//   listen               goes on when another message has arrived
+//   fail CODE STATUS     ends the turn with an error of the model's API
+//   rubbish              writes 3 MiB that are no message, and no line feed
+//   hang, die            does so
+//
+// It is signed in if CLAUDE_CODE_OAUTH_TOKEN is set. FAKE_CLAUDE=hang makes it silent from the start.
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const args = process.argv.slice(2)
+const option = (name) => (args.includes(name) ? args[args.indexOf(name) + 1] : undefined)
+const signedIn = Boolean(process.env.CLAUDE_CODE_OAUTH_TOKEN)
+
+if (process.env.FAKE_CLAUDE === 'hang') await new Promise((resolve) => setTimeout(resolve, 1e9))
+if (args[0] === '--version') {
+  console.log('2.1.224 (Claude Code)')
+  process.exit()
+}
+if (args[0] === 'auth') process.exit(signedIn ? 0 : 1)
+
+const sessionId = option('--resume') ?? option('--session-id') ?? randomUUID()
+const sessions = join(process.env.HOME, '.claude', 'sessions')
+const write = (message) => process.stdout.write(JSON.stringify({ ...message, session_id: sessionId }) + '\n')
+
+if (option('--resume') && !existsSync(join(sessions, sessionId))) {
+  console.error(`No conversation found with session ID: ${sessionId}`)
+  write({ type: 'result', subtype: 'error_during_execution', is_error: true, total_cost_usd: 0, usage: {} })
+  process.exit(1)
+}
+
+const queue = [] // messages that were not taken up yet
+const replies = new Map() // of the user, by request id
+let initialize
+let wake = () => {}
+let isBusy = false
+let interrupted = false
+let cost = 0
+let inputEnded = false
+
+class Interrupted extends Error {}
+
+async function until(condition) {
+  while (!condition()) {
+    await new Promise((resolve) => (wake = resolve))
+    if (interrupted) throw new Interrupted()
+  }
+}
+
+const models = [
+  { value: 'default', displayName: 'Default (recommended)', supportedEffortLevels: ['low', 'high'] },
+  { value: 'haiku', displayName: 'Haiku' },
+]
+
+function control({ request_id: id, request }) {
+  const reply = (response) => write({ type: 'control_response', response: { request_id: id, ...response } })
+  if (request.subtype === 'initialize') {
+    initialize = request
+    const account = { tokenSource: signedIn ? 'CLAUDE_CODE_OAUTH_TOKEN' : 'none', apiProvider: 'firstParty' }
+    reply({ subtype: 'success', response: { commands: [], models, account } })
+  } else if (request.subtype === 'interrupt') {
+    interrupted = isBusy // else it has no effect
+    reply({ subtype: 'success', response: { still_queued: [] } })
+  } else {
+    reply({ subtype: 'error', error: 'unsupported' })
+  }
+}
+
+function receive(message) {
+  if (message.type === 'control_request') control(message)
+  if (message.type === 'control_response') replies.set(message.response.request_id, message.response.response)
+  if (message.type === 'user') queue.push(message)
+}
+
+let input = ''
+process.stdin.setEncoding('utf8')
+process.stdin.on('data', (text) => {
+  const lines = (input + text).split('\n')
+  input = lines.pop()
+  for (const line of lines) receive(JSON.parse(line))
+  wake()
+})
+process.stdin.on('end', () => {
+  inputEnded = true
+  wake()
+})
+
+const stream = (event) => write({ type: 'stream_event', event, parent_tool_use_id: null })
+const assistant = (content, more) =>
+  write({ type: 'assistant', message: { role: 'assistant', content: [content] }, parent_tool_use_id: null, ...more })
+
+function say(text) {
+  stream({ type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } })
+  for (const piece of text.match(/.{1,10}/gs) ?? [])
+    stream({ type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: piece } })
+  assistant({ type: 'text', text })
+  stream({ type: 'content_block_stop', index: 0 })
+  return text
+}
+
+async function useTool(name, input, description, execute) {
+  const id = `toolu_${randomUUID()}`
+  assistant({ type: 'tool_use', id, name, input })
+  const finish = (content, isError) => {
+    const result = { type: 'tool_result', tool_use_id: id, content, is_error: isError }
+    write({ type: 'user', message: { role: 'user', content: [result] }, parent_tool_use_id: null })
+    return say(`Result: ${content}`)
+  }
+  if (name === 'StructuredOutput') return finish('Structured output provided successfully')
+
+  const request = { subtype: 'can_use_tool', tool_name: name, input, description, tool_use_id: id }
+  const requestId = randomUUID()
+  write({ type: 'control_request', request_id: requestId, request })
+  try {
+    await until(() => replies.has(requestId))
+    const { behavior, updatedInput, message } = replies.get(requestId)
+    return behavior === 'allow' ? finish(await execute(updatedInput)) : finish(message, true)
+  } catch (error) {
+    finish('Interrupted', true)
+    throw error
+  }
+}
+
+async function run({ command }) {
+  const child = spawn('sh', ['-c', command], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
+  let output = ''
+  let ended = false
+  child.stdout.on('data', (data) => (output += data))
+  child.on('close', () => {
+    ended = true
+    wake()
+  })
+  await until(() => ended)
+  return output.trim()
+}
+
+const steps = {
+  say,
+  run: (command) => useTool('Bash', { command, description: 'Run it' }, 'Run it', run),
+  write: (path) =>
+    useTool('Write', { file_path: path, content: 'hi' }, path, ({ file_path: file, content }) => {
+      writeFileSync(file, content)
+      return 'written'
+    }),
+  ask: (text) => {
+    const [question, choices] = text.split(/(?<=\?) /)
+    const options = choices.split(' | ').map((label) => ({ label, description: '' }))
+    const input = { questions: [{ question, header: 'Question', multiSelect: false, options }] }
+    return useTool('AskUserQuestion', input, undefined, ({ answers }) => JSON.stringify(answers))
+  },
+  json: async (text, result) => {
+    result.structured_output = JSON.parse(text)
+    await useTool('StructuredOutput', result.structured_output)
+    return text
+  },
+  arguments: () => say(JSON.stringify(args)),
+  initialize: () => say(JSON.stringify(initialize)),
+  content: (_, result, message) => say(JSON.stringify(message.message.content)),
+  listen: () => until(() => queue.length),
+  fail: (text, result) => {
+    const [error, status] = text.split(' ')
+    const message = `API Error: ${status}`
+    assistant({ type: 'text', text: message }, { error, is_api_error_message: true })
+    Object.assign(result, { is_error: true, api_error_status: Number(status) })
+    return message
+  },
+  hang: () => until(() => false),
+  rubbish: () => process.stdout.write('x'.repeat(3 << 20)),
+  die: () => process.kill(process.pid, 'SIGKILL'),
+}
+
+async function answer(message) {
+  isBusy = true
+  write({ ...message, isReplay: true, parent_tool_use_id: null })
+  const { content } = message.message
+  const text = typeof content === 'string' ? content : content.map((block) => block.text ?? '').join('')
+  const result = { type: 'result', subtype: 'success', is_error: false }
+  try {
+    for (const line of text.trim().split('\n')) {
+      const [, step, rest] = /^(\S*) ?(.*)/s.exec(line)
+      const said = await (steps[step] ?? (() => say(`You said: ${line}`)))(rest, result, message)
+      result.result = said ?? result.result
+    }
+  } catch (error) {
+    if (!(error instanceof Interrupted)) throw error
+    interrupted = false
+    Object.assign(result, { subtype: 'error_during_execution', is_error: true, result: undefined })
+  }
+  isBusy = false
+  cost += 0.25
+  const usage = { input_tokens: 10, output_tokens: 7, cache_read_input_tokens: 3, cache_creation_input_tokens: 4 }
+  write({ ...result, usage, total_cost_usd: cost })
+}
+
+while (!inputEnded || queue.length) {
+  if (queue.length) await answer(queue.shift())
+  else await until(() => queue.length || inputEnded)
+}
+mkdirSync(sessions, { recursive: true })
+writeFileSync(join(sessions, sessionId), '')
+process.exit()
