@@ -14,11 +14,13 @@ namespace zelvik::providers {
 namespace {
 
 using namespace airuntimeprotocol;
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using testing::errorText;
 using testing::FakeModel;
 using testing::outline;
 using testing::readAllEvents;
+using ::testing::StartsWith;
 
 struct ProvidersTest : ::testing::Test {
     ProvidersTest() { providers.start(); }
@@ -64,24 +66,42 @@ struct ProvidersTest : ::testing::Test {
     Tasks tasks { root.context(), log };
     llmserver::LocalModels models { config, tasks, log };
     runtime::localAIRuntimeRegistry registry { log };
-    Providers providers { config, " install-1 ", models, registry, tasks, log };
+    launch::ToolLauncher launcher { log, launch::Environment({ "PATH=" + (home / "bin").string() }) };
+    builder::ToolNonces nonces;
+    Providers providers { config, " install-1 ", launcher, models, registry, nonces, tasks, log, log };
 };
 
 TEST_F(ProvidersTest, RegistersAtStartAndAfterARefreshButNotAfterStop)
 {
-    auto const both = ElementsAre(
-        "cloud-desktop desktop:install-1 authentication-required", "local-desktop desktop:install-1 unavailable");
-    EXPECT_THAT(registered(), both);
+    auto const all = ElementsAre("claude-desktop desktop:install-1 unavailable",
+        "cloud-desktop desktop:install-1 authentication-required", "codex-desktop desktop:install-1 unavailable",
+        "cursor-desktop desktop:install-1 unavailable", "local-desktop desktop:install-1 unavailable",
+        "opencode-desktop desktop:install-1 unavailable");
+    EXPECT_THAT(registered(), all);
 
     auto const other = std::make_shared<testing::FakeAdapter>();
     ASSERT_TRUE(registry.Register(context, other));
     EXPECT_TRUE(providers.refreshManagedAIRuntimeProviders());
     EXPECT_THAT(other->calls(), ElementsAre("Close"));
-    EXPECT_THAT(registered(), both);
+    EXPECT_THAT(registered(), all);
 
     providers.stop();
     EXPECT_FALSE(providers.refreshManagedAIRuntimeProviders());
     EXPECT_THAT(registered(), ElementsAre());
+}
+
+TEST_F(ProvidersTest, RegistersNothingWithoutItsFolders)
+{
+    providers.stop();
+    log.take();
+    ASSERT_TRUE(config.change([&](Config& changed) { changed.local_data_dir = home / "config.json"; }));
+    Providers broken { config, " ", launcher, models, registry, nonces, tasks, log, log };
+    ASSERT_TRUE(registry.Close());
+    broken.start();
+    EXPECT_THAT(registered(), ElementsAre());
+    EXPECT_THAT(log.take(),
+        Contains(StartsWith("warning: managed AI runtime providers unavailable: create managed provider directory: ")));
+    broken.stop();
 }
 
 TEST_F(ProvidersTest, ARunningTurnCanBeInterruptedAfterARefresh)
