@@ -18,6 +18,10 @@ protected:
         , environment_(prepareToolHome(home.path(), temporary_.path(), model.url()))
     {
         makeFolder(project, Access::Private).value();
+        // The daemon gives OpenCode a data folder of its own.
+        Path const openCodeData = data / "ai-runtime/providers/opencode/data";
+        makeFolder(openCodeData, Access::Private).value();
+        std::filesystem::copy(home / ".local/share/opencode", openCodeData / "opencode");
     }
 
     void TearDown() override
@@ -47,7 +51,9 @@ protected:
     // Starts the daemon, signs in to the sample workspace and syncs its documents.
     void startDaemon()
     {
-        RuntimeProgram::startDaemon(environment_);
+        auto environment = environment_;
+        environment.push_back("ZELVIK_CLAUDE_HELPER_DIR=" ZELVIK_CLAUDE_HELPER);
+        RuntimeProgram::startDaemon(environment);
         signIn();
         ASSERT_EQ(daemon->send("POST", "/sync").status, 200);
     }
