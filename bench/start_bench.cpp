@@ -1,6 +1,8 @@
 #include "benchmarks.h"
 #include "figures.h"
+#include "net/http_client.h"
 #include "programs.h"
+#include "testing/script.h"
 #include "testing/temporary_home.h"
 
 namespace zelvik::bench {
@@ -45,7 +47,50 @@ Result<> measureStart()
     return {};
 }
 
+// From the start of the process to its reply to GET /health.
+Result<double> firstHealth(Command const& command)
+{
+    Result<http::ClientResponse> reply;
+    std::unique_ptr<LocalServer> server; // declared here so that its exit isn't measured
+    auto const time = timed([&] {
+        auto started = LocalServer::start(command);
+        if (started) {
+            server = *std::move(started);
+            reply = http::send(Context::background(), { .url = server->url("/health") });
+        } else {
+            reply = fail(started.error());
+        }
+    });
+    TRY(std::move(reply));
+    return time;
+}
+
+Result<> measureDaemonStart()
+{
+    testing::TemporaryHome const home, homeWithTools;
+    for (auto const* tool : { "claude", "codex", "cursor-agent", "opencode" })
+        testing::addProgram(homeWithTools / "bin" / tool, "exec /bin/sleep 60");
+
+    auto const daemon = [](Path const& path) { return bridge(path, { "--mode", "daemon", "--port", "0" }); };
+    (void)firstHealth(daemon(home.path())); // loads the HTTP client
+    std::vector<double> without, with, peer;
+    for (int round = 0; round < 10; ++round) {
+        without.push_back(TRY(firstHealth(daemon(home.path()))));
+        with.push_back(TRY(firstHealth(daemon(homeWithTools.path()))));
+        peer.push_back(TRY(firstHealth(node("http_server.js"))));
+    }
+    constexpr double limit = 50;
+    auto const show = [&](char const* title, double time) {
+        print({ title, formatTime(time), formatTime(median(peer)), "Node.js HTTP server", formatTime(limit),
+            time <= limit });
+    };
+    show("Daemon start to first /health", median(without));
+    show("Daemon start, slow coding tools installed", median(with));
+    return {};
+}
+
 Benchmark const benchmark("start", measureStart);
+Benchmark const daemonBenchmark("daemon-start", measureDaemonStart);
 
 } // namespace
 

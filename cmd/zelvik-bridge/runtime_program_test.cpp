@@ -1,82 +1,23 @@
 // Turns on a local model through the real daemon, when things go wrong around them.
 
 #include "core/cache_schema.h"
-#include "runtime/ledger_records.h"
-#include "test_program.h"
-#include "testing/cloud.h"
-#include "testing/fake_adapter.h"
-#include "testing/fake_model.h"
+#include "test_runtime_program.h"
 
 namespace zelvik {
 namespace {
 
 using namespace std::chrono_literals;
-using airuntimeprotocol::EventEnvelope;
 using ::testing::ElementsAre;
 
-class RuntimeProgram : public testing::Program {
+class LocalModelProgram : public testing::RuntimeProgram {
 protected:
-    using Events = std::vector<EventEnvelope>;
-
     // Starts a signed-in daemon and admits a session. The model's first answer has these steps.
     void begin(std::vector<testing::ModelStep> firstAnswer)
     {
         model.emplace(data / "models/chat.gguf", testing::ModelScript { .responses = { { std::move(firstAnswer) } } });
         startDaemon();
-        send("POST", "/auth",
-            json::encode(json::Object {
-                { "api_base", cloud.base() }, { "access_token", cloud.token }, { "tenant_id", 1 }, { "user_id", 1 } }))
-            .value();
-        auto const admitted = send("POST", "/ai-runtime/session/",
-            R"({"ClientRequestID": "c1", "Feature": "chat", "Surface": "test", "ProviderInstanceID": "local-desktop"})");
-        session = json::decode<runtime::localAIRuntimeAdmission>(admitted.value().body).value();
-        ASSERT_NE(session.ID, "") << admitted->body;
-    }
-
-    void startDaemon()
-    {
-        auto start = command({ "--mode", "daemon" });
-        start.environment.insert(start.environment.end(),
-            { "LLAMA_DIR=" + testing::fakeEnginesFolder().string(), "ZELVIK_AI_RUNTIME_GENERATION=" });
-        daemon.emplace(start);
-    }
-
-    Result<http::ClientResponse> send(std::string method, std::string const& path, std::string body = {},
-        std::function<Result<>(std::string_view)> onBody = {}) const
-    {
-        http::ClientRequest request { .method = std::move(method),
-            .url = daemon->url() + path,
-            .body = std::move(body),
-            .onBody = std::move(onBody) };
-        request.headers.set("Origin", "zelvik-app://localhost");
-        return http::send(Context::background().withTimeout(40s), request);
-    }
-
-    std::string sessionPath(std::string_view operation) const
-    {
-        return fmt::format("/ai-runtime/session/{}/{}", session.ID, operation);
-    }
-
-    // Returns the events that the client got. Once it has `count` of them, `then` is called; it returns false to leave.
-    Events turn(std::string const& requestId, std::size_t count = 0, std::function<bool()> const& then = {}) const
-    {
-        Events seen;
-        std::string pending;
-        json::Object const body { { "SegmentID", session.SegmentID }, { "RequestID", requestId }, { "Profile", "chat" },
-            { "Operation", "respond" }, { "Input", "Hi" } };
-        (void)send("POST", sessionPath("turn"), json::encode(body), [&](std::string_view piece) -> Result<> {
-            constexpr std::string_view prefix = "event: runtime\ndata: ";
-            pending += piece;
-            for (std::size_t end; (end = pending.find("\n\n")) != pending.npos; pending.erase(0, end + 2)) {
-                if (!pending.starts_with(prefix))
-                    continue;
-                seen.push_back(TRY(json::decodeFirst<EventEnvelope>(std::string_view(pending).substr(prefix.size()))));
-                if (seen.size() == count && !then())
-                    return fail("the client leaves");
-            }
-            return {};
-        });
-        return seen;
+        signIn();
+        admit("local-desktop");
     }
 
     Events replay() const
@@ -124,13 +65,10 @@ protected:
     }
     void release() const { replaceFile(home / "go", "", Access::Private).value(); }
 
-    testing::Cloud cloud;
     std::optional<testing::FakeModel> model;
-    std::optional<testing::Daemon> daemon;
-    runtime::localAIRuntimeAdmission session;
 };
 
-TEST_F(RuntimeProgram, AKillInMidTurnLosesNothingThatTheClientSaw)
+TEST_F(LocalModelProgram, AKillInMidTurnLosesNothingThatTheClientSaw)
 {
     begin({ { .content = "word ", .repeat = 20'000 }, { .hang = true } });
     auto const seen = turn("killed", 600, [&] {
@@ -147,7 +85,7 @@ TEST_F(RuntimeProgram, AKillInMidTurnLosesNothingThatTheClientSaw)
     expectNextTurnWorks();
 }
 
-TEST_F(RuntimeProgram, AShutdownInMidTurnLeavesItForTheNextStart)
+TEST_F(LocalModelProgram, AShutdownInMidTurnLeavesItForTheNextStart)
 {
     begin(pausingAnswer());
     http::Headers token;
@@ -160,7 +98,7 @@ TEST_F(RuntimeProgram, AShutdownInMidTurnLeavesItForTheNextStart)
     EXPECT_EQ(turnStatus("stopped"), "running");
 }
 
-TEST_F(RuntimeProgram, ATurnGoesOnWhenItsClientLeaves)
+TEST_F(LocalModelProgram, ATurnGoesOnWhenItsClientLeaves)
 {
     begin(pausingAnswer());
     auto const seen = turn("left", 3, [] { return false; });
@@ -175,7 +113,7 @@ TEST_F(RuntimeProgram, ATurnGoesOnWhenItsClientLeaves)
     expectNextTurnWorks();
 }
 
-TEST_F(RuntimeProgram, ATurnWaitsWhileAnotherProcessHoldsTheDatabase)
+TEST_F(LocalModelProgram, ATurnWaitsWhileAnotherProcessHoldsTheDatabase)
 {
     begin(pausingAnswer());
     auto const db = OpenDB(data / "cache.db").value();
@@ -193,7 +131,7 @@ TEST_F(RuntimeProgram, ATurnWaitsWhileAnotherProcessHoldsTheDatabase)
     expectLedgerIsWhole(seen);
 }
 
-TEST_F(RuntimeProgram, SurvivesDeeplyNestedBodies)
+TEST_F(LocalModelProgram, SurvivesDeeplyNestedBodies)
 {
     begin({ { .content = std::string(testing::defaultModelAnswer) } });
     for (std::string const prefix : { "", R"({"Attachments":)", R"({"Unknown":)" }) {
@@ -204,7 +142,7 @@ TEST_F(RuntimeProgram, SurvivesDeeplyNestedBodies)
     expectNextTurnWorks();
 }
 
-TEST_F(RuntimeProgram, ADamagedLedgerKeyStopsTheStartAndIsKept)
+TEST_F(LocalModelProgram, ADamagedLedgerKeyStopsTheStartAndIsKept)
 {
     ASSERT_TRUE(makeFolder(data, Access::Private));
     ASSERT_TRUE(replaceFile(data / "ai-runtime.key", "short", Access::Private));

@@ -28,10 +28,7 @@ JSONProcess::JSONProcess(std::unique_ptr<State> state)
 {
 }
 
-JSONProcess::~JSONProcess()
-{
-    kill();
-}
+JSONProcess::~JSONProcess() = default;
 
 Result<std::unique_ptr<JSONProcess>> JSONProcess::start(Command const& command, Listeners listeners)
 {
@@ -56,7 +53,6 @@ Result<> JSONProcess::write(std::string object)
 
 void JSONProcess::kill()
 {
-    killProcessTree(state_->child->id());
     state_->child->kill();
     (void)state_->child->wait(Context::background());
 }

@@ -21,8 +21,8 @@ public:
     // Like kill(), and waits until every listener has returned.
     ~JSONProcess();
 
-    // Kills the process with all its descendants, which may be in groups of their own, and waits for its exit. A
-    // listener that can wait must be released before.
+    // Kills the process with everything it has started, and waits for its exit. A listener that can wait must be
+    // released before.
     void kill();
 
     // Concurrent writes are not interleaved. Blocks while the process doesn't read.

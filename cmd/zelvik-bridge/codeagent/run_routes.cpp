@@ -103,7 +103,9 @@ void RunRoutes::handleCodeAgentPatch(http::Request& request, http::Reply& reply)
 
     Path const folder = record.runDir();
     auto const base = git::resolveBase(request.context, folder, text::trim(record.BaseBranch));
-    auto const patch = git::gitRun(request.context, folder, { "diff", base + "...HEAD" });
+    // The user's own settings for diffs must not change the form.
+    auto const patch = git::gitRun(request.context, folder,
+        { "diff", "--no-ext-diff", "--no-color", "--src-prefix=a/", "--dst-prefix=b/", base + "...HEAD" });
     if (patch)
         http::writeJSON(reply, 200, json::Object { { "patch", *patch } });
     else

@@ -1,6 +1,7 @@
 // The code agent on a real repository, with coding tools that are shell scripts.
 #pragma once
 
+#include "api/internal_secret.h"
 #include "codeagent/codeagent.h"
 #include "generation/frames.h"
 #include "runs/test_runs.h"

@@ -26,8 +26,8 @@ Bridge::Bridge(Foundation prepared)
     , builder(*foundation.config, generation.registry, diagnostics)
     , artifacts(*foundation.config, generation.registry)
     , wiki(*foundation.config, *foundation.cache, embeddings.models)
-    , providers(
-          *foundation.config, foundation.device->InstallID(), localModels, runtime.registry, tasks, foundation.log)
+    , providers(*foundation.config, foundation.device->InstallID(), launcher, localModels, runtime.registry,
+          builder.nonces, tasks, foundation.log, diagnostics)
     , runs(*foundation.config, diagnostics, [this](std::string const& runID) { permission.broker.cancelGen(runID); })
     , tools({ .wiki = &wiki.readTools,
           .permission = &permission.tools,
@@ -48,10 +48,15 @@ Bridge::Bridge(Foundation prepared)
               = [this](Context const& context) { generation.answers.flushPendingMessages(context); } })
     , settings(foundation.stamps, foundation.runtime, *foundation.config, *foundation.device, launcher,
           runtime.registry, foundation.log,
-          { .onSignedIn = [this] { device.registerWithCloud(); },
+          { .onSignedIn =
+                  [this] {
+                      providers.refreshManagedCataloguesInBackground();
+                      device.registerWithCloud();
+                  },
               .refreshProviders = [this] { return providers.refreshManagedAIRuntimeProviders(); } },
           [this] { startShutdown(); })
-    , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics)
+    , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics,
+          std::bind_front(&providers::Providers::refreshManagedCatalogues, &providers))
     , terminals(*foundation.config, launcher)
     , codeAgent({ .config = *foundation.config,
           .runtimeProfile = foundation.runtime,
@@ -63,7 +68,8 @@ Bridge::Bridge(Foundation prepared)
           .permissions = permission.broker,
           .runs = runs,
           .openCode = nullptr,
-          .listeners = {},
+          .listeners = { .onInstalled = std::bind_front(&providers::Providers::refreshManagedCatalogues, &providers),
+              .onSignedIn = std::bind_front(&providers::Providers::refreshManagedCatalogueAfterLogin, &providers) },
           .tasks = tasks,
           .log = foundation.log,
           .diagnostics = diagnostics })

@@ -1,35 +1,47 @@
 #include "providers/providers.h"
 
-#include "base/log.h"
 #include "base/text.h"
 #include "providers/cloud_adapter.h"
 #include "providers/local_llama_adapter.h"
+#include "providers/tool_providers.h"
 
 namespace zelvik::providers {
 
+using namespace std::chrono_literals;
+
 namespace {
 
-constexpr Duration registrationTimeout = std::chrono::seconds(10);
+constexpr Duration registrationTimeout = 10s;
+constexpr Duration catalogueRefreshInterval = 30min;
+constexpr Duration freshAfterLogin = 60s; // a model list this young was read after the sign-in
+
+std::string runnerID(std::string_view installId)
+{
+    return fmt::format("desktop:{}", text::isBlank(installId) ? "local" : text::trim(installId));
+}
 
 } // namespace
 
-Providers::Providers(ConfigStore const& config, std::string_view installId, llmserver::LocalModels& models,
-    runtime::localAIRuntimeRegistry& registry, Tasks& tasks, Log& log, Clock& clock)
+Providers::Providers(ConfigStore const& config, std::string_view installId, launch::ToolLauncher& launcher,
+    llmserver::LocalModels& models, runtime::localAIRuntimeRegistry& registry, builder::ToolNonces& nonces,
+    Tasks& tasks, Log& log, Log& diagnostics, Clock& clock)
     : config_(config)
-    , runnerID_(fmt::format("desktop:{}", text::isBlank(installId) ? "local" : text::trim(installId)))
     , models_(models)
     , registry_(registry)
     , tasks_(tasks)
     , log_(log)
     , clock_(clock)
+    , toolServices_(config, runnerID(installId), launcher, nonces, lifetime_.context(), tasks, log, diagnostics, clock)
 {
 }
 
 void Providers::start()
 {
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     if (auto const registered = bootstrapManagedAIRuntimeProviders(); !registered)
         log_("warning: managed AI runtime providers unavailable: {}", registered.error().text());
+    lock.unlock();
+    tasks_.start("refreshing the model lists", std::bind_front(&Providers::runCatalogueRefresh, this));
 }
 
 Result<> Providers::refreshManagedAIRuntimeProviders()
@@ -48,12 +60,22 @@ void Providers::stop()
 Result<> Providers::bootstrapManagedAIRuntimeProviders()
 {
     TRY(lifetime_.context().check());
+    auto& tools = toolServices_;
+    TRY(tools.createFolders());
+    ManagedProviders const managed { newManagedClaudeProvider(tools), newManagedCodexProvider(tools),
+        newManagedCursorProvider(tools), newManagedOpenCodeProvider(tools) };
+
     if (!cloud_)
-        cloud_ = TRY(newCloudCompletionAdapter(config_, runnerID_, tasks_, clock_));
+        cloud_ = TRY(newCloudCompletionAdapter(config_, tools.runnerID, tasks_, clock_));
     registerManagedProvider(cloud_);
+    for (auto const& provider : managed)
+        registry_.Register(provider->base().ID, provider);
     if (!local_)
-        local_ = TRY(newLocalLlamaAdapter(config_, models_, runnerID_, tasks_, clock_));
+        local_ = TRY(newLocalLlamaAdapter(config_, models_, tools.runnerID, tasks_, clock_));
     registerManagedProvider(local_);
+
+    std::lock_guard lock(managedMutex_);
+    managed_ = managed;
     return {};
 }
 
@@ -62,6 +84,42 @@ void Providers::registerManagedProvider(std::shared_ptr<airuntimeprotocol::Adapt
     auto const context = lifetime_.context().withTimeout(registrationTimeout);
     if (auto const registered = registry_.Register(context, std::move(adapter)); !registered)
         log_("ai runtime: provider registration failed: {}", registered.error().text());
+}
+
+Providers::ManagedProviders Providers::managedProviders() const
+{
+    std::lock_guard lock(managedMutex_);
+    return managed_;
+}
+
+void Providers::refreshManagedCatalogues(Context const& context)
+{
+    for (auto const& provider : managedProviders()) {
+        if (context.ended())
+            return;
+        (void)provider->RefreshCatalogue(context); // the outcome is in the provider's catalogue status
+    }
+}
+
+void Providers::refreshManagedCataloguesInBackground()
+{
+    tasks_.start("refreshing the model lists", std::bind_front(&Providers::refreshManagedCatalogues, this));
+}
+
+void Providers::runCatalogueRefresh(Context const& context)
+{
+    do
+        refreshManagedCatalogues(context);
+    while (clock_.sleep(context, catalogueRefreshInterval));
+}
+
+void Providers::refreshManagedCatalogueAfterLogin(Context const& context, std::string_view tool)
+{
+    for (auto const& provider : managedProviders()) {
+        if (provider->base().ID == fmt::format("{}-desktop", tool)
+            && clock_.now() - provider->lastSuccessfulRefresh() >= freshAfterLogin)
+            (void)provider->RefreshCatalogue(context);
+    }
 }
 
 } // namespace zelvik::providers

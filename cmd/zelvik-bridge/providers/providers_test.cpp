@@ -4,9 +4,11 @@
 #include "testing/environment_variable.h"
 #include "testing/error_text.h"
 #include "testing/fake_adapter.h"
+#include "testing/fake_codex/fake_codex.h"
 #include "testing/fake_model.h"
 #include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
+#include "testing/test_clock.h"
 
 #include <gmock/gmock.h>
 
@@ -14,11 +16,13 @@ namespace zelvik::providers {
 namespace {
 
 using namespace airuntimeprotocol;
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using testing::errorText;
 using testing::FakeModel;
 using testing::outline;
 using testing::readAllEvents;
+using ::testing::StartsWith;
 
 struct ProvidersTest : ::testing::Test {
     ProvidersTest() { providers.start(); }
@@ -60,28 +64,75 @@ struct ProvidersTest : ::testing::Test {
     testing::EnvironmentVariable const bundled { "ZELVIK_BUNDLED_MODELS_DIR", home / "bundled" };
     ConfigStore config { home / "config.json", { .local_model_engine = "cpu", .local_data_dir = home.path() } };
     testing::RecordedLog log;
+    testing::TestClock clock;
     Cancellation root { context };
     Tasks tasks { root.context(), log };
     llmserver::LocalModels models { config, tasks, log };
     runtime::localAIRuntimeRegistry registry { log };
-    Providers providers { config, " install-1 ", models, registry, tasks, log };
+    launch::ToolLauncher launcher { log, launch::Environment({ "PATH=" + (home / "bin").string() }) };
+    builder::ToolNonces nonces;
+    Providers providers { config, " install-1 ", launcher, models, registry, nonces, tasks, log, log, clock };
 };
 
 TEST_F(ProvidersTest, RegistersAtStartAndAfterARefreshButNotAfterStop)
 {
-    auto const both = ElementsAre(
-        "cloud-desktop desktop:install-1 authentication-required", "local-desktop desktop:install-1 unavailable");
-    EXPECT_THAT(registered(), both);
+    auto const all = ElementsAre("claude-desktop desktop:install-1 unavailable",
+        "cloud-desktop desktop:install-1 authentication-required", "codex-desktop desktop:install-1 unavailable",
+        "cursor-desktop desktop:install-1 unavailable", "local-desktop desktop:install-1 unavailable",
+        "opencode-desktop desktop:install-1 unavailable");
+    EXPECT_THAT(registered(), all);
 
     auto const other = std::make_shared<testing::FakeAdapter>();
     ASSERT_TRUE(registry.Register(context, other));
     EXPECT_TRUE(providers.refreshManagedAIRuntimeProviders());
     EXPECT_THAT(other->calls(), ElementsAre("Close"));
-    EXPECT_THAT(registered(), both);
+    EXPECT_THAT(registered(), all);
 
     providers.stop();
     EXPECT_FALSE(providers.refreshManagedAIRuntimeProviders());
     EXPECT_THAT(registered(), ElementsAre());
+}
+
+TEST_F(ProvidersTest, AsksAToolForItsModelsAfterASignIn)
+{
+    ASSERT_EQ(clock.waitForSleeper(), std::chrono::minutes(30)) << "the refresh at the start has ended";
+    testing::FakeCodex const codex(home / "bin");
+    ASSERT_TRUE(providers.refreshManagedAIRuntimeProviders());
+    auto const asked = [&] { return codex.messages("model/list").size(); };
+
+    providers.refreshManagedCatalogueAfterLogin(context, "cursor");
+    EXPECT_EQ(asked(), 0u);
+    providers.refreshManagedCatalogueAfterLogin(context, "codex");
+    auto const first = asked();
+    EXPECT_GT(first, 0u);
+    clock.advance(std::chrono::seconds(59));
+    providers.refreshManagedCatalogueAfterLogin(context, "codex");
+    EXPECT_EQ(asked(), first);
+    clock.advance(std::chrono::seconds(1));
+    providers.refreshManagedCatalogueAfterLogin(context, "codex");
+    auto const second = asked();
+    EXPECT_GT(second, first);
+
+    Cancellation left(context);
+    left.cancel();
+    providers.refreshManagedCatalogues(left.context());
+    EXPECT_EQ(asked(), second);
+    providers.refreshManagedCatalogues(context);
+    EXPECT_GT(asked(), second);
+}
+
+TEST_F(ProvidersTest, RegistersNothingWithoutItsFolders)
+{
+    providers.stop();
+    log.take();
+    ASSERT_TRUE(config.change([&](Config& changed) { changed.local_data_dir = home / "config.json"; }));
+    Providers broken { config, " ", launcher, models, registry, nonces, tasks, log, log, clock };
+    ASSERT_TRUE(registry.Close());
+    broken.start();
+    EXPECT_THAT(registered(), ElementsAre());
+    EXPECT_THAT(log.take(),
+        Contains(StartsWith("warning: managed AI runtime providers unavailable: create managed provider directory: ")));
+    broken.stop();
 }
 
 TEST_F(ProvidersTest, ARunningTurnCanBeInterruptedAfterARefresh)

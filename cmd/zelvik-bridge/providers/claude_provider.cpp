@@ -1,0 +1,79 @@
+#include "base/crypto.h"
+#include "launch/claude_helper.h"
+#include "providers/installed_tool.h"
+#include "providers/tool_providers.h"
+#include "services/airuntime/adapters/claude/claude_adapter.h"
+#include "services/airuntime/adapters/claude/helper_transport.h"
+
+namespace zelvik::providers {
+
+using namespace airuntimeprotocol;
+namespace claude = airuntime::claude;
+using Tool = std::shared_ptr<InstalledTool>;
+
+namespace {
+
+Result<claude::ResolvedAttachment> managedClaudeAttachment(
+    ToolServices const& services, Context const& context, AttachmentRef const& reference)
+{
+    auto const file = TRY(services.attachments.load(context, reference));
+    return claude::ResolvedAttachment { reference.Kind, file.mediaType, crypto::base64(file.bytes) };
+}
+
+Result<claude::TurnServers> managedClaudeMCP(
+    ToolServices const& services, Tool const& tool, Context const&, ExecutionRequest const& request)
+{
+    auto const server = TRY(services.turnTools.serverFor(request, "claude", tool->executable().Mode));
+    if (!server)
+        return claude::TurnServers();
+    return claude::TurnServers { { { "zelvik", { "stdio", server->command, server->arguments } } }, server->cleanUp };
+}
+
+Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool, ProviderInstance const& base)
+{
+    auto const command = TRY(launch::managedClaudeHelperCommandIn(services.launcher,
+        launch::resolveManagedClaudeHelper(services.launcher.environment()), {}, services.workspace.string(),
+        tool->executable()));
+    claude::Config config {
+        .ID = base.ID,
+        .Label = base.Label,
+        .RunnerID = base.RunnerID,
+        .Location = base.Location,
+        .Transport = TRY(claude::startManagedClaudeTransport(command, services.outputLog("claude-helper"))),
+        .WorkingDirectory = tool->pathFor(services.workspace),
+        .Attachments = std::bind_front(managedClaudeAttachment, std::cref(services)),
+        .MCP = std::bind_front(managedClaudeMCP, std::cref(services), tool),
+    };
+    return claude::New(std::move(config), services.tasks, services.clock);
+}
+
+} // namespace
+
+std::shared_ptr<managedProviderAdapter> newManagedClaudeProvider(ToolServices& services)
+{
+    auto const tool = std::make_shared<InstalledTool>(services, "claude");
+    auto const base = services.managedProviderInstance({
+        .ID = "claude-desktop",
+        .Provider = "anthropic",
+        .AdapterID = "claude",
+        .Label = "Claude",
+        .Capabilities = { .TextOutput = true,
+            .Tools = true,
+            .StructuredOutput = true,
+            .ImageInput = true,
+            .PDFInput = true,
+            .Sessions = true,
+            .Resume = true,
+            .Steer = true,
+            .Interrupt = true,
+            .Approvals = true,
+            .Questions = true },
+    });
+    ManagedProvider provider { .base = base,
+        .setup = tool,
+        .compatibility = { "2.0.0", "2.1.224" },
+        .build = std::bind_front(build, std::ref(services), tool, base) };
+    return std::make_shared<managedProviderAdapter>(std::move(provider), services.clock, services.log);
+}
+
+} // namespace zelvik::providers

@@ -1,0 +1,51 @@
+#include "providers/tool_services.h"
+
+#include "core/sanitize.h"
+#include "lib/airuntimeprotocol/redaction.h"
+
+namespace zelvik::providers {
+
+ToolServices::ToolServices(ConfigStore const& config, std::string runnerId, launch::ToolLauncher& toolLauncher,
+    builder::ToolNonces& nonces, Context const& lifetimeOfTools, Tasks& turns, Log& console, Log& diagnostics,
+    Clock& time)
+    : runnerID(std::move(runnerId))
+    , localDataFolder(config.snapshot().local_data_dir)
+    , root(localDataFolder / "ai-runtime/providers")
+    , workspace(root / "workspace")
+    , launcher(toolLauncher)
+    , attachments(config, root / "attachments")
+    , turnTools(nonces, workspace, diagnostics)
+    , lifetime(lifetimeOfTools)
+    , tasks(turns)
+    , log(console, diagnostics)
+    , clock(time)
+{
+}
+
+Result<> ToolServices::createFolders() const
+{
+    for (auto const* name : { "workspace", "claude/config", "codex/home", "cursor/home", "opencode/config",
+             "opencode/data", "opencode/cache" })
+        TRY(within("create managed provider directory", makeFolder(root / name, Access::Private)));
+    return {};
+}
+
+airuntimeprotocol::ProviderInstance ToolServices::managedProviderInstance(
+    airuntimeprotocol::ProviderInstance instance) const
+{
+    instance.SchemaVersion = airuntimeprotocol::SchemaVersion;
+    instance.Transport = "local-cli";
+    instance.RunnerID = runnerID;
+    instance.Location = "desktop";
+    instance.Health = { .State = "unavailable", .CheckedAt = clock.now() };
+    return instance;
+}
+
+std::function<void(std::string_view line)> ToolServices::outputLog(std::string source)
+{
+    return [this, source = std::move(source)](std::string_view line) {
+        log("{}: {}", source, sanitizeManagedDiagnostic(airuntimeprotocol::sanitizeRuntimeSecrets(line)));
+    };
+}
+
+} // namespace zelvik::providers
