@@ -29,6 +29,18 @@ TEST_F(Runs, AnEditRunCommitsOnItsOwnBranch)
     EXPECT_THAT(call("GET", "/code-agent/runs").body, HasSubstr(R"("state":"done")"));
 }
 
+TEST_F(Runs, TheUsersSettingsDontChangeTheDiff)
+{
+    for (auto const& [name, value] :
+        { std::pair("diff.external", "false"), { "diff.noprefix", "true" }, { "color.diff", "always" } })
+        git(source, { "config", name, value });
+    tools.add("codex", { .script = "echo new > mäde" });
+    auto const record = finished(start());
+    EXPECT_THAT(record.Files, ElementsAre("mäde"));
+    EXPECT_THAT(
+        call("GET", "/code-agent/patch?runId=" + record.ID).body, HasSubstr(R"(+++ b/mäde\n@@ -0,0 +1 @@\n+new\n)"));
+}
+
 TEST_F(Runs, TheToolGetsImagesThatAreGoneAfterwards)
 {
     tools.add("codex", { .script = "ls" });
