@@ -53,7 +53,11 @@ Bridge::Bridge(Foundation prepared)
                       providers.refreshManagedCataloguesInBackground();
                       device.registerWithCloud();
                   },
-              .refreshProviders = [this] { return providers.refreshManagedAIRuntimeProviders(); } },
+              .refreshProviders =
+                  [this] {
+                      codeAgent.codexModels.forget();
+                      return providers.refreshManagedAIRuntimeProviders();
+                  } },
           [this] { startShutdown(); })
     , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics,
           std::bind_front(&providers::Providers::refreshManagedCatalogues, &providers))
