@@ -1,5 +1,7 @@
 #include "codeagent/test_codeagent.h"
 
+#include <future>
+
 namespace zelvik::codeagent {
 namespace {
 
@@ -137,6 +139,35 @@ TEST_F(Runs, AnExceptionEndsTheRun)
     auto const record = finished(start({ { "Cli", "opencode" }, { "EngineProvider", "subscription" } }));
     EXPECT_EQ(record.State, "error");
     EXPECT_EQ(record.Error, "the engine is broken");
+}
+
+TEST_F(Runs, AnAttachedPageGetsTheOutputThenWhatWaitsThenTheRest)
+{
+    tools.add("codex", { .script = "echo one; echo two; while [ ! -e go ]; do sleep 0.01; done; rm go; echo three" });
+    auto const id = start();
+    auto const run = runs.codeAgents().get(id);
+    auto const generation = generations.registry.get(id);
+    while (!output(id).contains("two"))
+        (void)forever.sleep(std::chrono::milliseconds(2));
+    auto const asking = std::async(std::launch::async,
+        [&] { permission.broker.request(forever, generation, {}, { .GenKey = id, .Kind = "clarification" }); });
+    while (permission.broker.pendingFor(id).empty())
+        (void)forever.sleep(std::chrono::milliseconds(2));
+
+    auto page = std::async(std::launch::async, [&] { return call("GET", "/code-agent/attach?runId=" + id).body; });
+    while (!generation->hasSubscribers())
+        (void)forever.sleep(std::chrono::milliseconds(2));
+    write(Path(run->record().WorktreeDir) / "go", "");
+    auto const stream = page.get();
+    EXPECT_THAT(stream, StartsWith(generation::contentChunkFrame("one\ntwo\n") + "event: permission_request\n"));
+    EXPECT_THAT(stream, HasSubstr(generation::contentChunkFrame("three\n")));
+    EXPECT_TRUE(stream.ends_with(generation::doneFrame));
+    permission.broker.cancelGen(id);
+
+    EXPECT_EQ(call("GET", "/code-agent/attach?runId=" + id).body,
+        generation::contentChunkFrame(output(id)) + generation::doneFrame);
+    clock.advance(std::chrono::seconds(61));
+    EXPECT_EQ(call("GET", "/code-agent/attach?runId=" + id).body, generation::doneFrame);
 }
 
 TEST_F(Runs, AFailingToolEndsTheRunWithItsOutput)
