@@ -1,5 +1,6 @@
 #include "benchmarks.h"
 #include "figures.h"
+#include "net/http_client.h"
 #include "programs.h"
 #include "testing/temporary_home.h"
 
@@ -45,7 +46,54 @@ Result<> measureStart()
     return {};
 }
 
+// From the start of the process to its reply to GET /health.
+Result<double> firstHealth(Command const& command)
+{
+    Result<http::ClientResponse> reply;
+    std::unique_ptr<LocalServer> server; // declared here so that its exit isn't measured
+    auto const time = timed([&] {
+        auto started = LocalServer::start(command);
+        if (started) {
+            server = *std::move(started);
+            reply = http::send(Context::background(), { .url = server->url("/health") });
+        } else {
+            reply = fail(started.error());
+        }
+    });
+    TRY(std::move(reply));
+    return time;
+}
+
+Result<> measureDaemonStart()
+{
+    testing::TemporaryHome const home, homeWithTools;
+    TRY(makeFolder(homeWithTools / "bin", Access::Private));
+    for (auto const* tool : { "claude", "codex", "cursor-agent", "opencode" }) {
+        auto const program = homeWithTools / "bin" / tool;
+        TRY(createFile(program, "#!/bin/sh\nexec /bin/sleep 5\n", Access::Private));
+        std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    }
+
+    auto const daemon = [](Path const& path) { return bridge(path, { "--mode", "daemon", "--port", "0" }); };
+    (void)firstHealth(daemon(home.path())); // loads the HTTP client
+    std::vector<double> without, with, peer;
+    for (int round = 0; round < 10; ++round) {
+        without.push_back(TRY(firstHealth(daemon(home.path()))));
+        with.push_back(TRY(firstHealth(daemon(homeWithTools.path()))));
+        peer.push_back(TRY(firstHealth(node("http_server.js"))));
+    }
+    constexpr double limit = 50;
+    auto const show = [&](char const* title, double time) {
+        print({ title, formatTime(time), formatTime(median(peer)), "Node.js HTTP server", formatTime(limit),
+            time <= limit });
+    };
+    show("Daemon start to first /health", median(without));
+    show("Daemon start, 4 slow coding tools installed", median(with));
+    return {};
+}
+
 Benchmark const benchmark("start", measureStart);
+Benchmark const daemonBenchmark("daemon-start", measureDaemonStart);
 
 } // namespace
 

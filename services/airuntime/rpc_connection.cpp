@@ -2,6 +2,8 @@
 
 #include "services/airuntime/provider_text.h"
 
+#include <limits>
+
 namespace zelvik::airuntime {
 
 RPCConnection::RPCConnection(std::unique_ptr<RPCTransport> transport, std::string defaultErrorText)
@@ -27,10 +29,16 @@ Result<json::Raw> RPCConnection::call(Context const& context, std::string_view m
 {
     TRY(context.check());
     auto reply = transport_->Call(context, method, std::move(params));
-    if (!reply)
-        return fail(sanitizeError(reply.error()));
-    TRY(waitUntilHandled(context, reply->MessagesBefore));
-    return std::move(reply->Result);
+    if (reply) {
+        TRY(waitUntilHandled(context, reply->MessagesBefore));
+        return std::move(reply->Result);
+    }
+    auto const& error = reply.error();
+    if (auto const* refusal = error.detail<RPCReply>())
+        TRY(waitUntilHandled(context, refusal->MessagesBefore));
+    else if (error.is(errRPCEnded))
+        TRY(waitUntilHandled(context, std::numeric_limits<std::uint64_t>::max())); // until there are no more
+    return fail(sanitizeError(error));
 }
 
 Result<> RPCConnection::waitUntilHandled(Context const& context, std::uint64_t messageCount)

@@ -21,5 +21,23 @@ TEST(ToolVersions, CompareAtThePrecisionOfTheTestedMaximum)
         EXPECT_EQ(managedBeyondTestedMaximum({ .Version = version, .TestedMaximum = maximum }), beyond) << version;
 }
 
+TEST(ToolVersions, AreReadFromTheToolsOutput)
+{
+    std::pair<char const*, char const*> const cases[] = {
+        { "claude 2.1.3 (Claude Code)", "2.1.3" },
+        { "codex-cli 0.46.0\n", "0.46.0" },
+        { "tool vV1.2,\nbuilt today", "1.2" },
+        { "tool (3)", "" },
+        { "v", "" },
+        { "", "" },
+    };
+    for (auto const& [output, version] : cases)
+        EXPECT_EQ(extractCLIField(output), version) << output;
+
+    EXPECT_TRUE(newerVersion("2.1.10", "2.1.9"));
+    EXPECT_FALSE(newerVersion("2.1", "2.1.0"));
+    EXPECT_FALSE(newerVersion(" ", ""));
+}
+
 } // namespace
 } // namespace zelvik::airuntime

@@ -47,6 +47,11 @@ std::string openCodeSettings(std::string const& modelUrl)
 
 } // namespace
 
+bool areRealToolsInstalled()
+{
+    return std::filesystem::exists(Path(ZELVIK_REAL_TOOLS) / "../installed.json");
+}
+
 std::vector<std::string> prepareToolHome(Path const& home, Path const& temporary, std::string const& modelUrl)
 {
     linkPrograms(home / "bin");

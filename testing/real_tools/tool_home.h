@@ -9,6 +9,8 @@
 
 namespace zelvik::testing {
 
+bool areRealToolsInstalled(); // by scripts/real-tools
+
 // Writes the tools' settings, and links to their programs and to basic utilities in the folder "bin". Returns the
 // complete environment for them, to be used without the one that the test was started with. `temporary` is for TMPDIR
 // and must not contain the home folder.

@@ -6,20 +6,18 @@
 
 namespace zelvik::api {
 
-std::string const& internalLoopbackSecret()
+std::string internalLoopbackSecret()
 {
-    static std::string const secret = [] {
-        auto const inherited = environment("ZELVIK_INTERNAL_SECRET");
-        if (auto const trimmed = text::trim(inherited); !trimmed.empty())
-            return std::string(trimmed);
-        return crypto::randomHex(32).value_or("");
-    }();
-    return secret;
+    auto const inherited = environment("ZELVIK_INTERNAL_SECRET");
+    if (auto const trimmed = text::trim(inherited); !trimmed.empty())
+        return std::string(trimmed);
+    static std::string const own = crypto::randomHex(32).value_or("");
+    return own;
 }
 
 bool isInternalSecret(std::string_view header)
 {
-    auto const& secret = internalLoopbackSecret();
+    auto const secret = internalLoopbackSecret();
     return !secret.empty() && crypto::equalInConstantTime(text::trim(header), secret);
 }
 

@@ -8,9 +8,9 @@ namespace zelvik::api {
 
 inline constexpr std::string_view internalSecretHeader = "X-Zelvik-Internal-Secret";
 
-// ZELVIK_INTERNAL_SECRET from the environment, else a random one. Empty only if the random source fails; an empty
-// secret matches nothing.
-std::string const& internalLoopbackSecret();
+// ZELVIK_INTERNAL_SECRET from the environment, else a random one that stays the same for the life of the process. Empty
+// only if the random source fails; an empty secret matches nothing.
+std::string internalLoopbackSecret();
 
 // Checks the value of the X-Zelvik-Internal-Secret header.
 bool isInternalSecret(std::string_view header);

@@ -1,6 +1,7 @@
 // The code agent on a real repository, with coding tools that are shell scripts.
 #pragma once
 
+#include "api/internal_secret.h"
 #include "codeagent/codeagent.h"
 #include "generation/frames.h"
 #include "runs/test_runs.h"
@@ -89,7 +90,7 @@ struct TestCodeAgent : ::testing::Test, testing::GitSandbox {
         .runtime = runtime,
         .permissions = permission.broker,
         .runs = runs,
-        .openCode = nullptr,
+        .openCode = [](auto&&...) -> Result<> { throw std::runtime_error("the engine is broken"); },
         .listeners = { [](Context const&) {}, [](Context const&, std::string const&) {} },
         .tasks = tasks,
         .log = log,

@@ -8,7 +8,7 @@
 
 namespace zelvik::launch {
 
-// The newest staged version is in "active"; older installations have one folder for each version in it.
+// The program is in the folder itself, in "active", or in a folder of its own in "active".
 static Path stagedOpenCodeBinary(Path const& folder)
 {
     auto const active = folder / "active";

@@ -46,7 +46,7 @@ std::vector<std::string> applyOpenRouterArgs(
     // Codex exits if "--model" is given twice.
     auto const model = std::ranges::find(arguments, "--model");
     if (auto const rest = std::ranges::find(arguments, "--"); model < rest)
-        arguments.erase(model, std::min(model + 2, rest));
+        arguments.erase(model, std::ranges::next(model, 2, rest));
     // Once a "-c" follows "exec", Codex ignores those before it.
     arguments.insert(std::ranges::find(arguments, "--"),
         { "-c", "model_provider=openrouter", "-c", R"(model_providers.openrouter.name="OpenRouter")", "-c",

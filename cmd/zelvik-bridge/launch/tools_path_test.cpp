@@ -2,6 +2,8 @@
 #include "launch/wsl.h"
 
 #include "testing/environment_variable.h"
+#include "testing/fake_tools.h"
+#include "testing/recorded_log.h"
 #include "testing/script.h"
 #include "testing/temporary_home.h"
 
@@ -61,6 +63,23 @@ TEST(Wsl, ConvertsDrivePaths)
     EXPECT_EQ(wslPath("D:/p"), "/mnt/d/p");
     for (auto const* other : { "C:", "", "/usr/lib", R"(\\server\share)", "a:b", "1:/a", "/:/a" })
         EXPECT_EQ(wslPath(other), other);
+}
+
+TEST(Wsl, AFailedProbeLogsTheStartOfItsOutputUnlessThatIsSecret)
+{
+    testing::FakeTools tools;
+    Environment const environment(tools.environment());
+    testing::RecordedLog log;
+    std::string const output(400, 'x');
+    tools.add("wsl.exe", { .script = "echo " + output + " >&2; exit 3" });
+    auto const probe = [&](ProbeOutput kind) {
+        EXPECT_EQ(wslProbe(Context::background(), environment, log, "a b", { "x" }, kind).output, output);
+        return log.take().at(0);
+    };
+    EXPECT_TRUE(probe(ProbeOutput::Logged)
+                    .ends_with(" [code-agent] wsl probe \"a b\" failed: exit status 3 | output: \""
+                        + output.substr(0, 300) + "...\"\n"));
+    EXPECT_TRUE(probe(ProbeOutput::Secret).ends_with(" failed: exit status 3\n"));
 }
 
 TEST(Wsl, DistributionsAreListed)

@@ -28,24 +28,18 @@ std::vector<std::string> wslLoginArgv(Environment const& environment, std::strin
 }
 
 WslProbeResult wslProbe(Context const& context, Environment const& environment, Log& log, std::string_view label,
-    std::vector<std::string> arguments)
+    std::vector<std::string> arguments, ProbeOutput kind)
 {
     auto const ran = run(context.withTimeout(8s), environment.command("wsl.exe", std::move(arguments)));
-    WslProbeResult result;
-    std::string failure;
-    if (ran) {
-        result.output = text::trim(ran->out + ran->err);
-        result.ok = ran->exit.succeeded();
-        failure = fmt::format("exit status {}", ran->exit.status);
-    } else {
-        failure = ran.error().text();
-    }
-    if (!result.ok) {
-        auto const line = fmt::format("[code-agent] wsl probe {} failed: {} | output: {}", text::quote(label), failure,
-            text::quote(text::abbreviate(result.output, 300)));
-        log.writeRaw(logLine("", systemClock().now(), line));
-    }
-    return result;
+    auto const output = ran ? std::string(text::trim(ran->out + ran->err)) : std::string();
+    if (ran && ran->exit.succeeded())
+        return { true, output };
+    auto line = fmt::format("[code-agent] wsl probe {} failed: {}", text::quote(label),
+        ran ? fmt::format("exit status {}", ran->exit.status) : ran.error().text());
+    if (kind == ProbeOutput::Logged)
+        line += " | output: " + text::quote(text::abbreviate(output, 300));
+    log.writeRaw(logLine("", systemClock().now(), line));
+    return { false, output };
 }
 
 bool wslHasBinaryInDistro(

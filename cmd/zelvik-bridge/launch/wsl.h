@@ -18,9 +18,14 @@ struct WslProbeResult {
     std::string output; // standard output and standard error, trimmed
 };
 
+enum class ProbeOutput {
+    Logged,
+    Secret, // never logged
+};
+
 // Runs wsl.exe. A failure is logged under the label, with the start of the output.
-WslProbeResult wslProbe(
-    Context const&, Environment const&, Log&, std::string_view label, std::vector<std::string> arguments);
+WslProbeResult wslProbe(Context const&, Environment const&, Log&, std::string_view label,
+    std::vector<std::string> arguments, ProbeOutput = ProbeOutput::Logged);
 
 // Whether the login shell of the distribution finds the program.
 bool wslHasBinaryInDistro(

@@ -113,12 +113,12 @@ void Providers::runCatalogueRefresh(Context const& context)
     while (clock_.sleep(context, catalogueRefreshInterval));
 }
 
-void Providers::refreshManagedCatalogueAfterLogin(std::string_view tool)
+void Providers::refreshManagedCatalogueAfterLogin(Context const& context, std::string_view tool)
 {
     for (auto const& provider : managedProviders()) {
         if (provider->base().ID == fmt::format("{}-desktop", tool)
             && clock_.now() - provider->lastSuccessfulRefresh() >= freshAfterLogin)
-            (void)provider->RefreshCatalogue(lifetime_.context());
+            (void)provider->RefreshCatalogue(context);
     }
 }
 

@@ -31,7 +31,7 @@ public:
     void refreshManagedCataloguesInBackground();
 
     // After a sign-in to "claude", "codex", "cursor" or "opencode". Returns when the tool has answered.
-    void refreshManagedCatalogueAfterLogin(std::string_view tool);
+    void refreshManagedCatalogueAfterLogin(Context const&, std::string_view tool);
 
     // Ends a registration in progress and refuses later ones, so that the registry stays empty once it is closed.
     void stop();

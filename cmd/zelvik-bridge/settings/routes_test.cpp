@@ -104,6 +104,9 @@ TEST_F(SettingsTest, StoresSettingsAndReturnsTheStoredValues)
     for (auto const& [method, path, body, expected] : cases)
         EXPECT_EQ(send(method, path, body), expected);
     EXPECT_EQ(refreshes, 2) << "changing the environment refreshes the providers";
+
+    send("PUT", "/config/dev-environment", R"({"target":"wsl","distro":"Debian"})");
+    EXPECT_EQ(launcher.currentDevEnv(), (DevEnvironment { .Target = "wsl", .Distro = "Debian" }));
 }
 
 TEST_F(SettingsTest, DeviceSettingsAreUnavailableWithoutDeviceState)

@@ -36,7 +36,7 @@ std::string modelConfigID(std::vector<ConfigOption> const& options, std::string 
 class CursorAdapter final : public Adapter {
 public:
     CursorAdapter(Config config, Log& log, Clock const& clock)
-        : agent_(std::move(config.Transport))
+        : agent_(std::move(config.Transport), "Cursor request failed")
         , config_(std::move(config))
         , clock_(clock)
         , tasks_(Context::background(), log)
@@ -205,7 +205,7 @@ private:
         if (config_.MCP) {
             auto resolved = config_.MCP(context, request);
             if (!resolved)
-                return fail(sanitizeError(std::move(resolved).error()));
+                return fail(agent_.sanitizeError(std::move(resolved).error()));
             mcp = *std::move(resolved);
         }
         auto turn = request;
@@ -273,7 +273,7 @@ private:
                 return fail("Cursor ACP only supports proven image attachments");
             auto image = config_.ResolveImage(context, attachment);
             if (!image)
-                return fail(sanitizeError(std::move(image).error()));
+                return fail(agent_.sanitizeError(std::move(image).error()));
             if (text::isBlank(image->MIMEType) || text::isBlank(image->Data))
                 return fail("Cursor image attachment resolver returned invalid content");
             content.push_back(Object { { "type", "image" }, { "mimeType", image->MIMEType }, { "data", image->Data } });
@@ -294,7 +294,7 @@ private:
         return ended;
     }
 
-    Connection agent_;
+    RPCConnection agent_;
     Config const config_; // without the transport
     Clock const& clock_;
     Sessions sessions_;

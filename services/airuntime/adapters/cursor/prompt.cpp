@@ -24,7 +24,7 @@ std::string canonicalStopReason(std::string_view reason)
 
 // Otherwise the agent would go on. A real agent never answers the next prompt of the same session when that comes
 // before it has confirmed the end of this one, and it may miss a cancellation that comes right after the prompt.
-void cancelPrompt(Session& session, Connection& agent, Responses& responses)
+void cancelPrompt(Session& session, RPCConnection& agent, Responses& responses)
 {
     cancelRequests(session, agent);
     auto const context = Context::background().withTimeout(cancelTimeout);
@@ -35,7 +35,7 @@ void cancelPrompt(Session& session, Connection& agent, Responses& responses)
 }
 
 // The call is a task of its own, so that it can go on for a moment when the turn is cancelled.
-Result<PromptResponse> sendPrompt(Session& session, Connection& agent, Tasks& tasks, json::Array const& content)
+Result<PromptResponse> sendPrompt(Session& session, RPCConnection& agent, Tasks& tasks, json::Array const& content)
 {
     TRY(session.context().check());
     Responses responses(1);
@@ -55,7 +55,7 @@ Result<PromptResponse> sendPrompt(Session& session, Connection& agent, Tasks& ta
 
 } // namespace
 
-void runPrompt(Sessions& sessions, Session& session, Connection& agent, Tasks& tasks, json::Array const& content)
+void runPrompt(Sessions& sessions, Session& session, RPCConnection& agent, Tasks& tasks, json::Array const& content)
 {
     session.emit(EventKind::statusChanged, { .Status = "running" });
     session.prompted = true;

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/tasks.h"
-#include "services/airuntime/adapters/cursor/connection.h"
 #include "services/airuntime/adapters/cursor/session.h"
+#include "services/airuntime/rpc_connection.h"
 
 namespace zelvik::airuntime::cursor {
 
@@ -11,6 +11,6 @@ namespace zelvik::airuntime::cursor {
 inline constexpr std::chrono::seconds cancelTimeout { 3 };
 
 // Returns when the turn has ended; its session is then removed and closed.
-void runPrompt(Sessions&, Session&, Connection&, Tasks&, json::Array const& content);
+void runPrompt(Sessions&, Session&, RPCConnection&, Tasks&, json::Array const& content);
 
 } // namespace zelvik::airuntime::cursor

@@ -70,7 +70,7 @@ ApprovalEvent describeApproval(ToolCall const& call, ExecutionRequest const& req
     return approval;
 }
 
-void handlePermissionRequest(Session& session, Connection& agent, json::Raw const& id, PermissionParams params)
+void handlePermissionRequest(Session& session, RPCConnection& agent, json::Raw const& id, PermissionParams params)
 {
     if (allowsWithoutAsking(session.request)) {
         auto const scope = session.request.PermissionPosture == "auto-outward" ? "session" : "";
@@ -109,7 +109,7 @@ void handleQuestionRequest(Session& session, json::Raw const& id, std::vector<Qu
     }
 }
 
-void handleCreatePlan(Session& session, Connection& agent, json::Raw const& id, std::string_view plan)
+void handleCreatePlan(Session& session, RPCConnection& agent, json::Raw const& id, std::string_view plan)
 {
     if (auto summary = sanitizeText(plan, TextLimit::Bytes); !summary.empty())
         session.emit(EventKind::planUpdated, { .Summary = std::move(summary) });
@@ -137,7 +137,7 @@ std::optional<std::string> selectPermissionOption(
     return found == options.end() ? std::nullopt : std::optional(found->optionId);
 }
 
-void handleRequest(Sessions const& sessions, Connection& agent, RPCMessage const& message)
+void handleRequest(Sessions const& sessions, RPCConnection& agent, RPCMessage const& message)
 {
     std::shared_ptr<Session> session;
     if (message.Method == "session/request_permission") {
@@ -158,7 +158,7 @@ void handleRequest(Sessions const& sessions, Connection& agent, RPCMessage const
     agent.refuse(message.ID, invalidParams, requestEnded);
 }
 
-void cancelRequests(Session& session, Connection& agent)
+void cancelRequests(Session& session, RPCConnection& agent)
 {
     for (auto const& [id, approval] : session.approvals.takeAll())
         (void)agent.respond(approval.rpcId, cancelled());
@@ -169,7 +169,7 @@ void cancelRequests(Session& session, Connection& agent)
         agent.refuse(group->rpcId, invalidParams, requestEnded);
 }
 
-Result<> resolveApproval(Session& session, Connection& agent, ApprovalResolution const& resolution)
+Result<> resolveApproval(Session& session, RPCConnection& agent, ApprovalResolution const& resolution)
 {
     auto approval = TRY(session.approvals.take(resolution.RequestID));
     auto const putBack = [&](Error error) {
@@ -196,7 +196,7 @@ Result<> resolveApproval(Session& session, Connection& agent, ApprovalResolution
     return {};
 }
 
-Result<> resolveQuestion(Session& session, Connection& agent, QuestionResolution const& resolution)
+Result<> resolveQuestion(Session& session, RPCConnection& agent, QuestionResolution const& resolution)
 {
     auto question = TRY(session.questions.take(resolution.RequestID));
     auto const putBack = [&](Error error) {

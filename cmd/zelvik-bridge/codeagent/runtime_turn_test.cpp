@@ -1,0 +1,137 @@
+#include "codeagent/test_codeagent.h"
+
+namespace zelvik::codeagent {
+namespace {
+
+using namespace airuntimeprotocol;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+// Runs that are bound to a session of the AI runtime, whose provider is scripted.
+struct BoundRuns : TestCodeAgent {
+    BoundRuns()
+    {
+        tools.add("codex");
+        auto instance = testing::sampleProviderInstance("codex-desktop");
+        provider = std::make_shared<testing::FakeAdapter>(instance);
+        EXPECT_TRUE(runtime.registry.Register(forever, provider));
+        session = ledger
+                      ->Admit({ 7, 3 },
+                          { .ClientRequestID = "c",
+                              .Feature = "code",
+                              .Surface = "desktop",
+                              .ProviderInstanceID = "codex-desktop" },
+                          instance)
+                      .value();
+    }
+
+    runs::RunRecord run(json::Object more = {})
+    {
+        more.insert({ { "RuntimeSessionID", session.ID }, { "RuntimeSegmentID", session.SegmentID } });
+        auto const record = finished(start(std::move(more)));
+        provider->setScript({});
+        return record;
+    }
+
+    std::vector<std::string> stored()
+    {
+        return testing::outline(ledger->ListEvents({ 7, 3 }, session.ID, 0, 500).value());
+    }
+
+    std::shared_ptr<testing::FakeAdapter> provider;
+    runtime::localAIRuntimeAdmission session;
+};
+
+TEST_F(BoundRuns, TheProviderDoesTheWorkAndTheSessionRecordsIt)
+{
+    provider->setScript([](testing::FakeAdapter::Turn& turn) {
+        std::filesystem::path const folder = turn.request.WorkingDirectory;
+        EXPECT_TRUE(createFile(folder / "made", "x", Access::Ordinary));
+        turn.answer("Made it");
+    });
+    auto const record = run();
+    EXPECT_EQ(record.State, "done") << record.Error;
+    EXPECT_THAT(record.Files, ElementsAre("made"));
+    EXPECT_EQ(provider->requests().at(0).PermissionPosture, "auto");
+    auto const events = stored();
+    EXPECT_EQ(events.front(), "message.completed Mend it");
+    EXPECT_THAT(events, Contains("message.delta Made it"));
+    EXPECT_THAT(events, Contains("progress.updated"));
+    EXPECT_EQ(events.back(), "status.changed completed");
+}
+
+TEST_F(BoundRuns, RulesAndTheUserAnswerTheProvidersRequests)
+{
+    struct {
+        ApprovalEvent approval;
+        char const* answer;
+    } const cases[] = {
+        { { .RequestID = "1", .Action = "shell", .Command = "npm test" }, "ResolveApproval 1 allow once" },
+        { { .RequestID = "2", .Action = "shell", .Command = "git push" }, "ResolveApproval 2 deny once" },
+        { { .RequestID = "3", .Action = "file change", .Paths = { "src/a.c" } }, "ResolveApproval 3 allow once" },
+    };
+    for (auto const& [approval, answer] : cases) {
+        provider->setScript([&](testing::FakeAdapter::Turn& turn) {
+            turn.emit(EventKind::approvalRequested, { .Approval = approval });
+            EXPECT_EQ(turn.nextControl().value(), answer);
+            turn.answer("Done");
+        });
+        EXPECT_EQ(run().State, "done");
+    }
+
+    // Writing there changes what git runs, so the user decides, although the folder lies in the worktree.
+    provider->setScript([&](testing::FakeAdapter::Turn& turn) {
+        turn.emit(EventKind::approvalRequested,
+            { .Approval
+                = ApprovalEvent { .RequestID = "4", .Action = "file change", .Paths = { ".git/hooks/pre-commit" } } });
+        auto held = permission.broker.pendingFor(turn.request.RequestID.substr(0, turn.request.RequestID.find('-', 4)));
+        while (held.empty() && turn.context.sleep(std::chrono::milliseconds(2)))
+            held = permission.broker.pendingFor(turn.request.RequestID.substr(0, turn.request.RequestID.find('-', 4)));
+        EXPECT_THAT(post("/code-agent/permission-decision", { { "ReqID", held.at(0).ReqID }, { "Verdict", "Deny " } }),
+            HasSubstr("200 "));
+        EXPECT_EQ(turn.nextControl().value(), "ResolveApproval 4 deny once");
+        turn.answer("Done");
+    });
+    EXPECT_EQ(run().State, "done");
+}
+
+TEST_F(BoundRuns, AReadOnlyRunDeniesWritesWithoutAsking)
+{
+    provider->setScript([](testing::FakeAdapter::Turn& turn) {
+        EXPECT_EQ(turn.request.WorkspaceAccess, "read-only");
+        turn.emit(EventKind::approvalRequested,
+            { .Approval = ApprovalEvent { .RequestID = "1", .Action = "file change", .Paths = { "a" } } });
+        EXPECT_EQ(turn.nextControl().value(), "ResolveApproval 1 deny once");
+        turn.answer("Looked");
+    });
+    auto const record = run({ { "Mode", "ask" }, { "Location", "worktree" }, { "ConversationID", 5 } });
+    EXPECT_EQ(record.State, "done") << record.Error;
+}
+
+TEST_F(BoundRuns, AStoppedRunIsStoppedInItsSessionToo)
+{
+    provider->setScript([&](testing::FakeAdapter::Turn& turn) {
+        turn.emit(EventKind::messageDelta, { .Text = "Working" });
+        for (auto const& record : runs.codeAgents().list())
+            post("/code-agent/stop", { { "RunID", record.ID } });
+        EXPECT_EQ(turn.nextControl().value(), "Stop");
+    });
+    EXPECT_EQ(run().State, "stopped");
+    EXPECT_THAT(stored(), Contains("status.changed stopped"));
+    EXPECT_THAT(stored(), Not(Contains("status.changed completed")));
+}
+
+TEST_F(BoundRuns, AProviderThatDiesFailsTheRun)
+{
+    provider->setScript([](testing::FakeAdapter::Turn& turn) { turn.emit(EventKind::messageDelta, { .Text = "A" }); });
+    EXPECT_EQ(run().Error, "codex exited: the coding runtime stopped before finishing this turn");
+    provider->setScript([](testing::FakeAdapter::Turn& turn) {
+        turn.emit(EventKind::error, { .Message = "Codex request failed", .Code = "provider" });
+    });
+    EXPECT_EQ(run().Error, "codex exited: Codex request failed");
+}
+
+} // namespace
+} // namespace zelvik::codeagent

@@ -1,0 +1,112 @@
+// Turns on a coding tool through the real daemon, and what becomes of the tool.
+
+#include "test_runtime_program.h"
+#include "testing/fake_codex/fake_codex.h"
+#include "testing/script.h"
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::Contains;
+using ::testing::HasSubstr;
+
+class CodingToolProgram : public testing::RuntimeProgram {
+protected:
+    // Like npm's wrappers, the program on PATH runs the real one as its child. It also starts another process.
+    void installCodex(std::vector<testing::CodexStep> steps, std::string_view other = "/bin/sleep 1000")
+    {
+        codex.emplace(home / "codex", testing::CodexScript { .turns = { { .steps = std::move(steps) } } });
+        constexpr auto wrapper = R"([ "$1" != app-server ] || {} &
+'{}' "$@"
+exit $?)";
+        testing::addProgram(home / "bin/codex", fmt::format(wrapper, other, codex->program().string()));
+    }
+
+    void admitCodex() { admit("codex-desktop", { { "PermissionPosture", "auto" }, { "ToolProfile", "general" } }); }
+
+    // What runs in this test's home besides the daemon.
+    std::vector<ProcessInfo> tools()
+    {
+        auto processes = ownProcesses();
+        std::erase_if(processes, [&](ProcessInfo const& process) {
+            return environmentOf(process.id, "HOME") != home.path() || process.id == daemon->process().id();
+        });
+        return processes;
+    }
+
+    bool waitForTools(std::size_t count)
+    {
+        auto const context = Context::background().withTimeout(20s);
+        while (tools().size() != count && context.sleep(5ms)) { }
+        return tools().size() == count;
+    }
+
+    std::optional<testing::FakeCodex> codex;
+};
+
+TEST_F(CodingToolProgram, AToolThatIsKilledInMidTurnFailsTheTurnOnly)
+{
+    installCodex({ { .text = "Working" }, { .hang = true } });
+    startDaemon();
+    signIn();
+    admitCodex();
+    auto const seen = turn("killed", 3, [&] {
+        for (auto const& tool : tools()) {
+            if (tool.program.filename() == "fake-codex")
+                killProcessTree(tool.id);
+        }
+        return true;
+    });
+    EXPECT_THAT(testing::outline(seen),
+        ::testing::ElementsAre("message.completed Hi", "status.changed running", "message.delta Working",
+            "error provider", "status.changed failed"));
+    EXPECT_TRUE(waitForTools(0)) << "the wrapper and what it has started";
+
+    auto const thread = codex->messages("thread/start").at(0).params;
+    EXPECT_THAT(json::encode(thread), HasSubstr("--mcp-context"));
+    auto const workspace = data / "ai-runtime/providers/workspace";
+    EXPECT_TRUE(std::filesystem::is_empty(workspace)) << "the context file is removed";
+    EXPECT_EQ(send("GET", "/ai-runtime/provider-instance/")->status, 200);
+}
+
+TEST_F(CodingToolProgram, NothingIsLeftWhenTheBridgeEndsInMidTurn)
+{
+    installCodex({ { .text = "Working" }, { .hang = true } }, "/usr/bin/setsid /bin/sleep 1000");
+    startDaemon();
+    signIn();
+    admitCodex();
+    http::Headers token;
+    token.set("Authorization", "Bearer " + config().shutdown_token);
+    turn("cut off", 3, [&] {
+        EXPECT_GE(tools().size(), 3u);
+        return daemon->send("POST", "/internal/shutdown", {}, token).status == 202;
+    });
+    EXPECT_EQ(daemon->waitForExit(), 0);
+    EXPECT_TRUE(tools().empty());
+}
+
+TEST_F(CodingToolProgram, AToolThatIsInstalledLaterIsFoundByTheNextRegistration)
+{
+    startDaemon();
+    signIn();
+    auto const codexState = [&] {
+        auto const instances = json::decode<std::vector<airuntimeprotocol::ProviderInstance>>(
+            send("GET", "/ai-runtime/provider-instance/?refresh=true")->body)
+                                   .value();
+        for (auto const& instance : instances) {
+            if (instance.ID == "codex-desktop")
+                return fmt::format("{} {}", instance.Health.State, instance.Models.size());
+        }
+        return std::string("not registered");
+    };
+    EXPECT_EQ(codexState(), "unavailable 0");
+    installCodex({});
+    EXPECT_EQ(codexState(), "unavailable 0");
+    EXPECT_EQ(send("PUT", "/config/dev-environment", "{}")->status, 200);
+    EXPECT_EQ(codexState(), "ready 1");
+    admitCodex();
+}
+
+} // namespace
+} // namespace zelvik
