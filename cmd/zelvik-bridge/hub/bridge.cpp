@@ -29,6 +29,12 @@ Bridge::Bridge(Foundation prepared)
     , providers(*foundation.config, foundation.device->InstallID(), launcher, localModels, runtime.registry,
           builder.nonces, tasks, foundation.log, diagnostics)
     , runs(*foundation.config, diagnostics, [this](std::string const& runID) { permission.broker.cancelGen(runID); })
+    , openCodeEngine({ .config = *foundation.config,
+          .environment = launcher.environment(),
+          .localModels = localModels,
+          .permissions = permission.broker,
+          .generations = generation.registry,
+          .log = foundation.log })
     , tools({ .wiki = &wiki.readTools,
           .permission = &permission.tools,
           .office = &artifacts.tools,
@@ -67,7 +73,7 @@ Bridge::Bridge(Foundation prepared)
           .runtime = runtime,
           .permissions = permission.broker,
           .runs = runs,
-          .openCode = nullptr,
+          .openCode = std::bind_front(&opencode::Engine::spawnOpenCodeTask, &openCodeEngine),
           .listeners = { .onInstalled = std::bind_front(&providers::Providers::refreshManagedCatalogues, &providers),
               .onSignedIn = std::bind_front(&providers::Providers::refreshManagedCatalogueAfterLogin, &providers) },
           .tasks = tasks,

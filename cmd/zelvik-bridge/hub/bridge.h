@@ -14,6 +14,7 @@
 #include "launch/tool_launcher.h"
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
+#include "opencode/engine.h"
 #include "permission/permission.h"
 #include "providers/providers.h"
 #include "runs/runs.h"
@@ -98,6 +99,7 @@ public:
     wiki::Wiki wiki;
     providers::Providers providers;
     runs::Runs runs;
+    opencode::Engine openCodeEngine;
     mcp::ToolCatalogue tools;
     mcp::MCPServer mcp;
     chat::Chat chat;
