@@ -29,12 +29,6 @@ Bridge::Bridge(Foundation prepared)
     , providers(*foundation.config, foundation.device->InstallID(), launcher, localModels, runtime.registry,
           builder.nonces, tasks, foundation.log, diagnostics)
     , runs(*foundation.config, diagnostics, [this](std::string const& runID) { permission.broker.cancelGen(runID); })
-    , openCodeEngine({ .config = *foundation.config,
-          .environment = launcher.environment(),
-          .localModels = localModels,
-          .permissions = permission.broker,
-          .generations = generation.registry,
-          .log = foundation.log })
     , tools({ .wiki = &wiki.readTools,
           .permission = &permission.tools,
           .office = &artifacts.tools,
@@ -59,11 +53,21 @@ Bridge::Bridge(Foundation prepared)
                       providers.refreshManagedCataloguesInBackground();
                       device.registerWithCloud();
                   },
-              .refreshProviders = [this] { return providers.refreshManagedAIRuntimeProviders(); } },
+              .refreshProviders =
+                  [this] {
+                      codeAgent.codexModels.forget();
+                      return providers.refreshManagedAIRuntimeProviders();
+                  } },
           [this] { startShutdown(); })
     , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics,
           std::bind_front(&providers::Providers::refreshManagedCatalogues, &providers))
     , terminals(*foundation.config, launcher)
+    , openCodeEngine({ .config = *foundation.config,
+          .environment = launcher.environment(),
+          .localModels = localModels,
+          .permissions = permission.broker,
+          .generations = generation.registry,
+          .log = foundation.log })
     , codeAgent({ .config = *foundation.config,
           .runtimeProfile = foundation.runtime,
           .sealKey = foundation.keys.sealing ? &*foundation.keys.sealing : nullptr,

@@ -99,7 +99,6 @@ public:
     wiki::Wiki wiki;
     providers::Providers providers;
     runs::Runs runs;
-    opencode::Engine openCodeEngine;
     mcp::ToolCatalogue tools;
     mcp::MCPServer mcp;
     chat::Chat chat;
@@ -108,6 +107,7 @@ public:
     sessions::Sessions sessions;
     terminal::TerminalRoutes terminals;
     agentcli::ToolSessions toolSessions;
+    opencode::Engine openCodeEngine;
     codeagent::CodeAgent codeAgent;
 };
 
