@@ -56,7 +56,7 @@ private:
         if (usesThreadWorkspace(record))
             folder = TRY(threadWorkspace(record, base)).native();
         auto const images = TRY(imageFiles(folder));
-        auto const task = taskWithImages(record.Cli, record.Task, images.names());
+        auto const task = taskWithImages(record, images.names());
         auto const turn = services_.runtimeTurns.runCodeAgentAdapterTurn(context_, run_, folder, task, generation_);
         return within(record.Cli + " exited",
             turn ? *turn : services_.tools.runAskTurn(context_, run_, folder, task, images.names(), onLine()));
@@ -126,7 +126,7 @@ private:
             return services_.openCode(context_, run_, record.Task, onLine());
         auto const& folder = record.runDir();
         auto const images = TRY(imageFiles(folder));
-        auto const task = taskWithImages(record.Cli, record.Task, images.names());
+        auto const task = taskWithImages(record, images.names());
         if (auto const turn = services_.runtimeTurns.runCodeAgentAdapterTurn(context_, run_, folder, task, generation_))
             return *turn;
         return services_.tools.runEditTurn(context_, run_, folder, task, images.names(), onLine());
