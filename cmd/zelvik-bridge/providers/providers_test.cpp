@@ -28,6 +28,8 @@ struct ProvidersTest : ::testing::Test {
     ProvidersTest() { providers.start(); }
     ~ProvidersTest() override
     {
+        providers.stop();
+        (void)registry.Close();
         root.cancel();
         models.Shutdown();
         tasks.join(std::chrono::seconds(30));
