@@ -106,12 +106,23 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
     }
     TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Ordinary)));
     Path const folder = store_.worktreesFolder() / runID;
-    (void)deleteWorktree(source, folder);
-    TRY(removeBranch(context, source, branch));
+    std::error_code failure;
+    if (std::filesystem::exists(std::filesystem::symlink_status(folder, failure)))
+        (void)deleteWorktree(source, folder);
 
-    auto const base = git::resolveBase(context, source, baseBranch);
-    if (auto const added = gitRun(context, source, { "worktree", "add", folder.native(), "-b", branch, base });
-        !added) {
+    auto const add = [&](std::string const& base) {
+        return gitRun(context, source, { "worktree", "add", folder.native(), "-b", branch, base });
+    };
+    auto added = add(baseBranch);
+    if (!added) {
+        // Git refuses a branch or a worktree that an earlier run has left, and a base that exists only on origin. These
+        // are rare, and looking for them first would delay every run.
+        (void)deleteWorktree(source, folder);
+        TRY(context.check());
+        TRY(removeBranch(context, source, branch));
+        added = add(git::resolveBase(context, source, baseBranch));
+    }
+    if (!added) {
         (void)deleteWorktree(source, folder);
         return fail(worktreeError(added.error()));
     }
