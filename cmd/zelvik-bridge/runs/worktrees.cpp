@@ -7,6 +7,8 @@
 #include "runs/dependency_links.h"
 #include "runs/local_checkout.h"
 
+#include <future>
+
 namespace zelvik::runs {
 
 using git::gitRun;
@@ -110,6 +112,8 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
     if (std::filesystem::exists(std::filesystem::symlink_status(folder, failure)))
         (void)deleteWorktree(source, folder);
 
+    // Git searches the source checkout while it creates the worktree.
+    auto ignoredPaths = std::async(std::launch::async, [&] { return ignoredDepPaths(context, source); });
     auto const add = [&](std::string const& base) {
         return gitRun(context, source, { "worktree", "add", folder.native(), "-b", branch, base });
     };
@@ -131,7 +135,7 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
         (void)gitRun(Context::background(), source, { "branch", "-D", branch });
         return fail(excluded.error());
     }
-    linkIgnoredDeps(context, source, folder);
+    linkIgnoredDeps(context, source, folder, ignoredPaths.get());
     return folder;
 }
 
@@ -151,7 +155,7 @@ Result<Path> Worktrees::setupThreadWorkspace(Context const& context, Path const&
     } else {
         TRY(addThreadWorktree(context, source, folder, branch, baseBranch));
     }
-    linkIgnoredDeps(context, source, folder);
+    linkIgnoredDeps(context, source, folder, ignoredDepPaths(context, source));
     return folder;
 }
 
