@@ -102,5 +102,14 @@ TEST(TimeText, WritesTheLocalOffset)
     }
 }
 
+TEST(TimeText, WritesDurationsWithoutLeadingZeroUnits)
+{
+    using namespace std::chrono_literals;
+    std::pair<Duration, char const*> const cases[] = { { 0s, "0ms" }, { 250ms, "250ms" }, { 1500ms, "1.5s" },
+        { 60s, "1m0s" }, { 605s, "10m5s" }, { 90min, "1h30m0s" } };
+    for (auto const& [duration, text] : cases)
+        EXPECT_EQ(formatDuration(duration), text);
+}
+
 } // namespace
 } // namespace zelvik

@@ -152,4 +152,17 @@ std::string formatLogTime(Time time)
         std::chrono::duration_cast<std::chrono::microseconds>(time - whole).count());
 }
 
+std::string formatDuration(Duration duration)
+{
+    using namespace std::chrono;
+    if (duration < 1s)
+        return fmt::format("{}ms", duration / 1ms);
+    auto const minutes = duration / 1min;
+    auto const rest = fmt::format("{}s", static_cast<double>(duration % 1min / 1ms) / 1000);
+    if (minutes == 0)
+        return rest;
+    return minutes < 60 ? fmt::format("{}m{}", minutes, rest)
+                        : fmt::format("{}h{}m{}", minutes / 60, minutes % 60, rest);
+}
+
 } // namespace zelvik

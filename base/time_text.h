@@ -21,4 +21,7 @@ Result<Time> parseRfc3339(std::string_view);
 // "2026/12/26 10:01:50.250000" in local time, for log lines.
 std::string formatLogTime(Time);
 
+// "1h30m0s", "2m0s", "1.5s" or "250ms".
+std::string formatDuration(Duration);
+
 } // namespace zelvik

@@ -20,9 +20,9 @@ json::Object with(json::Object object, std::string_view key, json::Value value)
 
 } // namespace
 
-FakeOpencode::FakeOpencode()
+FakeOpencode::FakeOpencode(int port)
     : providers_(defaultProviders)
-    , server_(http::Server::listen(0, std::bind_front(&FakeOpencode::handle, this), silentLog()).value())
+    , server_(http::Server::listen(port, std::bind_front(&FakeOpencode::handle, this), silentLog()).value())
     , thread_([this] { (void)server_->serve(); })
 {
 }

@@ -58,7 +58,7 @@ public:
     };
     using Script = std::function<void(Turn&)>;
 
-    FakeOpencode();
+    explicit FakeOpencode(int port = 0);
     ~FakeOpencode();
 
     std::string url() const;

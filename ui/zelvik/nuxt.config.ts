@@ -1,13 +1,14 @@
 import { createHash } from 'node:crypto'
 
 // Pages may only load their own scripts, styles and images, and only connect to loopback. Nuxt puts one inline script
-// into each page, which is allowed by its hash.
+// into each page, which is allowed by its hash. The terminal writes its own style sheet.
 function withContentSecurityPolicy(html: string): string {
   const inlineScripts = [...html.matchAll(/<script>([^]*?)<\/script>/g)]
   const digests = inlineScripts.map(([, script]) => `'sha256-${createHash('sha256').update(script!).digest('base64')}'`)
   const policy = [
     "default-src 'self'",
     ["script-src 'self'", ...digests].join(' '),
+    "style-src 'self' 'unsafe-inline'",
     "connect-src 'self' http://127.0.0.1:* ws://127.0.0.1:*",
     "object-src 'none'",
     "frame-src 'none'",

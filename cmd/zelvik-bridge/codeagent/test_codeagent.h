@@ -57,6 +57,7 @@ struct TestCodeAgent : ::testing::Test, testing::GitSandbox {
         for (auto const limit = forever.withTimeout(std::chrono::seconds(30));
              !generation->isDone() && limit.sleep(std::chrono::milliseconds(2));) { }
         EXPECT_TRUE(generation->isDone());
+        (void)run->lockLifecycle(); // the task holds it until the session has been told
         return run->record();
     }
 
@@ -90,7 +91,7 @@ struct TestCodeAgent : ::testing::Test, testing::GitSandbox {
         .runtime = runtime,
         .permissions = permission.broker,
         .runs = runs,
-        .openCode = nullptr,
+        .openCode = [](auto&&...) -> Result<> { throw std::runtime_error("the engine is broken"); },
         .listeners = { [](Context const&) {}, [](Context const&, std::string const&) {} },
         .tasks = tasks,
         .log = log,

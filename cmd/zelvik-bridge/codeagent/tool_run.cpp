@@ -3,6 +3,7 @@
 #include "agentcli/codex_output.h"
 #include "base/crypto.h"
 #include "base/text.h"
+#include "codeagent/runtime_turn.h"
 #include "launch/open_router.h"
 #include "platform/system.h"
 
@@ -29,9 +30,11 @@ std::string threadSessionKey(std::uint64_t conversationID, std::string_view cli)
     return fmt::format("code-thread:{}:{}", conversationID, text::toLower(text::trim(cli)));
 }
 
-std::string taskWithImages(std::string_view cli, std::string task, std::vector<std::string> const& images)
+std::string taskWithImages(runs::RunRecord const& run, std::vector<std::string> const& images)
 {
-    if (cli == "claude" && !images.empty())
+    std::string task = run.Task;
+    bool const areArguments = run.Cli == "codex" && !RuntimeTurns::adapterTurnOwnsRun(run);
+    if (!areArguments && !images.empty())
         task += "\n\nAttached screenshots are available in the working directory. Inspect them as image input:\n- "
             + text::join(images, "\n- ");
     return task;

@@ -76,6 +76,18 @@ std::optional<Installed> LocalModels::preferredInstalledModel() const
     return preferred == models.end() ? models.front() : *preferred;
 }
 
+Result<std::string> LocalModels::pickLocalModel() const
+{
+    auto const config = config_.snapshot();
+    if (auto const preferred = text::trim(config.preferred_local_model); !preferred.empty())
+        return std::string(preferred);
+    auto const installed = TRY(within("list installed models", ListInstalled()));
+    auto const model = std::ranges::find(installed, ModelKind::Llm, &Installed::Kind);
+    if (model == installed.end())
+        return fail("no local model installed; visit Setup -> Local Models");
+    return model->ID;
+}
+
 Engine LocalModels::resolvedEngine(Context const& context) const
 {
     return llmserver::resolvedEngine(context, config_.snapshot().local_model_engine, log_);

@@ -30,6 +30,9 @@ public:
     // The chat model that the settings prefer, else the first one.
     std::optional<Installed> preferredInstalledModel() const;
 
+    // The id of the model that the settings prefer, even if it is not installed, else of the first chat model.
+    Result<std::string> pickLocalModel() const;
+
     // ---- Servers
 
     // Probes the hardware when the setting is "auto", so call it once per request.

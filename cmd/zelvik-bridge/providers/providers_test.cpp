@@ -4,9 +4,11 @@
 #include "testing/environment_variable.h"
 #include "testing/error_text.h"
 #include "testing/fake_adapter.h"
+#include "testing/fake_codex/fake_codex.h"
 #include "testing/fake_model.h"
 #include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
+#include "testing/test_clock.h"
 
 #include <gmock/gmock.h>
 
@@ -62,13 +64,14 @@ struct ProvidersTest : ::testing::Test {
     testing::EnvironmentVariable const bundled { "ZELVIK_BUNDLED_MODELS_DIR", home / "bundled" };
     ConfigStore config { home / "config.json", { .local_model_engine = "cpu", .local_data_dir = home.path() } };
     testing::RecordedLog log;
+    testing::TestClock clock;
     Cancellation root { context };
     Tasks tasks { root.context(), log };
     llmserver::LocalModels models { config, tasks, log };
     runtime::localAIRuntimeRegistry registry { log };
     launch::ToolLauncher launcher { log, launch::Environment({ "PATH=" + (home / "bin").string() }) };
     builder::ToolNonces nonces;
-    Providers providers { config, " install-1 ", launcher, models, registry, nonces, tasks, log, log };
+    Providers providers { config, " install-1 ", launcher, models, registry, nonces, tasks, log, log, clock };
 };
 
 TEST_F(ProvidersTest, RegistersAtStartAndAfterARefreshButNotAfterStop)
@@ -90,12 +93,40 @@ TEST_F(ProvidersTest, RegistersAtStartAndAfterARefreshButNotAfterStop)
     EXPECT_THAT(registered(), ElementsAre());
 }
 
+TEST_F(ProvidersTest, AsksAToolForItsModelsAfterASignIn)
+{
+    ASSERT_EQ(clock.waitForSleeper(), std::chrono::minutes(30)) << "the refresh at the start has ended";
+    testing::FakeCodex const codex(home / "bin");
+    ASSERT_TRUE(providers.refreshManagedAIRuntimeProviders());
+    auto const asked = [&] { return codex.messages("model/list").size(); };
+
+    providers.refreshManagedCatalogueAfterLogin(context, "cursor");
+    EXPECT_EQ(asked(), 0u);
+    providers.refreshManagedCatalogueAfterLogin(context, "codex");
+    auto const first = asked();
+    EXPECT_GT(first, 0u);
+    clock.advance(std::chrono::seconds(59));
+    providers.refreshManagedCatalogueAfterLogin(context, "codex");
+    EXPECT_EQ(asked(), first);
+    clock.advance(std::chrono::seconds(1));
+    providers.refreshManagedCatalogueAfterLogin(context, "codex");
+    auto const second = asked();
+    EXPECT_GT(second, first);
+
+    Cancellation left(context);
+    left.cancel();
+    providers.refreshManagedCatalogues(left.context());
+    EXPECT_EQ(asked(), second);
+    providers.refreshManagedCatalogues(context);
+    EXPECT_GT(asked(), second);
+}
+
 TEST_F(ProvidersTest, RegistersNothingWithoutItsFolders)
 {
     providers.stop();
     log.take();
     ASSERT_TRUE(config.change([&](Config& changed) { changed.local_data_dir = home / "config.json"; }));
-    Providers broken { config, " ", launcher, models, registry, nonces, tasks, log, log };
+    Providers broken { config, " ", launcher, models, registry, nonces, tasks, log, log, clock };
     ASSERT_TRUE(registry.Close());
     broken.start();
     EXPECT_THAT(registered(), ElementsAre());

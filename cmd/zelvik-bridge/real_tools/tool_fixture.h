@@ -18,6 +18,10 @@ protected:
         , environment_(prepareToolHome(home.path(), temporary_.path(), model.url()))
     {
         makeFolder(project, Access::Private).value();
+        // The daemon gives OpenCode a data folder of its own.
+        Path const openCodeData = data / "ai-runtime/providers/opencode/data";
+        makeFolder(openCodeData, Access::Private).value();
+        std::filesystem::copy(home / ".local/share/opencode", openCodeData / "opencode");
     }
 
     void TearDown() override
@@ -47,15 +51,13 @@ protected:
     // Starts the daemon, signs in to the sample workspace and syncs its documents.
     void startDaemon()
     {
-        RuntimeProgram::startDaemon(environment_);
+        auto environment = environment_;
+        environment.push_back("ZELVIK_CLAUDE_HELPER_DIR=" ZELVIK_CLAUDE_HELPER);
+        RuntimeProgram::startDaemon(environment);
         signIn();
         ASSERT_EQ(daemon->send("POST", "/sync").status, 200);
     }
 
-    Path const project = home / "project";
-    ScriptedModel model;
-
-private:
     // The command lines of the processes that were started with this test's home folder.
     std::vector<std::string> remainingProcesses() const
     {
@@ -67,6 +69,10 @@ private:
         return commands;
     }
 
+    Path const project = home / "project";
+    ScriptedModel model;
+
+private:
     TemporaryHome const temporary_;
     std::vector<std::string> const environment_;
 };

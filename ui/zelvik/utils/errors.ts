@@ -58,6 +58,29 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The recording stopped unexpectedly.',
     'The transcript so far is kept. Check that your devices are connected, then start a new recording.',
   ],
+  [/^install .*: /, 'The tool could not be installed.', 'What the installer said is shown below. Then try again.'],
+  [
+    /top-level folder$/,
+    'This folder is not the top of a git project.',
+    'Choose the folder that has the folder ".git" in it.',
+  ],
+  [/^detached HEAD/, 'No branch is checked out in this project.', 'Check one out, then choose the project again.'],
+  [
+    /^enter a valid git URL/,
+    'This is not the address of a git repository.',
+    'It begins with https://, ssh:// or git@, as the page of the repository shows it.',
+  ],
+  [
+    /^(git clone|git fetch|repository clone|repository refresh)/,
+    'The repository could not be fetched.',
+    'Check the address and the connection. Git has to be able to sign in there without asking.',
+  ],
+  [
+    /^git push failed/,
+    'The branch could not be pushed.',
+    'The details say why. Git has to be able to sign in there without asking.',
+  ],
+  [/^no pending request/, 'This request is no longer open.', 'It was answered elsewhere, or the tool has gone on.'],
   [/^Bridge authentication is required/, 'You are not signed in.', 'Sign in on the Start page.'],
   [
     /^reconnect to Zelvik|^offline AI authorization/,

@@ -2,6 +2,7 @@
 
 #include "net/loopback_port.h"
 #include "services/airuntime/adapters/opencode/server_client.h"
+#include "services/airuntime/adapters/opencode/server_process.h"
 
 namespace zelvik::airuntime::opencode {
 
@@ -19,16 +20,9 @@ std::map<std::string, std::string> const environment {
 } // namespace
 
 struct ManagedServer::Running {
-    explicit Running(Context const& lifetime)
-        : alive(lifetime)
-    {
-    }
-
-    std::string baseURL;
-    bool ready = false;                    // used under ensuring_ only
-    Cancellation alive;                    // ends when the process exits or is to be killed
-    std::unique_ptr<ChildProcess> process; // destroyed before what its listeners use
-    std::optional<OnCancel> killWithLifetime;
+    std::shared_ptr<ServerProcess> const process;
+    OnCancel const killWithLifetime;
+    bool ready = false; // used under ensuring_ only
 };
 
 ManagedServer::ManagedServer(
@@ -46,9 +40,9 @@ Result<ServerInfo> ManagedServer::Ensure(Context const& context)
     auto server = running();
     auto const answers = [&] {
         // During a turn the server can take a second to answer.
-        return !server->ready || isServerReady(context, server->baseURL, 5s);
+        return !server->ready || isServerReady(context, server->process->baseURL(), 5s);
     };
-    if (server && (server->alive.context().ended() || !answers())) {
+    if (server && (server->process->hasEnded() || !answers())) {
         TRY(context.check());
         stop(server);
         server = nullptr;
@@ -56,17 +50,14 @@ Result<ServerInfo> ManagedServer::Ensure(Context const& context)
     if (!server)
         server = TRY(start());
     if (!server->ready) {
-        Cancellation waiting(context);
-        OnCancel const stopWaiting(server->alive.context(), [&] { waiting.cancel(); });
-        if (auto const ready = waitForOpencode(waiting.context(), server->baseURL, clock_); !ready) {
+        if (auto const ready = server->process->waitUntilReady(context, clock_); !ready) {
             TRY(context.check());
-            bool const ended = server->alive.context().ended();
             stop(server);
-            return fail(ended ? Error("OpenCode server ended before it was ready") : ready.error());
+            return fail(ready.error());
         }
         server->ready = true;
     }
-    return ServerInfo { .BaseURL = server->baseURL };
+    return ServerInfo { .BaseURL = server->process->baseURL() };
 }
 
 void ManagedServer::Close()
@@ -79,13 +70,9 @@ Result<std::shared_ptr<ManagedServer::Running>> ManagedServer::start()
 {
     TRY(lifetime_.check());
     auto const port = TRY(freeLoopbackPort());
-    auto const command = TRY(makeCommand_(
-        { "--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port), "--print-logs" }, environment));
-    auto server = std::make_shared<Running>(lifetime_);
-    server->baseURL = fmt::format("http://127.0.0.1:{}", port);
-    server->process = TRY(ChildProcess::start(
-        command, { .onErrorLine = logLine_, .onExit = [alive = &server->alive](Exit) { alive->cancel(); } }));
-    server->killWithLifetime.emplace(lifetime_, [process = server->process.get()] { process->kill(); });
+    auto const command = TRY(makeCommand_(ServerProcess::arguments(port), environment));
+    auto const process = TRY(ServerProcess::start(command, port, logLine_));
+    std::shared_ptr<Running> const server(new Running { process, { lifetime_, [process] { process->kill(); } } });
     std::lock_guard lock(mutex_);
     running_ = server;
     return server;
@@ -98,11 +85,7 @@ void ManagedServer::stop(std::shared_ptr<Running> const& server)
         if (running_ == server)
             running_ = nullptr;
     }
-    server->alive.cancel();
-    // The commands that OpenCode runs are in process groups of their own.
-    if (int const id = server->process->id())
-        killProcessTree(id);
-    (void)server->process->wait(Context::background());
+    server->process->stop();
 }
 
 std::shared_ptr<ManagedServer::Running> ManagedServer::running() const

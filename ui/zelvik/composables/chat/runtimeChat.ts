@@ -3,7 +3,7 @@
 
 import { reactive } from 'vue'
 import type { Chat, ChatState } from './chat'
-import { admit, eventsAfter, postToSession, runTurn } from './sessionRoutes'
+import { admitToConversation, eventsAfter, postToSession, runTurn } from './sessionRoutes'
 import { findWikiHits } from './wikiHits'
 import { sleep } from '../useBridge'
 import { batched } from '../../utils/chat/batch'
@@ -107,7 +107,7 @@ export class RuntimeChat implements Chat {
       session.selection = selection
       this.save()
     }
-    const admission = await admit(id, session)
+    const admission = await admitToConversation(id, session)
     // A known session also gets a new id if the ledger no longer has it.
     if (admission.ID !== session.id) sessions.push({ ...session, id: admission.ID, steering: [] })
     return admission

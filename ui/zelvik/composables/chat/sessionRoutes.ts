@@ -2,7 +2,7 @@
 
 import { fetchBridge, requestBridge } from '../useBridge'
 import type { Session } from '../../utils/chat/conversations'
-import type { Admission, RuntimeEvent } from '../../utils/chat/protocol'
+import type { Admission, Posture, RuntimeEvent } from '../../utils/chat/protocol'
 import { readEventStream } from '../../utils/eventStream'
 
 const PAGE_SIZE = 500
@@ -13,22 +13,31 @@ const sessionPath = (...parts: string[]) => `/ai-runtime/session/${parts.map(enc
 export const postToSession = (parts: string[], body: object) =>
   requestBridge<unknown>(sessionPath(...parts), { method: 'POST', body })
 
+interface AdmissionRequest {
+  ClientRequestID: string
+  TransitionClientRequestID?: string
+  LogicalConversationID: string
+  Feature: string
+  ProviderInstanceID: string
+  Model: string
+  PermissionPosture: Posture
+  ToolProfile: string
+}
+
 /** Creates the session or switches it to its selection, as needed. Repeating it changes nothing. */
-export const admit = (conversationId: string, { admissionKey, selection, posture, toolProfile }: Session) =>
-  requestBridge<Admission>(sessionPath(), {
-    method: 'POST',
-    retry: true,
-    body: {
-      ClientRequestID: admissionKey,
-      TransitionClientRequestID: selection.key,
-      LogicalConversationID: `conversation:${conversationId}`,
-      Feature: 'general',
-      Surface: 'desktop',
-      ProviderInstanceID: selection.providerId,
-      Model: selection.modelId,
-      PermissionPosture: posture,
-      ToolProfile: toolProfile,
-    },
+export const admitSession = (request: AdmissionRequest) =>
+  requestBridge<Admission>(sessionPath(), { method: 'POST', retry: true, body: { ...request, Surface: 'desktop' } })
+
+export const admitToConversation = (id: string, { admissionKey, selection, posture, toolProfile }: Session) =>
+  admitSession({
+    ClientRequestID: admissionKey,
+    TransitionClientRequestID: selection.key,
+    LogicalConversationID: `conversation:${id}`,
+    Feature: 'general',
+    ProviderInstanceID: selection.providerId,
+    Model: selection.modelId,
+    PermissionPosture: posture,
+    ToolProfile: toolProfile,
   })
 
 /** All events after a sequence. As sequences have no gaps, several pages can be requested at once. */

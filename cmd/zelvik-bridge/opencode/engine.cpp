@@ -1,0 +1,173 @@
+#include "opencode/engine.h"
+
+#include "base/text.h"
+#include "generation/registry.h"
+#include "launch/managed_tool.h"
+#include "lib/bridgeprotocol/execution.h"
+#include "net/loopback_port.h"
+#include "opencode/settings.h"
+#include "opencode/turn.h"
+#include "services/airuntime/adapters/opencode/server_process.h"
+
+namespace zelvik::opencode {
+
+using airuntime::opencode::ServerClient;
+using airuntime::opencode::ServerProcess;
+
+namespace {
+
+class EngineTask {
+public:
+    EngineTask(Context const& context, Engine::Services const& services, runs::codeAgentRun const& run,
+        std::string const& task, Emit const& emit)
+        : context_(context)
+        , services_(services)
+        , run_(run)
+        , record_(run.record())
+        , task_(task)
+        , emit_(emit)
+    {
+    }
+
+    Result<> execute()
+    {
+        auto baseURL = services_.environment.value("OPENCODE_SERVE_URL");
+        Path program;
+        if (baseURL.empty())
+            program = TRY(launch::resolveOpencodeBinary(services_.environment));
+        if (text::isBlank(record_.Model) && run_.parameters().engineProvider != "subscription")
+            return fail("no model was selected for the opencode engine");
+        auto const backend = TRY(resolveOpencodeBackend(context_, run_, services_.config, services_.localModels,
+            services_.environment.value("OPENCODE_REASONING_EFFORT")));
+        services_.log("opencode: task start provider={} slug={} localBaseURL={} keyed={}", backend.providerID,
+            backend.modelSlug, text::quote(backend.baseURL), !backend.serveEnv.empty());
+
+        auto const settings = TRY(within("could not write the opencode config", writeSettings(backend)));
+        std::shared_ptr<ServerProcess> server; // killed when this returns
+        if (baseURL.empty()) {
+            server = TRY(startServer(program, backend, settings));
+            TRY(within("opencode did not become ready", server->waitUntilReady(context_, services_.clock)));
+            baseURL = server->baseURL();
+        } else {
+            TRY(within("opencode did not become ready",
+                airuntime::opencode::waitForOpencode(context_, baseURL, services_.clock)));
+        }
+        services_.log("opencode: serve ready on {}", baseURL);
+        return runTurns(ServerClient(baseURL, record_.runDir()), backend);
+    }
+
+private:
+    // Returns the settings that the server gets in its environment.
+    Result<json::Object> writeSettings(opencodeBackend const& backend)
+    {
+        auto const safety = opencodeSafetyConfig(record_.Posture);
+        if (backend.configured)
+            return safety;
+        auto const runConfig = opencodeRunConfig(backend, record_.Posture);
+        bool const isUsersCheckout = record_.runDir() == record_.Workspace;
+        bool const written = TRY(writeOpencodeRunConfig(context_, record_.runDir(), isUsersCheckout, runConfig));
+        return written ? safety : withRunConfig(safety, runConfig);
+    }
+
+    Result<std::shared_ptr<ServerProcess>> startServer(
+        Path const& program, opencodeBackend const& backend, json::Object const& settings)
+    {
+        auto const port = TRY(within("could not allocate a port for opencode", freeLoopbackPort()));
+        auto additions = run_.credentials.current().subscriptionEnv;
+        additions.insert(additions.end(), backend.serveEnv.begin(), backend.serveEnv.end());
+        additions.push_back("OPENCODE_CONFIG_CONTENT=" + json::encode(json::Value(settings)));
+        auto command = services_.environment.command(program, ServerProcess::arguments(port), additions);
+        command.folder = record_.runDir();
+        return within("could not start opencode",
+            ServerProcess::start(command, port,
+                [this, &backend](std::string_view line) { logServerLine(backend.withoutKey(std::string(line))); }));
+    }
+
+    void logServerLine(std::string const& line)
+    {
+        services_.log("opencode-serve: {}", line);
+        if (text::toLower(line).contains("error"))
+            emit_(fmt::format("{}\n", line));
+    }
+
+    Result<> runTurns(ServerClient const& client, opencodeBackend const& backend)
+    {
+        opencodeEventStats stats(services_.clock);
+        EventPump events(emit_, stats);
+        Cancellation streaming(context_);
+        Tasks tasks(streaming.context(), services_.log); // joined before the objects above are destroyed
+        tasks.start("OpenCode events", [&](Context const& stream) {
+            events.pumpOpencodeEvents(stream, client, [&](opencodePermission const& permission) {
+                tasks.start("OpenCode permission", [this, &client, &stats, permission](Context const& context) {
+                    adjudicateOpencodePermission(context, client, stats, permission);
+                });
+            });
+        });
+        if (backend.providerID == "openrouter") {
+            tasks.start("OpenRouter probe", [&](Context const& context) {
+                auto const url = fmt::format("{}/key", bridgeprotocol::CanonicalEndpoint("openrouter"));
+                probeOpenRouter(context, url, run_.credentials.current().openRouter.APIKey, services_.log);
+            });
+        }
+
+        auto const model = text::trim(record_.Model);
+        emit_(fmt::format("Running opencode with {}...\n\n", model.empty() ? "your configured default model" : model));
+        auto const settings = TurnSettings::from(services_.environment);
+        TurnServices const turn {
+            client,
+            backend,
+            events,
+            stats,
+            emit_,
+            settings,
+            tasks,
+            services_.log,
+            services_.clock,
+        };
+        auto const outcome = tryTurns(turn);
+        streaming.cancel();
+        return outcome;
+    }
+
+    Result<> tryTurns(TurnServices const& turn)
+    {
+        auto const attempts = turn.settings.attempts;
+        for (int attempt = 1;; ++attempt) {
+            auto const outcome = runOpencodeTurn(context_, turn, record_.Task, task_, attempt);
+            if (outcome || !outcome.error().is(errOpencodeStall) || attempt == attempts)
+                return outcome;
+            services_.log("opencode: turn stalled (attempt {}/{}), retrying with a fresh session: {}", attempt,
+                attempts, outcome.error().text());
+            emit_("\nThe model stalled; retrying this step...\n");
+        }
+    }
+
+    void adjudicateOpencodePermission(Context const& context, ServerClient const& client, opencodeEventStats& stats,
+        opencodePermission const& permission) const
+    {
+        opencodeEventStats::WaitingForUser const waiting(stats);
+        auto const decision
+            = decidePermission(context, services_.permissions, run_, services_.generations.get(record_.ID), permission);
+        // Never "always": OpenCode would then allow commands that the user has not seen, also in other sessions. The
+        // broker remembers what is allowed for the session.
+        (void)client.replyPermission(
+            context, permission.SessionID, permission.ID, decision.isAllowed() ? "once" : "reject");
+    }
+
+    Context const context_;
+    Engine::Services const& services_;
+    runs::codeAgentRun const& run_;
+    runs::RunRecord const record_;
+    std::string const& task_;
+    Emit const& emit_;
+};
+
+} // namespace
+
+Result<> Engine::spawnOpenCodeTask(
+    Context const& context, runs::codeAgentRun const& run, std::string const& task, Emit const& emit) const
+{
+    return EngineTask(context, services_, run, task, emit).execute();
+}
+
+} // namespace zelvik::opencode

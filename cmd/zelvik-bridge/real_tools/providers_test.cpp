@@ -1,0 +1,165 @@
+// AI turns on the real tools through the daemon.
+
+#include "tool_fixture.h"
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using airuntimeprotocol::EventEnvelope;
+namespace EventKind = airuntimeprotocol::EventKind;
+using ::testing::AnyOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+
+auto const isInterrupted = AnyOf("status.changed cancelled", "status.changed interrupted");
+
+class ToolProvider : public testing::RealTools, public ::testing::WithParamInterface<std::string> {
+protected:
+    void SetUp() override
+    {
+        for (auto const* const tool : { "claude", "codex", "opencode" }) {
+            if (tool != GetParam())
+                std::filesystem::remove(home / "bin" / tool); // or else the daemon would start it too
+        }
+        startDaemon();
+        // On a busy computer a tool may need more time to start than the daemon gives it in one request.
+        auto const context = Context::background().withTimeout(120s);
+        while (describe().Health.State != "ready" && context.sleep(100ms)) { }
+    }
+
+    airuntimeprotocol::ProviderInstance describe() const
+    {
+        auto const listed = send("GET", "/ai-runtime/provider-instance/").value();
+        auto const providers = json::decode<std::vector<airuntimeprotocol::ProviderInstance>>(listed.body).value();
+        auto const found = std::ranges::find(providers, providerId, &airuntimeprotocol::ProviderInstance::ID);
+        return found == providers.end() ? airuntimeprotocol::ProviderInstance() : *found;
+    }
+
+    void beginSession()
+    {
+        admit(providerId, { { "PermissionPosture", "auto-accept-edits" }, { "ToolProfile", "chat:general" } });
+    }
+
+    // Runs the conversation's next turn. `onEvent` gets each event when it arrives.
+    Events ask(std::string const& input, std::function<void(EventEnvelope const&)> const& onEvent = {})
+    {
+        json::Object request { { "RequestID", fmt::format("turn-{}", turns_) }, { "Input", input },
+            { "Resume", turns_ > 0 } };
+        ++turns_;
+        return turn(std::move(request), [&](Events const& seen) {
+            if (onEvent)
+                onEvent(seen.back());
+            return true;
+        });
+    }
+
+    void answer(airuntimeprotocol::ApprovalEvent const& approval, std::string_view decision) const
+    {
+        auto const path = sessionPath("approval/" + text::percentEncode(approval.RequestID));
+        EXPECT_EQ(send("POST", path, json::encode(json::Object { { "Decision", decision } })).value().status, 200);
+    }
+
+    void interrupt() const
+    {
+        auto const segment = json::encode(json::Object { { "SegmentID", session.SegmentID } });
+        EXPECT_EQ(send("POST", sessionPath("interrupt"), segment).value().status, 200);
+    }
+
+    // Runs a turn whose command needs an approval, and gives this answer. Returns the commands that were asked about.
+    std::vector<std::string> runCommandTurn(std::string const& command, std::string_view decision)
+    {
+        model.script({ testing::runCommandOutsideSandbox(command), testing::say("Understood.") });
+        std::vector<std::string> commands;
+        ask("Try it", [&](EventEnvelope const& event) {
+            if (event.Kind != EventKind::approvalRequested)
+                return;
+            commands.push_back(event.Data.Approval->Command);
+            answer(*event.Data.Approval, decision);
+        });
+        return commands;
+    }
+
+    std::string const providerId = GetParam() + "-desktop";
+    Path const workspace = data / "ai-runtime/providers/workspace"; // where the tools run
+
+private:
+    int turns_ = 0;
+};
+
+auto const nameOf = [](auto const& info) { return info.param; };
+INSTANTIATE_TEST_SUITE_P(, ToolProvider, ::testing::Values("claude", "codex", "opencode"), nameOf);
+
+TEST_P(ToolProvider, IsReadyAndListsItsModels)
+{
+    auto const provider = describe();
+    EXPECT_EQ(provider.Health.State, "ready") << provider.Health.Message;
+    EXPECT_THAT(provider.Models, Not(IsEmpty()));
+}
+
+TEST_P(ToolProvider, RemembersTheConversation)
+{
+    beginSession();
+    model.script({ testing::say("It needs descaling."), testing::say("With vinegar.") });
+    EXPECT_THAT(testing::outline(ask("Why is the kettle slow?")), Contains("message.completed It needs descaling."));
+    EXPECT_THAT(testing::outline(ask("How?")), Contains("message.completed With vinegar."));
+    ASSERT_EQ(model.requests().size(), 2u);
+    EXPECT_THAT(json::encode(model.requests()[1].body), HasSubstr("It needs descaling."));
+}
+
+TEST_P(ToolProvider, SearchesTheWiki)
+{
+    beginSession();
+    model.script({ testing::callMcpTool("zelvik_search", { { "query", "tomatoes" } }), testing::say("See the rota.") });
+    EXPECT_THAT(testing::outline(ask("Who waters the tomatoes?")), Contains("message.completed See the rota."));
+    ASSERT_EQ(model.requests().size(), 2u);
+    EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Watering rota"));
+}
+
+TEST_P(ToolProvider, RunsACommandOnlyWhenItIsAllowed)
+{
+    beginSession();
+    EXPECT_THAT(runCommandTurn("touch denied", "deny"), ElementsAre(HasSubstr("touch denied")));
+    EXPECT_FALSE(exists(workspace / "denied"));
+    EXPECT_THAT(runCommandTurn("touch allowed", "allow"), ElementsAre(HasSubstr("touch allowed")));
+    EXPECT_TRUE(exists(workspace / "allowed"));
+}
+
+TEST_P(ToolProvider, StopsAnsweringWhenItIsInterrupted)
+{
+    beginSession();
+    model.script({ testing::sayEndlessly("word "), testing::say("Hello again.") });
+    bool interrupted = false;
+    auto const events = ask("Talk", [&](EventEnvelope const& event) {
+        if (event.Kind == EventKind::messageDelta && !std::exchange(interrupted, true))
+            interrupt();
+    });
+    EXPECT_THAT(testing::outline(events), Contains(isInterrupted));
+    EXPECT_THAT(testing::outline(ask("Go on")), Contains("message.completed Hello again."));
+}
+
+TEST_P(ToolProvider, EndsARunningCommandWhenItIsInterrupted)
+{
+    beginSession();
+    model.script({ testing::runCommandOutsideSandbox("sleep 1234") });
+    auto const context = Context::background().withTimeout(120s);
+    auto const isRunning = [&] { return std::ranges::count(remainingProcesses(), "sleep 1234") > 0; };
+    std::jthread const interrupter([&] {
+        while (!isRunning() && context.sleep(20ms)) { }
+        EXPECT_TRUE(isRunning());
+        interrupt();
+    });
+    auto const events = ask("Wait", [&](EventEnvelope const& event) {
+        if (event.Kind == EventKind::approvalRequested)
+            answer(*event.Data.Approval, "allow");
+    });
+    EXPECT_THAT(testing::outline(events), Contains(isInterrupted));
+    while (isRunning() && context.sleep(20ms)) { }
+    EXPECT_FALSE(isRunning());
+}
+
+} // namespace
+} // namespace zelvik

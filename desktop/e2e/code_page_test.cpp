@@ -1,0 +1,189 @@
+#include "e2e/test_environment.h"
+
+#include "base/text.h"
+#include "testing/fake_codex/fake_codex.h"
+#include "testing/script.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using testing::FakeCodex;
+using ::testing::HasSubstr;
+
+// The page on a real repository, which it clones from an address.
+class CodePageTest : public ::testing::Test {
+protected:
+    CodePageTest()
+    {
+        write(env.home / ".gitconfig",
+            fmt::format(
+                "[user]\nname = Ada\nemail = ada@example.com\n[url \"{}/\"]\ninsteadOf = https://git.example/\n",
+                env.home.path().native()));
+        std::filesystem::create_directories(bin);
+        std::filesystem::create_symlink(findProgram("git").value(), bin / "git");
+        git(env.home, { "init", "-q", "-b", "main", source.native() });
+        write(source / "water.ts", "export const litres = 2\n");
+        git(source, { "add", "." });
+        git(source, { "commit", "-q", "-m", "Begin" });
+    }
+
+    static void write(Path const& file, std::string_view content)
+    {
+        ASSERT_TRUE(replaceFile(file, content, Access::Ordinary));
+    }
+
+    std::string git(Path const& folder, std::vector<std::string> arguments) const
+    {
+        auto const output = run(Context::background(),
+            { .program = "git",
+                .arguments = std::move(arguments),
+                .environment = { "HOME=" + env.home.path().native(), "PATH=" + bin.native() },
+                .folder = folder,
+                .inheritEnvironment = false });
+        EXPECT_TRUE(output && output->exit.succeeded()) << (output ? output->err : output.error().text());
+        return output ? std::string(text::trim(output->out)) : "";
+    }
+
+    // A Claude Code that is signed in. `task` is shell code for its runs.
+    void add_claude(std::string_view task) const
+    {
+        testing::addProgram(bin / "claude",
+            fmt::format("PATH=$PATH:/usr/bin:/bin\ncase \"$*\" in\n--version) echo '2.1.224 (Claude Code)'; exit;;\n"
+                        "'auth status') echo '{{\"loggedIn\": true}}'; exit;;\nesac\n{}",
+                task));
+    }
+
+    void open_page()
+    {
+        env.sign_in_before_start();
+        env.start_shell();
+        page.emplace(env.page());
+        EXPECT_TRUE(page->shows("Recently changed"));
+        page->click("Code");
+        page->click("Clone…");
+        page->type_into("Address of the repository", "https://git.example/garden");
+        page->evaluate("[...document.querySelectorAll('button')].find((each) => each.innerText === 'Clone').click()");
+        EXPECT_TRUE(page->shows("From https://git.example/garden"));
+    }
+
+    void start(std::string const& task, std::string const& tool, std::string const& permission)
+    {
+        page->type_into("Task", task);
+        page->choose("Tool", tool);
+        page->choose("What it may do", permission);
+        page->click("Start");
+        EXPECT_TRUE(page->wait_until("location.search.startsWith('?run=')"));
+    }
+
+    testing::TestEnvironment env;
+    std::optional<testing::BrowserPage> page;
+    Path const bin = env.home / "bin";
+    Path const source = env.home / "garden";
+    Path const go_on = env.home / "go-on";
+};
+
+TEST_F(CodePageTest, ARunAsksIsFollowedReadContinuedAndDiscarded)
+{
+    // Asks as Claude Code does: through Zelvik's MCP server, which it starts.
+    add_claude(fmt::format(R"(
+echo 'I need the **weather**.'
+mkfifo "$HOME/in"
+'{}' --mode stdio <"$HOME/in" >"$HOME/answer" &
+exec 3>"$HOME/in"
+echo '{{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{{"name":"request_permission","arguments":{{"tool_name":"Bash","input":{{"command":"curl https://weather.example"}}}}}}}}' >&3
+until grep -q behavior "$HOME/answer"; do sleep 0.05; done
+exec 3>&-
+wait
+echo 'export const litres = 1' >water.ts
+echo 'Less <b>water</b> when it rains.')",
+        (Path(ZELVIK_SHELL).parent_path() / "zelvik-bridge").native()));
+    open_page();
+    page->evaluate("document.hasFocus = () => false");
+    page->evaluate("window.Notification = class extends Notification { constructor(title, { body }) { super(title);"
+                   " window.notified = title + ': ' + body } }");
+    start("Save water\n\nwhen it rains", "Claude Code", "Ask before acting");
+
+    EXPECT_TRUE(page->shows("Allow Bash?"));
+    EXPECT_TRUE(page->shows("curl https://weather.example"));
+    EXPECT_TRUE(page->wait_until("window.notified === 'A coding run waits for you: Save water'"));
+    page->click("Documents");
+    EXPECT_TRUE(page->wait_until("document.querySelector('nav .badge')?.innerText.startsWith('1')"));
+    page->click("Code");
+    page->click("Save water");
+    page->click("Allow once");
+
+    EXPECT_TRUE(page->shows("Less <b>water</b> when it rains."));
+    EXPECT_THAT(readFile(env.home / "answer").value_or(""), HasSubstr("allow"));
+    page->click("Changes (1)");
+    EXPECT_TRUE(page->wait_until("document.querySelector('.added .hljs-number')?.innerText === '1'"));
+    page->reload();
+    EXPECT_TRUE(page->shows("Less <b>water</b> when it rains."));
+
+    page->click("Pull request…");
+    EXPECT_TRUE(
+        page->shows("with 1 changed file will be pushed to https://git.example/garden, and a pull request into main"));
+    page->click("Not now");
+    add_claude("cat water.ts; echo 'export const litres = 0' >water.ts");
+    page->click("Follow up");
+    EXPECT_TRUE(page->shows("This run continues \"Save water\""));
+    start("Save more", "Claude Code", "Act without asking");
+    EXPECT_TRUE(page->shows("export const litres = 1"));
+    page->click("Pull request…");
+    EXPECT_TRUE(page->shows("The branch of that run has to be pushed first."));
+    page->click("Push and open");
+    EXPECT_TRUE(page->wait_until("!document.body.innerText.includes('has to be pushed first')"));
+    EXPECT_THAT(git(source, { "branch", "--list", "zelvik-agent/*" }), HasSubstr("save-water"));
+
+    page->click("Discard…");
+    EXPECT_TRUE(page->shows("Its commits stay in the project"));
+    page->click("Discard");
+    EXPECT_TRUE(page->wait_until("location.search === '' && !document.body.innerText.includes('Save more')"));
+}
+
+TEST_F(CodePageTest, ACodexRunIsBoundToASessionAndSurvivesAReload)
+{
+    FakeCodex const codex(bin,
+        { .turns
+            = { { .steps = { { .text = "Looking around." }, { .waitForFile = go_on, .text = "Two functions." } } } } });
+    open_page();
+    start("What is here?", "Codex CLI", "Only read and answer");
+    EXPECT_TRUE(page->shows("Looking around."));
+    page->reload();
+    EXPECT_TRUE(page->shows("Looking around."));
+    write(go_on, "");
+    EXPECT_TRUE(page->shows("Two functions."));
+    EXPECT_TRUE(page->wait_until("document.querySelector('.bar .state').innerText === 'Done'"));
+    EXPECT_THAT(json::encode(codex.messages("thread/start").at(0).params), HasSubstr(R"("sandbox":"read-only")"));
+
+    // The bridge forgets such a run with its process.
+    env.screen.close_window("Zelvik");
+    EXPECT_EQ(env.wait_for_exit().status, 0);
+    env.start_shell();
+    page.emplace(env.page());
+    page->click("Code");
+    page->click("What is here?");
+    EXPECT_TRUE(page->shows("Two functions."));
+}
+
+TEST_F(CodePageTest, ATerminalEchoesResizesAndIsKeptOnOtherPages)
+{
+    add_claude("true");
+    env.shell_environment = { "SHELL=/bin/sh" };
+    open_page();
+    page->click("Terminal");
+    page->type_into("Terminal input", "echo $((6*7))");
+    env.screen.press("Return");
+    auto const screen_shows = [&](std::string_view text) {
+        return page->wait_until(fmt::format("document.querySelector('.xterm-rows')?.innerText.includes('{}')", text));
+    };
+    EXPECT_TRUE(screen_shows("42"));
+    page->click("Documents");
+    page->click("Code");
+    page->click("Terminal");
+    EXPECT_TRUE(screen_shows("42"));
+}
+
+} // namespace
+} // namespace zelvik

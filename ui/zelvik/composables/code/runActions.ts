@@ -1,0 +1,82 @@
+// What the user can do with runs.
+
+import { reactive } from 'vue'
+import { forgetRun, refreshRuns } from './runs'
+import { removeHeldRequest } from './runStreams'
+import { admitSession } from '../chat/sessionRoutes'
+import { HttpError, requestBridge } from '../useBridge'
+import type { Resolution } from '../../utils/chat/protocol'
+import { needsSession, postureOf, toRunRequest, type RunForm } from '../../utils/code/runForm'
+import { keyOf, type CodeRun } from '../../utils/code/runs'
+import { readStored, writeStored } from '../../utils/storage'
+
+const post = <T>(path: string, body: object) => requestBridge<T>(`/code-agent/${path}`, { method: 'POST', body })
+
+/** Returns the bridge's id of the new run, which is in the list by then. */
+export async function startRun(form: RunForm, providerId?: string): Promise<string> {
+  const session = needsSession(form.cli)
+    ? await admitSession({
+        ClientRequestID: crypto.randomUUID(),
+        LogicalConversationID: `code:${crypto.randomUUID()}`,
+        Feature: 'code-agent',
+        ProviderInstanceID: providerId!,
+        Model: form.modelId,
+        PermissionPosture: postureOf(form),
+        ToolProfile: 'chat:code',
+      })
+    : undefined
+  const { id } = await post<{ id: string }>('run', toRunRequest(form, session))
+  await refreshRuns()
+  return id
+}
+
+export async function stopRun({ id }: CodeRun) {
+  await post('stop', { RunID: id })
+  await refreshRuns()
+}
+
+/** Deletes the run's folder. Its branch stays. */
+export async function discardRun(run: CodeRun) {
+  try {
+    await post('discard', { RunID: run.id })
+  } catch (reason) {
+    // The bridge has forgotten a run that had no folder, and the page still has it.
+    if (!(reason instanceof HttpError && reason.status === 404)) throw reason
+  }
+  await forgetRun(run)
+}
+
+export async function answerRequest(run: CodeRun, reqId: string, resolution: Resolution) {
+  const decision =
+    'Answer' in resolution
+      ? { Verdict: 'allow', Answer: resolution.Answer }
+      : { Verdict: resolution.Decision, Scope: resolution.Scope }
+  try {
+    await post('permission-decision', { ReqID: reqId, ...decision })
+  } finally {
+    removeHeldRequest(keyOf(run), reqId) // a refused one is no longer held
+  }
+}
+
+export interface Promotion {
+  pushed: boolean
+  branch: string
+  prURL?: string
+  /** Where the user can open the pull request; empty if the address is not known. */
+  compareURL?: string
+  error?: string
+}
+
+const PROMOTIONS_KEY = 'code-promotions'
+const promotions = reactive(readStored<Record<string, Promotion>>(PROMOTIONS_KEY, {}))
+
+/** What became of the run's branch; undefined if it was not pushed from here. */
+export const promotionOf = (run: CodeRun): Promotion | undefined => promotions[keyOf(run)]
+
+/** Pushes the run's branch and opens a pull request. */
+export async function promoteRun(run: CodeRun) {
+  const promotion = await post<Promotion>('promote', { RunID: run.id })
+  if (!promotion.pushed) throw new Error(promotion.error)
+  promotions[keyOf(run)] = promotion
+  writeStored(PROMOTIONS_KEY, promotions)
+}

@@ -1,0 +1,111 @@
+// What a run has said and done so far.
+
+import { reactive } from 'vue'
+import type { EventSourceMessage } from 'eventsource-parser'
+import { keptOutputOf } from './keptRuns'
+import { eventsAfter } from '../chat/sessionRoutes'
+import { batched } from '../../utils/chat/batch'
+import { applyEvent, type Turn } from '../../utils/chat/turns'
+import { emptyTurn, setText, textOf, textOfFrame } from '../../utils/code/output'
+import { isRunning, keyOf, type CodeRun } from '../../utils/code/runs'
+import { describeError, type UserError } from '../../utils/errors'
+
+export interface RunOutput {
+  /** Reactive. */
+  readonly state: { turn: Turn; loaded: boolean; error?: UserError }
+  /** Reads what can be read without a stream. */
+  load(): Promise<void>
+  /** Called with the frames of each stream of /code-agent/attach. */
+  beginStream(): void
+  receive(frame: EventSourceMessage): void
+  endStream(): void
+}
+
+const outputs = new Map<string, RunOutput>()
+
+export function outputOf(run: CodeRun): RunOutput {
+  const key = keyOf(run)
+  if (!outputs.has(key)) outputs.set(key, run.runtimeSessionId ? new LedgerOutput(run) : new TextOutput(run))
+  return outputs.get(key)!
+}
+
+/** The ledger has all events of a run that is bound to a session. The stream only tells when there are new ones. */
+class LedgerOutput implements RunOutput {
+  readonly state
+  private sequence = 0
+  private loading = Promise.resolve()
+  private readonly news = batched(() => void this.load())
+
+  constructor(private readonly run: CodeRun) {
+    this.state = reactive<RunOutput['state']>({ turn: emptyTurn(run.task), loaded: false })
+  }
+
+  load() {
+    return (this.loading = this.loading.then(() => this.readLedger()))
+  }
+
+  beginStream() {
+    this.news.add(undefined)
+  }
+
+  receive() {
+    this.news.add(undefined)
+  }
+
+  endStream() {
+    this.news.add(undefined)
+  }
+
+  private async readLedger() {
+    try {
+      const events = await eventsAfter(this.run.runtimeSessionId!, this.sequence)
+      const turns = this.sequence ? [this.state.turn] : []
+      for (const event of events) applyEvent(turns, event)
+      this.state.turn = turns.at(-1) ?? this.state.turn
+      this.sequence = events.at(-1)?.sequence ?? this.sequence
+      this.state.error = undefined
+    } catch (reason) {
+      this.state.error = describeError(reason)
+    }
+    this.state.loaded = true
+  }
+}
+
+/** Of other runs there is only the text, which each new stream repeats. */
+class TextOutput implements RunOutput {
+  readonly state
+  private streamIsNew = false
+  private readonly frames = batched((frames: EventSourceMessage[]) => this.apply(frames))
+
+  constructor(private readonly run: CodeRun) {
+    this.state = reactive<RunOutput['state']>({ turn: emptyTurn(run.task), loaded: isRunning(run) })
+  }
+
+  async load() {
+    if (this.state.loaded) return
+    const text = await keptOutputOf(this.run).catch(() => undefined)
+    if (text && !textOf(this.state.turn)) setText(this.state.turn, text)
+    this.state.loaded = true
+  }
+
+  beginStream() {
+    this.streamIsNew = true
+  }
+
+  receive(frame: EventSourceMessage) {
+    this.frames.add(frame)
+  }
+
+  endStream() {
+    this.frames.flush()
+  }
+
+  private apply(frames: EventSourceMessage[]) {
+    const { turn } = this.state
+    for (const { event, data } of frames) if (event === 'runtime') applyEvent([turn], JSON.parse(data))
+    const text = frames.map(textOfFrame).join('')
+    if (!text) return
+    setText(turn, this.streamIsNew ? text : textOf(turn) + text)
+    this.streamIsNew = false
+  }
+}

@@ -1,0 +1,105 @@
+// The runs of coding tools. Watched as long as the main window is open, so that the user learns on any page of a run
+// that waits for an answer.
+
+import { computed, effectScope, reactive, watch } from 'vue'
+import { dropKeptRuns, keepRun, loadKeptRuns } from './keptRuns'
+import { outputOf } from './runOutput'
+import { heldRequests, readOutput, updateStreams } from './runStreams'
+import { requestBridge, sleep } from '../useBridge'
+import { textOf } from '../../utils/code/output'
+import { isForgottenByBridge, isRunning, keyOf, mergeRuns, titleOfRun, type CodeRun } from '../../utils/code/runs'
+import { describeError, type UserError } from '../../utils/errors'
+
+const POLL_MS = 2_000
+const IDLE_POLL_MS = 15_000
+const MIN_POLL_MS = 100
+const OUTPUT_RETENTION_MS = 60_000 // of the bridge
+
+export const codeRuns = reactive({
+  /** Newest first. */
+  all: [] as CodeRun[],
+  loaded: false,
+  error: undefined as UserError | undefined,
+  /** The key of the run on the screen. */
+  shown: '',
+  /** When the list was updated. */
+  now: Date.now(),
+})
+
+export const waits = (run: CodeRun) => isRunning(run) && Boolean(heldRequests.get(keyOf(run))?.length)
+export const waitingRuns = computed(() => codeRuns.all.filter(waits))
+
+let kept: CodeRun[] = []
+let watching = false
+let wake = () => {}
+
+/** Keeps the list up to date from now on. Later calls do nothing. */
+export async function watchRuns() {
+  if (watching || !window.zelvik) return
+  watching = true
+  kept = await loadKeptRuns().catch(() => [])
+  effectScope(true).run(() => watch(heldRequests, notifyOfRequests))
+  for (;;) {
+    const woken = new Promise<void>((resolve) => (wake = resolve))
+    await refreshRuns()
+    const isBusy = codeRuns.shown || codeRuns.all.some(isRunning)
+    await Promise.race([sleep(isBusy ? POLL_MS : IDLE_POLL_MS), woken])
+    await sleep(MIN_POLL_MS)
+  }
+}
+
+let lastRequest = 0
+let newestList = 0
+
+export async function refreshRuns() {
+  const request = ++lastRequest
+  try {
+    const { runs } = await requestBridge<{ runs: CodeRun[] }>('/code-agent/runs')
+    if (request < newestList) return
+    newestList = request
+    codeRuns.all = mergeRuns(runs, kept)
+    codeRuns.error = undefined
+    updateStreams(runs.filter(isRunning), codeRuns.shown, () => wake())
+    keepRuns(runs).catch(() => {}) // then only this window has them
+  } catch (reason) {
+    codeRuns.error = describeError(reason)
+  }
+  Object.assign(codeRuns, { loaded: true, now: Date.now() })
+}
+
+/** Forgets what the page has kept of a run. */
+export async function forgetRun(run: CodeRun) {
+  kept = kept.filter((each) => keyOf(each) !== keyOf(run))
+  await dropKeptRuns([keyOf(run)])
+  await refreshRuns()
+}
+
+async function keepRuns(listed: CodeRun[]) {
+  const known = new Map(kept.map((run) => [keyOf(run), run]))
+  const news = listed.filter((run) => {
+    const before = known.get(keyOf(run))
+    if (before) return isRunning(before) && !isRunning(run)
+    return isRunning(run) || Date.now() - Date.parse(run.finishedAt!) < OUTPUT_RETENTION_MS
+  })
+  const listedKeys = new Set(listed.map(keyOf))
+  const gone = kept.filter((run) => !listedKeys.has(keyOf(run)) && !isForgottenByBridge(run)) // discarded or expired
+  kept = [...kept.filter((run) => !gone.includes(run) && !news.some((each) => keyOf(each) === keyOf(run))), ...news]
+
+  for (const run of news) {
+    if (!isRunning(run)) await readOutput(run)
+    await keepRun(run, run.runtimeSessionId ? '' : textOf(outputOf(run).state.turn))
+  }
+  if (gone.length) await dropKeptRuns(gone.map(keyOf))
+}
+
+const notified = new Set<string>()
+
+async function notifyOfRequests() {
+  for (const run of waitingRuns.value) {
+    const news = heldRequests.get(keyOf(run))!.filter(({ reqId }) => !notified.has(reqId))
+    news.forEach(({ reqId }) => notified.add(reqId))
+    if (!news.length || document.hasFocus()) continue
+    if ((await Notification.requestPermission()) !== 'granted') return
+    new Notification('A coding run waits for you', { body: titleOfRun(run) })
+  }
+}

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { keyOf, mergeRuns, toApproval, type CodeRun } from './runs'
+import { chooseStreams } from './streams'
+
+const run = (id: string, minute: number, more: Partial<CodeRun> = {}): CodeRun => ({
+  ...{ id, workspace: '/p', task: 'x', cli: 'claude', baseBranch: 'main', branch: 'b', state: 'done' },
+  startedAt: `2026-01-01T10:${minute}:00Z`,
+  ...more,
+})
+
+test('the page adds runs that the bridge has forgotten, but none that were discarded', () => {
+  const listed = [run('run-3', 30, { worktreeDir: '/w' })]
+  const kept = [
+    ...listed,
+    run('run-1', 10, { state: 'running' }),
+    run('run-2', 20, { worktreeDir: '/w' }),
+    run('run-3', 40), // the number was given again
+  ]
+  expect(mergeRuns(listed, kept).map(({ id, state }) => `${id} ${state}`)).toEqual([
+    'run-3 done',
+    'run-3 done',
+    'run-1 stopped',
+  ])
+  // The same moment, written by a bridge in another time zone.
+  expect(keyOf(run('run-1', 10))).toBe(keyOf({ ...run('run-1', 10), startedAt: '2026-01-01T12:10:00.000+02:00' }))
+})
+
+test('an approval says what is unusual about it', () => {
+  const held = { reqId: 'r', kind: 'permission', tool: 'Write', command: '', reason: 'Confirm.', network: false }
+  expect(toApproval({ ...held, scope: 'inside-worktree' }).reason).toBe('Confirm.')
+  expect(toApproval({ ...held, scope: 'outside-worktree' }).reason).toBe(
+    "Confirm. It reaches outside the run's folder.",
+  )
+})
+
+test('runs take turns on the streams, and the shown one keeps its own', () => {
+  const lastFollowed = new Map<string, number>()
+  const followed = (shown: string, streams: number, now: number) => {
+    const chosen = chooseStreams(['a', 'b', 'c'], shown, streams, lastFollowed)
+    for (const key of chosen) lastFollowed.set(key, now)
+    return chosen.join('')
+  }
+  expect([1, 2, 3, 4].map((now) => followed('b', 2, now))).toEqual(['ba', 'bc', 'ba', 'bc'])
+  expect([5, 6, 7].map((now) => followed('b', 1, now)).sort()).toEqual(['a', 'b', 'c'])
+  expect(chooseStreams(['a'], '', 2, lastFollowed)).toEqual(['a'])
+})

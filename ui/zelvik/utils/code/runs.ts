@@ -1,0 +1,124 @@
+// The records of the bridge's /code-agent routes, as far as the pages read them, and how a run is shown.
+
+import type { ApprovalPart, QuestionPart } from '../chat/turns'
+import type { UserError } from '../errors'
+
+export interface CodeRun {
+  /** "run-7". The number of a forgotten run may be given to another one, so the pages use keyOf(). */
+  id: string
+  /** The project's folder. */
+  workspace: string
+  task: string
+  cli: string
+  /** Empty until the run's task has found out. */
+  baseBranch: string
+  branch: string
+  state: 'running' | 'done' | 'stopped' | 'error'
+  error?: string
+  files?: string[]
+  startedAt: string
+  finishedAt?: string
+  /** "ask" for a run that only reads. */
+  mode?: string
+  worktreeDir?: string
+  /** Set for a run in a folder that it shares with others. */
+  location?: string
+  /** The session in whose ledger the run's events are. */
+  runtimeSessionId?: string
+}
+
+/** A request that a tool waits for, as the bridge sends it. */
+export interface HeldRequest {
+  reqId: string
+  kind: string
+  tool: string
+  command: string
+  scope: string
+  reason: string
+  network: boolean
+  question?: string
+  options?: string[]
+}
+
+export const toolNames: Record<string, string> = {
+  claude: 'Claude Code',
+  codex: 'Codex',
+  cursor: 'Cursor',
+  opencode: 'OpenCode',
+}
+
+export const toolNameOf = ({ cli }: CodeRun) => toolNames[cli] ?? cli
+
+export const keyOf = ({ id, startedAt }: CodeRun) => `${id}-${Date.parse(startedAt)}`
+export const isRunning = ({ state }: CodeRun) => state === 'running'
+export const isReadOnly = ({ mode }: CodeRun) => mode === 'ask'
+export const titleOfRun = ({ task }: CodeRun) => task.trim().split('\n', 1)[0]!.slice(0, 200)
+
+/** The bridge saves the record in the run's own folder, so it forgets a run without one when it ends. */
+export const isForgottenByBridge = ({ worktreeDir }: CodeRun) => !worktreeDir
+
+interface RunState {
+  tone: 'good' | 'busy' | 'bad' | 'off'
+  text: string
+}
+
+export function stateOfRun(run: CodeRun, waits: boolean): RunState {
+  if (waits) return { tone: 'bad', text: 'Waits for you' }
+  switch (run.state) {
+    case 'running':
+      return { tone: 'busy', text: 'Working' }
+    case 'stopped':
+      return { tone: 'off', text: 'Stopped' }
+    case 'error':
+      return { tone: 'bad', text: 'Failed' }
+    default:
+      return { tone: 'good', text: 'Done' }
+  }
+}
+
+export const countOf = (count: number, noun: string) => `${count.toLocaleString('en')} ${noun}${count === 1 ? '' : 's'}`
+
+// The components of the chat show the requests.
+
+export function toApproval(held: HeldRequest): ApprovalPart {
+  const concerns = [
+    held.reason,
+    held.scope === 'outside-worktree' && !/outside/i.test(held.reason) && "It reaches outside the run's folder.",
+    held.network && !/network/i.test(held.reason) && 'It uses the network.',
+  ]
+  return {
+    type: 'approval',
+    pending: true,
+    requestId: held.reqId,
+    action: held.tool,
+    command: held.command,
+    reason: concerns.filter(Boolean).join(' '),
+    supportsSession: true,
+  }
+}
+
+export const toQuestion = ({ reqId, question, options }: HeldRequest): QuestionPart => ({
+  type: 'question',
+  pending: true,
+  requestId: reqId,
+  prompt: question ?? '',
+  options: options?.map((label) => ({ id: label, label })),
+})
+
+export function failureOfRun(run: CodeRun): UserError | undefined {
+  if (run.state !== 'error') return undefined
+  return {
+    text: `${toolNameOf(run)} could not finish this run.`,
+    advice: `The output may say why.${run.worktreeDir ? ' What it had changed is still in its folder.' : ''}`,
+    detail: run.error,
+  }
+}
+
+/** The bridge's runs and those that only the page still has, newest first. */
+export function mergeRuns(listed: CodeRun[], kept: CodeRun[]): CodeRun[] {
+  const known = new Set(listed.map(keyOf))
+  const forgotten = kept
+    .filter((run) => !known.has(keyOf(run)) && isForgottenByBridge(run))
+    .map((run): CodeRun => (isRunning(run) ? { ...run, state: 'stopped' } : run))
+  return [...listed, ...forgotten].sort((a, b) => Date.parse(b.startedAt) - Date.parse(a.startedAt))
+}

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { toolState } from './codingTools'
+import type { CodingTool } from '../composables/useCodingTools'
+
+const ready: CodingTool = {
+  id: 'codex-cli',
+  label: 'Codex',
+  installed: true,
+  signed_in: true,
+  actions: [],
+  health: 'ready',
+}
+const provider = (state: string) => ({ id: 'codex-desktop', label: 'Codex', capabilities: {}, health: { state } })
+
+test.each([
+  [{}, 'Ready'],
+  [{ provider: provider('ready') }, 'Ready'],
+  [{ provider: provider('unavailable') }, 'Not connected'],
+  [{ health: 'degraded' }, 'Not checked'],
+  [{ signed_in: false }, 'Signed out'],
+  [{ installed: false, signed_in: false }, 'Not found'],
+])('a tool with %o is %s', (change, text) => {
+  expect(toolState({ ...ready, ...change }).text).toBe(text)
+})
