@@ -10,7 +10,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr Duration refreshTimeout = 10s;
-constexpr Duration closeTimeout = 3s;
 constexpr Duration catalogueLifetime = 15min;
 constexpr Duration refreshInterval = 30s; // at least, between refreshes that Describe() starts in the background
 
@@ -221,7 +220,6 @@ Result<> managedProviderAdapter::Stop(Context const& context, std::string_view s
 Result<> managedProviderAdapter::Close()
 {
     open_.cancel();
-    refreshes_.join(closeTimeout); // they use services that the owner destroys next
     std::lock_guard const building(building_); // a build in progress ends first, so that its process is closed too
     auto closed = inner_ && *inner_ ? (**inner_)->Close() : Result<>();
     if (provider_.closeExtra)

@@ -37,10 +37,11 @@ Providers::Providers(ConfigStore const& config, std::string_view installId, laun
 
 void Providers::start()
 {
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     if (auto const registered = bootstrapManagedAIRuntimeProviders(); !registered)
         log_("warning: managed AI runtime providers unavailable: {}", registered.error().text());
-    refresher_ = tasks_.start("refreshing the model lists", std::bind_front(&Providers::runCatalogueRefresh, this));
+    lock.unlock();
+    tasks_.start("refreshing the model lists", std::bind_front(&Providers::runCatalogueRefresh, this));
 }
 
 Result<> Providers::refreshManagedAIRuntimeProviders()
@@ -54,10 +55,6 @@ void Providers::stop()
 {
     lifetime_.cancel();
     std::lock_guard const waitForRegistration(mutex_);
-    if (refresher_) {
-        refresher_.cancel();
-        (void)refresher_.join(Context::background().withTimeout(std::chrono::seconds(3)));
-    }
 }
 
 Result<> Providers::bootstrapManagedAIRuntimeProviders()

@@ -33,8 +33,7 @@ public:
     // After a sign-in to "claude", "codex", "cursor" or "opencode". Returns when the tool has answered.
     void refreshManagedCatalogueAfterLogin(Context const&, std::string_view tool);
 
-    // Ends a registration in progress and the background work, and refuses later registrations, so that the registry
-    // stays empty once it is closed.
+    // Ends a registration in progress and refuses later ones, so that the registry stays empty once it is closed.
     void stop();
 
 private:
@@ -54,8 +53,7 @@ private:
     Cancellation lifetime_ { Context::background() };
     ToolServices toolServices_;
 
-    std::mutex mutex_; // held through a whole registration; guards the next three
-    Task refresher_;
+    std::mutex mutex_; // held through a whole registration; guards the next two
     // These two hold nothing of an account. They are kept over a refresh, so a running turn can still be interrupted.
     std::shared_ptr<airuntimeprotocol::Adapter> cloud_;
     std::shared_ptr<airuntimeprotocol::Adapter> local_;
