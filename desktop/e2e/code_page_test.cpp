@@ -1,6 +1,7 @@
 #include "e2e/test_environment.h"
 
 #include "base/text.h"
+#include "platform/system.h"
 #include "testing/fake_codex/fake_codex.h"
 #include "testing/script.h"
 
@@ -23,7 +24,7 @@ protected:
                 env.home.path().native()));
         std::filesystem::create_directories(bin);
         std::filesystem::create_symlink(findProgram("git").value(), bin / "git");
-        git(env.home, { "init", "-q", "-b", "main", source.native() });
+        git(env.home.path(), { "init", "-q", "-b", "main", source.native() });
         write(source / "water.ts", "export const litres = 2\n");
         git(source, { "add", "." });
         git(source, { "commit", "-q", "-m", "Begin" });
@@ -49,6 +50,7 @@ protected:
     // A Claude Code that is signed in. `task` is shell code for its runs.
     void add_claude(std::string_view task) const
     {
+        EXPECT_TRUE(removeAll(bin / "claude"));
         testing::addProgram(bin / "claude",
             fmt::format("PATH=$PATH:/usr/bin:/bin\ncase \"$*\" in\n--version) echo '2.1.224 (Claude Code)'; exit;;\n"
                         "'auth status') echo '{{\"loggedIn\": true}}'; exit;;\nesac\n{}",
@@ -65,7 +67,7 @@ protected:
         page->click("Clone…");
         page->type_into("Address of the repository", "https://git.example/garden");
         page->evaluate("[...document.querySelectorAll('button')].find((each) => each.innerText === 'Clone').click()");
-        EXPECT_TRUE(page->shows("From https://git.example/garden"));
+        EXPECT_TRUE(page->shows("From " + source.native()));
     }
 
     void start(std::string const& task, std::string const& tool, std::string const& permission)
@@ -73,7 +75,7 @@ protected:
         page->type_into("Task", task);
         page->choose("Tool", tool);
         page->choose("What it may do", permission);
-        page->click("Start");
+        page->click("Start run");
         EXPECT_TRUE(page->wait_until("location.search.startsWith('?run=')"));
     }
 
@@ -90,7 +92,7 @@ TEST_F(CodePageTest, ARunAsksIsFollowedReadContinuedAndDiscarded)
     add_claude(fmt::format(R"(
 echo 'I need the **weather**.'
 mkfifo "$HOME/in"
-'{}' --mode stdio <"$HOME/in" >"$HOME/answer" &
+'{}' --mode stdio <"$HOME/in" >"$HOME/answer" 2>/dev/null &
 exec 3>"$HOME/in"
 echo '{{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{{"name":"request_permission","arguments":{{"tool_name":"Bash","input":{{"command":"curl https://weather.example"}}}}}}}}' >&3
 until grep -q behavior "$HOME/answer"; do sleep 0.05; done
@@ -122,8 +124,8 @@ echo 'Less <b>water</b> when it rains.')",
     EXPECT_TRUE(page->shows("Less <b>water</b> when it rains."));
 
     page->click("Pull request…");
-    EXPECT_TRUE(
-        page->shows("with 1 changed file will be pushed to https://git.example/garden, and a pull request into main"));
+    EXPECT_TRUE(page->shows(fmt::format(
+        "with 1 changed file will be pushed to {}, and a pull request into main opened there.", source.native())));
     page->click("Not now");
     add_claude("cat water.ts; echo 'export const litres = 0' >water.ts");
     page->click("Follow up");
@@ -138,7 +140,7 @@ echo 'Less <b>water</b> when it rains.')",
 
     page->click("Discard…");
     EXPECT_TRUE(page->shows("Its commits stay in the project"));
-    page->click("Discard");
+    page->click("Discard it");
     EXPECT_TRUE(page->wait_until("location.search === '' && !document.body.innerText.includes('Save more')"));
 }
 

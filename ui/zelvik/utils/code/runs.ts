@@ -84,7 +84,7 @@ export function toApproval(held: HeldRequest): ApprovalPart {
   const concerns = [
     held.reason,
     held.scope === 'outside-worktree' && !/outside/i.test(held.reason) && "It reaches outside the run's folder.",
-    held.network && !/network/i.test(held.reason) && 'It uses the network.',
+    held.network && !/network|internet/i.test(held.reason) && 'It uses the network.',
   ]
   return {
     type: 'approval',
