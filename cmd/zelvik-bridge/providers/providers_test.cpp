@@ -134,8 +134,7 @@ TEST_F(ProvidersTest, RegistersNothingWithoutItsFolders)
     EXPECT_THAT(registered(), ElementsAre());
     EXPECT_THAT(log.take(),
         Contains(StartsWith("warning: managed AI runtime providers unavailable: create managed provider directory: ")));
-    root.cancel();
-    tasks.join(std::chrono::seconds(30)); // its refresh of the model lists
+    broken.stop();
 }
 
 TEST_F(ProvidersTest, ARunningTurnCanBeInterruptedAfterARefresh)
