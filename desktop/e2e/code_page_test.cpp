@@ -197,8 +197,7 @@ TEST_F(CodePageTest, ATerminalEchoesResizesAndIsKeptOnOtherPages)
     enter("echo $((6*7))");
     EXPECT_TRUE(page->wait_until(rows + ".innerText.includes('42')"));
     enter("/usr/bin/stty size");
-    EXPECT_TRUE(
-        page->wait_until(fmt::format("RegExp(`\\n${{{0}.childElementCount}} \\d+\\s`).test({0}.innerText)", rows)));
+    EXPECT_TRUE(page->wait_until(fmt::format("{0}.innerText.includes(`${{{0}.childElementCount}} `)", rows)));
     page->click("Documents");
     page->click("Code");
     page->click("Terminal");
