@@ -2,7 +2,6 @@
 #include "figures.h"
 #include "net/http_client.h"
 #include "programs.h"
-#include "testing/script.h"
 #include "testing/temporary_home.h"
 
 namespace zelvik::bench {
@@ -68,8 +67,12 @@ Result<double> firstHealth(Command const& command)
 Result<> measureDaemonStart()
 {
     testing::TemporaryHome const home, homeWithTools;
-    for (auto const* tool : { "claude", "codex", "cursor-agent", "opencode" })
-        testing::addProgram(homeWithTools / "bin" / tool, "exec /bin/sleep 60");
+    TRY(makeFolder(homeWithTools / "bin", Access::Private));
+    for (auto const* tool : { "claude", "codex", "cursor-agent", "opencode" }) {
+        auto const program = homeWithTools / "bin" / tool;
+        TRY(createFile(program, "#!/bin/sh\nexec /bin/sleep 5\n", Access::Private));
+        std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    }
 
     auto const daemon = [](Path const& path) { return bridge(path, { "--mode", "daemon", "--port", "0" }); };
     (void)firstHealth(daemon(home.path())); // loads the HTTP client
@@ -85,7 +88,7 @@ Result<> measureDaemonStart()
             time <= limit });
     };
     show("Daemon start to first /health", median(without));
-    show("Daemon start, slow coding tools installed", median(with));
+    show("Daemon start, 4 slow coding tools installed", median(with));
     return {};
 }
 

@@ -1,11 +1,9 @@
 // main() of the test programs.
 
+#include "testing/private_network.h"
+
 #include <gmock/gmock.h>
-#include <net/if.h>
 #include <sched.h>
-#include <sys/ioctl.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 namespace {
 
@@ -14,14 +12,7 @@ namespace {
 // users keep the computer's network. Returns false if the new network is unusable.
 bool usePrivateNetwork()
 {
-    if (unshare(CLONE_NEWNET) != 0)
-        return true;
-    ifreq loopback { .ifr_ifrn = { "lo" } };
-    loopback.ifr_flags = IFF_UP | IFF_RUNNING;
-    int const control = socket(AF_INET, SOCK_DGRAM, 0);
-    bool const up = ioctl(control, SIOCSIFFLAGS, &loopback) == 0;
-    close(control);
-    return up;
+    return unshare(CLONE_NEWNET) != 0 || zelvik::testing::bringUpLoopback();
 }
 
 } // namespace

@@ -13,6 +13,14 @@ class RuntimeProgram : public Program {
 protected:
     using Events = std::vector<airuntimeprotocol::EventEnvelope>;
 
+    explicit RuntimeProgram(Workspace const& workspace = {}, Duration requestTimeout = 40s)
+        : cloud(workspace)
+        , tenantId_(workspace.tenantId)
+        , userId_(workspace.userId)
+        , requestTimeout_(requestTimeout)
+    {
+    }
+
     void startDaemon(std::vector<std::string> const& environment = {})
     {
         auto start = command({ "--mode", "daemon" });
@@ -25,8 +33,8 @@ protected:
     void signIn() const
     {
         send("POST", "/auth",
-            json::encode(json::Object {
-                { "api_base", cloud.base() }, { "access_token", cloud.token }, { "tenant_id", 1 }, { "user_id", 1 } }))
+            json::encode(json::Object { { "api_base", cloud.base() }, { "access_token", cloud.token },
+                { "tenant_id", tenantId_ }, { "user_id", userId_ } }))
             .value();
     }
 
@@ -48,7 +56,7 @@ protected:
             .body = std::move(body),
             .onBody = std::move(onBody) };
         request.headers.set("Origin", "zelvik-app://localhost");
-        return http::send(Context::background().withTimeout(40s), request);
+        return http::send(Context::background().withTimeout(requestTimeout_), request);
     }
 
     std::string sessionPath(std::string_view operation) const
@@ -56,14 +64,14 @@ protected:
         return fmt::format("/ai-runtime/session/{}/{}", session.ID, operation);
     }
 
-    // Returns the events that the client got. Once it has `count` of them, `then` is called; it returns false to leave.
-    Events turn(std::string const& requestId, std::size_t count = 0, std::function<bool()> const& then = {}) const
+    // Returns the events that the client got. `onEvent` is called with them after each one; it returns false to leave.
+    Events turn(json::Object request, std::function<bool(Events const&)> const& onEvent) const
     {
+        request.merge(json::Object {
+            { "SegmentID", session.SegmentID }, { "Profile", "chat" }, { "Operation", "respond" }, { "Input", "Hi" } });
         Events seen;
         std::string pending;
-        json::Object const body { { "SegmentID", session.SegmentID }, { "RequestID", requestId }, { "Profile", "chat" },
-            { "Operation", "respond" }, { "Input", "Hi" } };
-        (void)send("POST", sessionPath("turn"), json::encode(body), [&](std::string_view piece) -> Result<> {
+        (void)send("POST", sessionPath("turn"), json::encode(request), [&](std::string_view piece) -> Result<> {
             constexpr std::string_view prefix = "event: runtime\ndata: ";
             pending += piece;
             for (std::size_t end; (end = pending.find("\n\n")) != pending.npos; pending.erase(0, end + 2)) {
@@ -71,7 +79,7 @@ protected:
                     continue;
                 seen.push_back(TRY(json::decodeFirst<airuntimeprotocol::EventEnvelope>(
                     std::string_view(pending).substr(prefix.size()))));
-                if (seen.size() == count && !then())
+                if (!onEvent(seen))
                     return fail("the client leaves");
             }
             return {};
@@ -79,9 +87,21 @@ protected:
         return seen;
     }
 
+    // Once the client has `count` events, `then` is called; it returns false to leave.
+    Events turn(std::string const& requestId, std::size_t count = 0, std::function<bool()> const& then = {}) const
+    {
+        return turn(json::Object { { "RequestID", requestId } },
+            [&](Events const& seen) { return seen.size() != count || then(); });
+    }
+
     Cloud cloud;
     std::optional<Daemon> daemon;
     runtime::localAIRuntimeAdmission session;
+
+private:
+    std::uint64_t const tenantId_;
+    std::uint64_t const userId_;
+    Duration const requestTimeout_;
 };
 
 } // namespace zelvik::testing

@@ -112,6 +112,8 @@ std::vector<AssistantModelCapability> CodexModels::availableCodexModelsWithReadi
     auto const command
         = launcher_.newCLICommandWithInput(context, "codex", { "debug", "models" }, launch::ToolLauncher::Input::None);
     auto const output = command ? run(context.withTimeout(8s), *command) : Result<Output>(fail(command.error()));
+    if (context.ended()) // the caller has left, which says nothing about Codex
+        return codexModels_;
     codexModelsAt_ = clock_.steadyNow();
     if (output && output->exit.succeeded()) {
         if (auto models = parseCodexModels(output->out); !models.empty())

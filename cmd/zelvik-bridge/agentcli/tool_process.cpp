@@ -16,7 +16,7 @@ Result<> runWithPipes(Context const& context, Command const& command, OnLine con
 
     auto const exit = TRY(child->wait(context)); // the destructor kills the tool if the context has ended
     if (!exit.succeeded())
-        return fail(Error(fmt::format("exit status {}", exit.status), errToolFailed, exit.status));
+        return fail("exit status {}", exit.status);
     return {};
 }
 

@@ -15,9 +15,6 @@ struct ToolProcess {
     std::vector<std::string> environment; // "NAME=value", in addition to what every tool gets
 };
 
-// The tool ran and exited with another status than 0, which is the error's code().
-inline constexpr ErrorKind errToolFailed { "the tool failed" };
-
 // Calls onLine for each line of either stream, with its line break; one at a time, but lines of the two streams may
 // change places. When the context ends, the tool is killed. Nothing that it has started is left when this returns.
 Result<> spawnCLITaskArgsEnvReader(

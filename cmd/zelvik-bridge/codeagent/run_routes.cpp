@@ -3,27 +3,11 @@
 #include "base/text.h"
 #include "generation/client_stream.h"
 #include "generation/frames.h"
-#include "git/workspace.h"
+#include "git/git.h"
+#include "runs/run_diff.h"
 #include "runs/workspace_inspection.h"
 
 namespace zelvik::codeagent {
-namespace {
-
-bool hasMethod(http::Request const& request, http::Reply& reply, std::string_view method)
-{
-    if (request.method == method)
-        return true;
-    http::writeError(reply, 405, fmt::format("{} only", method));
-    return false;
-}
-
-struct StopRequest {
-    std::string RunID;
-
-    static constexpr auto fields = json::fields(json::field("RunID", &StopRequest::RunID));
-};
-
-} // namespace
 
 void RunRoutes::registerRoutes(api::RouteTable& routes)
 {
@@ -32,7 +16,6 @@ void RunRoutes::registerRoutes(api::RouteTable& routes)
         { "/code-agent/run", &RunRoutes::handleCodeAgentRun },
         { "/code-agent/runs", &RunRoutes::handleCodeAgentRuns },
         { "/code-agent/patch", &RunRoutes::handleCodeAgentPatch },
-        { "/code-agent/stop", &RunRoutes::handleCodeAgentStop },
         { "/code-agent/attach", &RunRoutes::handleCodeAgentAttach },
     };
     for (auto const& [path, handle] : rows)
@@ -41,8 +24,8 @@ void RunRoutes::registerRoutes(api::RouteTable& routes)
 
 void RunRoutes::handleCodeAgentRun(http::Request& request, http::Reply& reply)
 {
-    if (!hasMethod(request, reply, "POST"))
-        return;
+    if (request.method != "POST")
+        return http::writeError(reply, 405, "POST only");
     auto body = http::readJSON<codeAgentRunRequest>(request);
     if (!body)
         return http::writeError(reply, 400, "bad JSON: " + body.error().text());
@@ -65,8 +48,8 @@ void RunRoutes::handleCodeAgentRun(http::Request& request, http::Reply& reply)
 
 void RunRoutes::handleCodeAgentRuns(http::Request& request, http::Reply& reply)
 {
-    if (!hasMethod(request, reply, "GET"))
-        return;
+    if (request.method != "GET")
+        return http::writeError(reply, 405, "GET only");
     auto const inspected = request.queryValue("inspectRunId");
     if (inspected.empty()) {
         json::Array all;
@@ -92,46 +75,27 @@ void RunRoutes::handleCodeAgentRuns(http::Request& request, http::Reply& reply)
 
 void RunRoutes::handleCodeAgentPatch(http::Request& request, http::Reply& reply)
 {
-    if (!hasMethod(request, reply, "GET"))
-        return;
+    if (request.method != "GET")
+        return http::writeError(reply, 405, "GET only");
     auto const run = runs_.codeAgents().get(text::trim(request.queryValue("runId")));
     if (!run)
         return http::writeError(reply, 404, "run not found");
-    auto const record = run->record();
-    if (text::isBlank(record.BaseBranch))
-        return http::writeJSON(reply, 200, json::Object { { "patch", "" } });
-
-    Path const folder = record.runDir();
-    auto const base = git::resolveBase(request.context, folder, text::trim(record.BaseBranch));
-    // The user's own settings for diffs must not change the form.
-    auto const patch = git::gitRun(request.context, folder,
-        { "diff", "--no-ext-diff", "--no-color", "--src-prefix=a/", "--dst-prefix=b/", base + "...HEAD" });
-    if (patch)
+    if (auto const patch = runs::committedPatch(request.context, run->record()))
         http::writeJSON(reply, 200, json::Object { { "patch", *patch } });
     else
         http::writeJSON(reply, 200, json::Object { { "patch", "" }, { "error", git::gitMessage(patch.error()) } });
 }
 
-void RunRoutes::handleCodeAgentStop(http::Request& request, http::Reply& reply)
-{
-    if (!hasMethod(request, reply, "POST"))
-        return;
-    auto const body = http::readJSON<StopRequest>(request);
-    if (!body)
-        return http::writeError(reply, 400, "bad JSON: " + body.error().text());
-    auto const run = runs_.codeAgents().get(text::trim(body->RunID));
-    if (!run)
-        return http::writeError(reply, 404, "run not found");
-    http::writeJSON(reply, 200, json::Object { { "stopped", runs_.stopCodeAgentRun(*run) } });
-}
-
 void RunRoutes::handleCodeAgentAttach(http::Request& request, http::Reply& reply)
 {
-    if (!hasMethod(request, reply, "GET") || !http::beginEventStream(reply))
-        return;
+    if (request.method != "GET")
+        return http::writeError(reply, 405, "GET only");
     auto const key = std::string(text::trim(request.queryValue("runId")));
     auto const generation = generations_.get(key);
+    // Subscribed before the headers are sent: a client that has them gets every later frame.
     auto const subscription = generation ? generation->subscribe() : generation::Subscription();
+    if (!http::beginEventStream(reply))
+        return;
     if (!subscription.content.empty() && !generation::forwardContentChunk(reply, subscription.content))
         return;
     if (subscription.done()) {

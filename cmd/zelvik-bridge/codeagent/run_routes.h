@@ -1,4 +1,4 @@
-// The routes with which the pages start, list, follow and stop runs.
+// The routes with which the pages start, list and follow runs. Those that end a run are in runs/.
 #pragma once
 
 #include "api/route_table.h"
@@ -23,7 +23,6 @@ private:
     void handleCodeAgentRun(http::Request&, http::Reply&);
     void handleCodeAgentRuns(http::Request&, http::Reply&);
     void handleCodeAgentPatch(http::Request&, http::Reply&);
-    void handleCodeAgentStop(http::Request&, http::Reply&);
     void handleCodeAgentAttach(http::Request&, http::Reply&);
 
     RunStarter const& starter_;

@@ -15,14 +15,6 @@ using namespace airuntimeprotocol;
 
 namespace {
 
-// A stopped run's work could not be committed.
-constexpr ErrorKind errWorkNotKept { "the run's changes could not be saved" };
-
-Result<> orWorkNotKept(Result<> result)
-{
-    return result ? result : fail(Error(result.error().text(), errWorkNotKept));
-}
-
 class RunTask {
 public:
     RunTask(Context const& context, RunTaskServices const& services, std::shared_ptr<runs::codeAgentRun> const& run,
@@ -38,13 +30,24 @@ public:
 
     void execute()
     {
-        auto const base = runs::resolveCodeAgentBaseBranch(context_, run_);
-        if (!base)
-            return end(fail(base.error().within("not a git repository (or detached HEAD)")));
-        end(isReadOnly_ ? ask(*base) : edit(*base));
+        Result<> outcome;
+        try {
+            outcome = work();
+        } catch (std::exception const& error) { // otherwise the run would count as running until the bridge exits
+            outcome = fail("{}", error.what());
+        }
+        bool const interrupted = !outcome && context_.ended();
+        end(std::move(outcome), interrupted);
     }
 
 private:
+    Result<> work()
+    {
+        auto const base
+            = TRY(within("not a git repository (or detached HEAD)", runs::resolveCodeAgentBaseBranch(context_, run_)));
+        return isReadOnly_ ? ask(base) : edit(base);
+    }
+
     Result<> ask(std::string const& base)
     {
         auto const record = run_.record();
@@ -73,13 +76,22 @@ private:
         if (!worked && !context_.ended())
             return worked;
 
-        // Also keep what a stopped or timed out tool has done.
-        auto const finishing = context_.ended() ? Context::background() : context_;
-        auto const committed = runs::commitWorktree(finishing, record.runDir(), "code-agent: " + record.Task);
-        auto const summed = runs::finalizeDiff(finishing, services_.runs.worktrees, run_, base, onLine());
-        TRY(orWorkNotKept(committed));
-        TRY(orWorkNotKept(summed));
-        return worked;
+        saved_ = saveWork(record, base, !worked);
+        return worked ? saved_ : worked;
+    }
+
+    // Commits what the tool has done, also if it was stopped or timed out. The tool has ended, so a stop does not
+    // interrupt this.
+    Result<> saveWork(runs::RunRecord const& record, std::string const& base, bool interrupted)
+    {
+        auto const context = Context::background();
+        auto const committed = runs::commitWorktree(context, record.runDir(), "code-agent: " + record.Task);
+        if (!committed && !interrupted)
+            return committed;
+        auto const summed = runs::finalizeDiff(context, services_.runs.worktrees, run_, base, onLine());
+        if (!committed && !summed)
+            return fail("{}\n{}", committed.error().text(), summed.error().text());
+        return committed ? summed : committed;
     }
 
     Result<> prepareFolder(std::string const& base)
@@ -162,10 +174,9 @@ private:
 
     // ---- The end
 
-    void end(Result<> outcome)
+    void end(Result<> outcome, bool interrupted)
     {
         auto const lifecycle = run_.lockLifecycle();
-        bool const interrupted = !outcome && context_.ended() && !outcome.error().is(errWorkNotKept);
         if (!interrupted)
             close(outcome);
         else if (context_.cancelled() || isReadOnly_)
@@ -173,6 +184,7 @@ private:
         else
             outcome = closeTimedOut();
         run_.credentials.releaseCredentialState(credentials_);
+        run_.changeParameters([](runs::RunParameters& parameters) { parameters.images = nullptr; }); // up to 50 MiB
         generation_->record(generation::doneFrame);
 
         auto const record = run_.record();
@@ -194,16 +206,16 @@ private:
 
     Result<> closeStopped()
     {
-        saveState(runs::RunState::stopped);
+        saved_ ? saveState(runs::RunState::stopped) : saveState(runs::RunState::error, saved_.error().text());
         emitRuntime(EventKind::statusChanged, { .Status = "stopped" });
-        return {};
+        return saved_;
     }
 
     Result<> closeTimedOut()
     {
-        saveState(runs::RunState::error, "remote run time limit reached");
+        saveState(runs::RunState::error, saved_ ? "remote run time limit reached" : saved_.error().text());
         emitRuntime(EventKind::error, { .Message = "Remote run time limit reached", .Code = "code_agent_timeout" });
-        return context_.check();
+        return saved_ ? context_.check() : saved_;
     }
 
     void saveState(std::string state, std::string error = {})
@@ -222,6 +234,7 @@ private:
     std::shared_ptr<generation::activeGen> const generation_;
     std::uint64_t const credentials_;
     bool const isReadOnly_;
+    Result<> saved_; // whether the changes of an edit run could be committed
 };
 
 } // namespace

@@ -1,5 +1,7 @@
 #include "codeagent/test_codeagent.h"
 
+#include <future>
+
 namespace zelvik::codeagent {
 namespace {
 
@@ -29,6 +31,47 @@ TEST_F(Runs, AnEditRunCommitsOnItsOwnBranch)
     EXPECT_THAT(call("GET", "/code-agent/runs").body, HasSubstr(R"("state":"done")"));
 }
 
+TEST_F(Runs, TheUsersSettingsDontChangeTheDiff)
+{
+    for (auto const& [name, value] :
+        { std::pair("diff.external", "false"), { "diff.noprefix", "true" }, { "color.diff", "always" } })
+        git(source, { "config", name, value });
+    tools.add("codex", { .script = "echo new > mäde" });
+    auto const record = finished(start());
+    EXPECT_THAT(record.Files, ElementsAre("mäde"));
+    EXPECT_THAT(
+        call("GET", "/code-agent/patch?runId=" + record.ID).body, HasSubstr(R"(+++ b/mäde\n@@ -0,0 +1 @@\n+new\n)"));
+}
+
+TEST_F(Runs, TheToolGetsImagesThatAreGoneAfterwards)
+{
+    tools.add("codex", { .script = "ls" });
+    json::Object const image { { "Name", "a.png" }, { "ContentType", "image/png" }, { "Data", "iVBORw0KGgo=" } };
+    auto const record = finished(start({ { "Images", json::Array { image } } }));
+    EXPECT_EQ(record.State, "done") << record.Error;
+    EXPECT_THAT(output(record.ID), HasSubstr("codex-chat-image-"));
+    EXPECT_THAT(
+        tools.calls("codex").back(), ::testing::ContainsRegex("--image codex-chat-image-[0-9a-f]+.png -- Mend"));
+    EXPECT_THAT(record.Files, IsEmpty());
+    EXPECT_EQ(runs.codeAgents().get(record.ID)->parameters().images, nullptr) << "finished runs stay in memory";
+}
+
+TEST_F(Runs, AnExecutionReplacesTheFlatFields)
+{
+    tools.add("codex");
+    json::Object execution { { "ProtocolVersion", 2 },
+        { "Agent",
+            json::Object { { "AdapterID", "codex-cli" }, { "ModelID", " gpt-x " }, { "ServiceTier", "fast" } } } };
+    json::Object const request { { "Cli", "claude" }, { "Model", "opus" }, { "Execution", execution } };
+    EXPECT_EQ(finished(start(request)).Cli, "codex");
+    EXPECT_THAT(
+        tools.calls("codex").back(), AllOf(HasSubstr("--model gpt-x "), HasSubstr(R"(-c service_tier="fast" --)")));
+
+    execution["Planner"] = json::Object { { "AdapterID", "codex-cli" } };
+    EXPECT_EQ(post("/code-agent/run", { { "Execution", execution } }),
+        R"(400 {"error":"run execution does not accept a planner target"})");
+}
+
 TEST_F(Runs, AReadOnlyRunUsesTheCheckoutAndChangesNothing)
 {
     tools.add("codex", { .script = "pwd" });
@@ -52,6 +95,79 @@ TEST_F(Runs, AStopKillsTheToolWithItsChildrenAndKeepsTheWork)
     EXPECT_EQ(record.State, "stopped") << record.Error;
     EXPECT_EQ(git(source, { "show", record.Branch + ":made" }), "half");
     EXPECT_EQ(post("/code-agent/stop", { { "RunID", id } }), R"(200 {"stopped":false})");
+}
+
+TEST_F(Runs, AStoppedRunSaysIfItsWorkCouldNotBeSaved)
+{
+    tools.add("codex", { .script = "rm .git; echo working; exec sleep 1000" });
+    auto const id = start({ { "ConversationID", 42 } });
+    while (output(id).empty())
+        (void)forever.sleep(std::chrono::milliseconds(2));
+    post("/code-agent/stop", { { "RunID", id } });
+    auto const record = finished(id);
+    EXPECT_EQ(record.State, "error");
+    EXPECT_THAT(record.Error, HasSubstr("stage code-agent worktree"));
+    EXPECT_THAT(log.take(), Not(::testing::Contains(HasSubstr("persist assistant message"))))
+        << "what it has printed is no answer";
+}
+
+TEST_F(Runs, ATimeLimitIsAnError)
+{
+    tools.add("codex", { .script = "exec sleep 1000" });
+    auto const run = std::make_shared<runs::codeAgentRun>(runs::RunRecord { .ID = "run-1",
+                                                              .Workspace = source,
+                                                              .Task = "Mend it",
+                                                              .Cli = "codex",
+                                                              .Branch = "work",
+                                                              .State = "running" },
+        runs::RunParameters {}, nullptr);
+    std::vector<std::string> ends;
+    run->onFinished = [&](runs::RunRecord const& record) { ends.push_back(record.State + ": " + record.Error); };
+
+    RuntimeMirror const mirror(*ledger, diagnostics, clock);
+    RuntimeTurns const turns({ config, runtime, mirror, permission.broker, launcher, diagnostics });
+    ToolRuns const toolRuns(launcher, sessions, "desktop");
+    runCodeAgent(forever.withTimeout(std::chrono::seconds(1)),
+        { runs, generations.answers, turns, toolRuns, nullptr, forever, clock }, run,
+        generations.registry.registerGeneration("run-1", "codex", nullptr));
+    EXPECT_THAT(ends, ElementsAre("error: remote run time limit reached"));
+}
+
+TEST_F(Runs, AnExceptionEndsTheRun)
+{
+    tools.add("opencode");
+    auto const record = finished(start({ { "Cli", "opencode" }, { "EngineProvider", "subscription" } }));
+    EXPECT_EQ(record.State, "error");
+    EXPECT_EQ(record.Error, "the engine is broken");
+}
+
+TEST_F(Runs, AnAttachedPageGetsTheOutputThenWhatWaitsThenTheRest)
+{
+    tools.add("codex", { .script = "echo one; echo two; while [ ! -e go ]; do sleep 0.01; done; rm go; echo three" });
+    auto const id = start();
+    auto const run = runs.codeAgents().get(id);
+    auto const generation = generations.registry.get(id);
+    while (!output(id).contains("two"))
+        (void)forever.sleep(std::chrono::milliseconds(2));
+    auto const asking = std::async(std::launch::async,
+        [&] { permission.broker.request(forever, generation, {}, { .GenKey = id, .Kind = "clarification" }); });
+    while (permission.broker.pendingFor(id).empty())
+        (void)forever.sleep(std::chrono::milliseconds(2));
+
+    auto page = std::async(std::launch::async, [&] { return call("GET", "/code-agent/attach?runId=" + id).body; });
+    while (!generation->hasSubscribers())
+        (void)forever.sleep(std::chrono::milliseconds(2));
+    write(Path(run->record().WorktreeDir) / "go", "");
+    auto const stream = page.get();
+    EXPECT_THAT(stream, StartsWith(generation::contentChunkFrame("one\ntwo\n") + "event: permission_request\n"));
+    EXPECT_THAT(stream, HasSubstr(generation::contentChunkFrame("three\n")));
+    EXPECT_TRUE(stream.ends_with(generation::doneFrame));
+    permission.broker.cancelGen(id);
+
+    EXPECT_EQ(call("GET", "/code-agent/attach?runId=" + id).body,
+        generation::contentChunkFrame(output(id)) + generation::doneFrame);
+    clock.advance(std::chrono::seconds(61));
+    EXPECT_EQ(call("GET", "/code-agent/attach?runId=" + id).body, generation::doneFrame);
 }
 
 TEST_F(Runs, AFailingToolEndsTheRunWithItsOutput)

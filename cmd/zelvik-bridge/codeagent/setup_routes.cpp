@@ -78,14 +78,6 @@ std::string normalizedCLI(std::string_view cli)
     return text::toLower(text::trim(cli));
 }
 
-bool hasMethod(http::Request const& request, http::Reply& reply, std::string_view method)
-{
-    if (request.method == method)
-        return true;
-    http::writeError(reply, 405, fmt::format("{} only", method));
-    return false;
-}
-
 // Only the pages that the desktop shell shows may change this computer's tools.
 api::Guard setupPages()
 {
@@ -137,8 +129,8 @@ void SetupRoutes::registerRoutes(api::RouteTable& routes)
 
 void SetupRoutes::handleSetupInstallCli(http::Request& request, http::Reply& reply)
 {
-    if (!hasMethod(request, reply, "POST"))
-        return;
+    if (request.method != "POST")
+        return http::writeError(reply, 405, "POST only");
     auto const cli = normalizedCLI(http::readJSON<SetupBody>(request).value_or(SetupBody()).cli);
     isSetupCLI(cli) ? installCLI(request, reply, cli) : http::writeError(reply, 400, unsupportedTool);
 }
@@ -176,8 +168,8 @@ void SetupRoutes::installCLI(http::Request& request, http::Reply& reply, std::st
 
 void SetupRoutes::handleSetupCliLogin(http::Request& request, http::Reply& reply)
 {
-    if (!hasMethod(request, reply, "POST"))
-        return;
+    if (request.method != "POST")
+        return http::writeError(reply, 405, "POST only");
     auto const cli = normalizedCLI(http::readJSON<SetupBody>(request).value_or(SetupBody()).cli);
     isSetupCLI(cli) ? signIn(request, reply, cli) : http::writeError(reply, 400, unsupportedTool);
 }
@@ -204,8 +196,8 @@ void SetupRoutes::signIn(http::Request& request, http::Reply& reply, std::string
 
 void SetupRoutes::handleSetupCliLoginStatus(http::Request& request, http::Reply& reply)
 {
-    if (!hasMethod(request, reply, "GET"))
-        return;
+    if (request.method != "GET")
+        return http::writeError(reply, 405, "GET only");
     auto const cli = normalizedCLI(request.queryValue("cli"));
     if (!isSetupCLI(cli))
         return http::writeError(reply, 400, "unsupported cli");
@@ -218,8 +210,8 @@ void SetupRoutes::handleSetupCliLoginStatus(http::Request& request, http::Reply&
 
 void SetupRoutes::handleSetupExportSubscription(http::Request& request, http::Reply& reply)
 {
-    if (!hasMethod(request, reply, "POST"))
-        return;
+    if (request.method != "POST")
+        return http::writeError(reply, 405, "POST only");
     auto const body = http::readJSON<SetupBody>(request);
     if (!body)
         return http::writeError(reply, 400, "invalid request");
@@ -246,8 +238,8 @@ void SetupRoutes::exportSubscription(http::Request& request, http::Reply& reply,
 
 void SetupRoutes::handleSetupAdapters(http::Request& request, http::Reply& reply)
 {
-    if (!hasMethod(request, reply, "GET"))
-        return;
+    if (request.method != "GET")
+        return http::writeError(reply, 405, "GET only");
     std::vector<setupAdapterView> views;
     for (auto const& adapter : adapters()) {
         auto const status = launch::managedCLISetupStatus(request.context, launcher_, localDataFolder(), adapter.cli);
@@ -266,8 +258,8 @@ void SetupRoutes::handleSetupAdapters(http::Request& request, http::Reply& reply
 
 void SetupRoutes::handleSetupAdapterAction(http::Request& request, http::Reply& reply)
 {
-    if (!hasMethod(request, reply, "POST"))
-        return;
+    if (request.method != "POST")
+        return http::writeError(reply, 405, "POST only");
     auto const body = http::readJSON<SetupBody>(request);
     if (!body)
         return http::writeError(reply, 400, "invalid request");

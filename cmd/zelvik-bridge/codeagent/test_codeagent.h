@@ -90,7 +90,7 @@ struct TestCodeAgent : ::testing::Test, testing::GitSandbox {
         .runtime = runtime,
         .permissions = permission.broker,
         .runs = runs,
-        .openCode = nullptr,
+        .openCode = [](auto&&...) -> Result<> { throw std::runtime_error("the engine is broken"); },
         .listeners = { [](Context const&) {}, [](Context const&, std::string const&) {} },
         .tasks = tasks,
         .log = log,

@@ -53,11 +53,21 @@ Bridge::Bridge(Foundation prepared)
                       providers.refreshManagedCataloguesInBackground();
                       device.registerWithCloud();
                   },
-              .refreshProviders = [this] { return providers.refreshManagedAIRuntimeProviders(); } },
+              .refreshProviders =
+                  [this] {
+                      codeAgent.codexModels.forget();
+                      return providers.refreshManagedAIRuntimeProviders();
+                  } },
           [this] { startShutdown(); })
     , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics,
           std::bind_front(&providers::Providers::refreshManagedCatalogues, &providers))
     , terminals(*foundation.config, launcher)
+    , openCodeEngine({ .config = *foundation.config,
+          .environment = launcher.environment(),
+          .localModels = localModels,
+          .permissions = permission.broker,
+          .generations = generation.registry,
+          .log = foundation.log })
     , codeAgent({ .config = *foundation.config,
           .runtimeProfile = foundation.runtime,
           .sealKey = foundation.keys.sealing ? &*foundation.keys.sealing : nullptr,
@@ -67,7 +77,7 @@ Bridge::Bridge(Foundation prepared)
           .runtime = runtime,
           .permissions = permission.broker,
           .runs = runs,
-          .openCode = nullptr,
+          .openCode = std::bind_front(&opencode::Engine::spawnOpenCodeTask, &openCodeEngine),
           .listeners = { .onInstalled = std::bind_front(&providers::Providers::refreshManagedCatalogues, &providers),
               .onSignedIn = std::bind_front(&providers::Providers::refreshManagedCatalogueAfterLogin, &providers) },
           .tasks = tasks,

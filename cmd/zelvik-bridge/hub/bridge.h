@@ -14,6 +14,7 @@
 #include "launch/tool_launcher.h"
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
+#include "opencode/engine.h"
 #include "permission/permission.h"
 #include "providers/providers.h"
 #include "runs/runs.h"
@@ -106,6 +107,7 @@ public:
     sessions::Sessions sessions;
     terminal::TerminalRoutes terminals;
     agentcli::ToolSessions toolSessions;
+    opencode::Engine openCodeEngine;
     codeagent::CodeAgent codeAgent;
 };
 

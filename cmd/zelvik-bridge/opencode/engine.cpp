@@ -79,10 +79,11 @@ private:
         auto command = services_.environment.command(program, ServerProcess::arguments(port), additions);
         command.folder = record_.runDir();
         return within("could not start opencode",
-            ServerProcess::start(command, port, [this](std::string_view line) { logServerLine(line); }));
+            ServerProcess::start(command, port,
+                [this, &backend](std::string_view line) { logServerLine(backend.withoutKey(std::string(line))); }));
     }
 
-    void logServerLine(std::string_view line)
+    void logServerLine(std::string const& line)
     {
         services_.log("opencode-serve: {}", line);
         if (text::toLower(line).contains("error"))

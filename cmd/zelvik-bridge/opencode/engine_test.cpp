@@ -217,9 +217,11 @@ TEST_F(OwnServerTest, ReportsAServerThatDoesNotStart)
     std::filesystem::remove(bin() / "opencode");
     variables = { "PATH=" + bin().native() };
     EXPECT_EQ(execute(), "opencode is not installed (set OPENCODE_DIR or put opencode on PATH)");
-    testing::addProgram(bin() / "opencode", "echo 'Error: bad option' >&2; exit 1");
+    change([](auto&, auto& parameters) { parameters.engineProvider = "openrouter"; });
+    run->credentials.installCredentialState({}, { .APIKey = "sk-1" }, {});
+    testing::addProgram(bin() / "opencode", R"(echo "Error: bad key $OPENROUTER_API_KEY" >&2; exit 1)");
     EXPECT_EQ(execute(), "opencode did not become ready: OpenCode server ended before it was ready");
-    EXPECT_EQ(output, "Error: bad option\n");
+    EXPECT_EQ(output, "Error: bad key [redacted]\n");
 }
 
 } // namespace

@@ -31,6 +31,15 @@ std::string resolveReasoningEffort(std::string_view perBuild, std::string_view b
 
 } // namespace
 
+std::string opencodeBackend::withoutKey(std::string text) const
+{
+    for (auto const& entry : serveEnv) {
+        if (auto const key = entry.substr(entry.find('=') + 1); !key.empty())
+            text = text::replaceAll(std::move(text), key, "[redacted]");
+    }
+    return text;
+}
+
 Result<opencodeBackend> resolveOpencodeBackend(Context const& context, runs::codeAgentRun const& run,
     ConfigStore const& config, llmserver::LocalModels& models, std::string_view defaultReasoningEffort)
 {

@@ -16,6 +16,9 @@ struct opencodeBackend {
     std::string reasoningEffort;       // empty for the model's default
     bool configured = false;           // the user's own OpenCode settings name the provider
     std::shared_ptr<void> localServer; // keeps the local model's server running
+
+    // For what OpenCode or the provider has written: some repeat the key in an error.
+    std::string withoutKey(std::string text) const;
 };
 
 // Starts the server of a local model. The default effort is that of a run which names none.

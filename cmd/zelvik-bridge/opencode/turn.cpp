@@ -26,12 +26,13 @@ int positiveSetting(launch::Environment const& environment, std::string_view nam
 }
 
 // With the server's own text, which explains most failures.
-Error withResponse(Error const& error)
+Error withResponse(Error const& error, opencodeBackend const& backend)
 {
     auto const* body = error.detail<airuntime::opencode::ErrorBody>();
     if (!body)
         return error;
-    return Error(fmt::format("opencode HTTP {}: {}", error.code(), body->Text), Cause::HttpStatus, error.code());
+    return Error(fmt::format("opencode HTTP {}: {}", error.code(), backend.withoutKey(body->Text)), Cause::HttpStatus,
+        error.code());
 }
 
 // Cancels a prompt whose turn stalls.
@@ -85,14 +86,14 @@ private:
     Verdict verdict_ = Verdict::None; // written by the task, read after its end
 };
 
-Result<std::string> openSession(Context const& context, ServerClient const& client, std::string const& title)
+Result<std::string> openSession(Context const& context, TurnServices const& services, std::string const& title)
 {
-    auto const session = client.createSession(context.withTimeout(opencodeSessionNewTimeout), title);
+    auto const session = services.client.createSession(context.withTimeout(opencodeSessionNewTimeout), title);
     if (session)
         return *session;
     if (session.error().is(Cause::DeadlineExceeded) && !context.ended())
         return fail("opencode did not open a session within {}", formatDuration(opencodeSessionNewTimeout));
-    return fail(withResponse(session.error()).within("could not open an opencode session"));
+    return fail(withResponse(session.error(), services.backend).within("could not open an opencode session"));
 }
 
 } // namespace
@@ -115,7 +116,7 @@ Result<> runOpencodeTurn(Context const& context, TurnServices const& services, s
     std::string const& task, int attempt)
 {
     auto const& [client, backend, events, stats, emit, settings, tasks, log, clock] = services;
-    auto const session = TRY(openSession(context, client, title));
+    auto const session = TRY(openSession(context, services, title));
     events.waitUntilListening(context.withTimeout(eventTimeout));
 
     auto const idle = formatDuration(settings.idleTimeout);
@@ -141,13 +142,13 @@ Result<> runOpencodeTurn(Context const& context, TurnServices const& services, s
                                   timeout, backend.modelSlug, summary),
                 errOpencodeStall));
         }
-        return fail(withResponse(reply.error()).within("the opencode run failed"));
+        return fail(withResponse(reply.error(), backend).within("the opencode run failed"));
     }
 
     events.waitUntilIdle(context.withTimeout(eventTimeout), session);
     if (std::string const name(airuntime::opencode::promptErrorName(*reply)); !name.empty()) {
         auto const* data = reply->find("info")->find("error")->find("data");
-        auto const text = data ? json::encode(*data, { .escapeMarkup = false }) : "";
+        auto const text = backend.withoutKey(data ? json::encode(*data, { .escapeMarkup = false }) : "");
         auto const detail = text::firstBytes(text, errorDetailLimit);
         log("opencode: provider error session={} name={} detail={}", session, name, detail);
         emit(fmt::format("\nThe model provider returned an error: {}\n", name));

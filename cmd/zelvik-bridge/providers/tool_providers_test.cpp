@@ -3,6 +3,7 @@
 #include "providers/tool_providers.h"
 
 #include "platform/system.h"
+#include "providers/installed_tool.h"
 #include "testing/cloud.h"
 #include "testing/fake_adapter.h"
 #include "testing/fake_codex/fake_codex.h"
@@ -136,6 +137,14 @@ esac)",
     EXPECT_EQ(runTurn(newManagedOpenCodeProvider(services)), "Hello");
     EXPECT_THAT(server.calls(), Contains(AllOf(StartsWith("POST /mcp"), HasSubstr(R"("zelvik-segment-")"))));
     EXPECT_THAT(server.calls(), Contains(HasSubstr("data:image/png;base64,cGljdHVyZQ==")));
+}
+
+TEST_F(ToolProvidersTest, AToolInsideWSLGetsPathsThatItCanRead)
+{
+    testing::addProgram(home / "bin/wsl.exe", "exit 0"); // every program is there
+    launcher.setDevEnvOverride({ .Target = "wsl" });
+    InstalledTool codex(services, "codex");
+    EXPECT_EQ(codex.pathFor(R"(C:\Users\me\a.png)"), "/mnt/c/Users/me/a.png");
 }
 
 TEST_F(ToolProvidersTest, WhatAToolLogsHoldsNoSecrets)

@@ -35,9 +35,6 @@ struct RunParameters {
     RunCallback terminalResult;                                    // gets the finished record
     std::shared_ptr<std::vector<codeAgentChatImage> const> images; // null if there are none
     std::optional<Context> remoteRunContext;                       // with the deadline of a run that the cloud started
-
-    std::string threadSessionID; // the coding tool's session in a conversation's workspace
-    bool resumeThread = false;   // whether that session existed before this turn
 };
 
 // Created by whoever starts the run, and shared by its task, the registry and the routes. Thread-safe.

@@ -10,4 +10,7 @@ namespace zelvik::runs {
 Result<> finalizeDiff(Context const&, Worktrees&, codeAgentRun&, std::string const& baseBranch,
     std::function<void(std::string_view)> const& emit);
 
+// The committed changes since the run's base, as a patch; empty while the base is not known.
+Result<std::string> committedPatch(Context const&, RunRecord const&);
+
 } // namespace zelvik::runs

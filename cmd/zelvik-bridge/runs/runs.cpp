@@ -28,6 +28,8 @@ Runs::Runs(ConfigStore const& config, Log& diagnostics, std::function<void(std::
 void Runs::registerRoutes(api::RouteTable& routes)
 {
     repositoryRoutes_.registerRoutes(routes);
+    routes.add({ "/code-agent/stop", api::Guard::localClient(), api::Profile::All,
+        std::bind_front(&Runs::handleCodeAgentStop, this) });
     routes.add({ "/code-agent/discard", api::Guard::localClient(), api::Profile::All,
         std::bind_front(&Runs::handleCodeAgentDiscard, this) });
     routes.add({ "/code-agent/promote", api::Guard::localClient(), api::Profile::Desktop,
@@ -76,6 +78,12 @@ std::shared_ptr<codeAgentRun> Runs::findRun(http::Request& request, http::Reply&
     if (!run)
         http::writeError(reply, 404, "run not found");
     return run;
+}
+
+void Runs::handleCodeAgentStop(http::Request& request, http::Reply& reply)
+{
+    if (auto const run = findRun(request, reply))
+        http::writeJSON(reply, 200, json::Object { { "stopped", stopCodeAgentRun(*run) } });
 }
 
 void Runs::handleCodeAgentDiscard(http::Request& request, http::Reply& reply)

@@ -32,6 +32,7 @@ public:
     Worktrees worktrees;
 
 private:
+    void handleCodeAgentStop(http::Request&, http::Reply&);
     void handleCodeAgentDiscard(http::Request&, http::Reply&);
     void handleCodeAgentPromote(http::Request&, http::Reply&);
     std::shared_ptr<codeAgentRun> findRun(http::Request&, http::Reply&);

@@ -130,7 +130,8 @@ Result<> TurnControls::control(Context const& context, Caller const& caller, std
     if (request.SegmentID.empty())
         return fail(errInvalidRequest);
     auto const providerId = providerForLocalSession(runtime_, caller, sessionId);
-    auto const provider = TRY(failsAs(errUnknownResource, runtime_.registry.Resolve(context, providerId)));
+    auto const describing = context.withTimeout(localAIRuntimeDescribeTimeout);
+    auto const provider = TRY(failsAs(errUnknownResource, runtime_.registry.Resolve(describing, providerId)));
     auto const session = runtime_.ledger.LoadAdmission(caller.scope, sessionId, provider.instance);
     if (!session || session->segment.ID != request.SegmentID)
         return fail(errUnknownResource);

@@ -7,6 +7,8 @@
 namespace zelvik::sessions {
 
 inline constexpr Duration localAIRuntimeControlTimeout = std::chrono::seconds(15);
+// A provider asks its tool for its state. One that hangs must not delay the interrupt for long.
+inline constexpr Duration localAIRuntimeDescribeTimeout = std::chrono::seconds(1);
 
 // Names one approval or question.
 struct InteractionID {

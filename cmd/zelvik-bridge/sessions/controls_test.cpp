@@ -110,5 +110,20 @@ TEST_F(Controls, SteersAndInterruptsWhereTheProviderCan)
     EXPECT_EQ(control("interrupt"), 409);
 }
 
+TEST_F(Controls, InterruptsAProviderThatIsSlowToDescribeItself)
+{
+    struct SlowAdapter final : testing::FakeAdapter {
+        Result<ProviderInstance> Describe(Context const& context) override
+        {
+            (void)context.sleep(std::chrono::hours(1));
+            return FakeAdapter::Describe(context);
+        }
+    };
+    auto const slow = std::make_shared<SlowAdapter>();
+    runtime.registry.Register(instance.ID, slow);
+    EXPECT_EQ(post("interrupt", { { "SegmentID", session.SegmentID } }).status(), 200);
+    EXPECT_THAT(slow->calls(), ElementsAre("Interrupt"));
+}
+
 } // namespace
 } // namespace zelvik::sessions

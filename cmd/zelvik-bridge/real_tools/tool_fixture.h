@@ -1,0 +1,80 @@
+// Fixture for tests with the real coding tools.
+#pragma once
+
+#include "test_runtime_program.h"
+#include "testing/model_api/scripted_model.h"
+#include "testing/real_tools/tool_home.h"
+#include "testing/sample_workspace.h"
+
+#include <fmt/format.h>
+
+namespace zelvik::testing {
+
+// Every tool is installed, signed in and answered by `model`. After a test no process may be left.
+class RealTools : public RuntimeProgram {
+protected:
+    RealTools()
+        : RuntimeProgram(readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value(), 120s)
+        , environment_(prepareToolHome(home.path(), temporary_.path(), model.url()))
+    {
+        makeFolder(project, Access::Private).value();
+        // The daemon gives OpenCode a data folder of its own.
+        Path const openCodeData = data / "ai-runtime/providers/opencode/data";
+        makeFolder(openCodeData, Access::Private).value();
+        std::filesystem::copy(home / ".local/share/opencode", openCodeData / "opencode");
+    }
+
+    void TearDown() override
+    {
+        if (daemon) {
+            daemon->process().terminate();
+            EXPECT_EQ(daemon->waitForExit(), 0);
+            daemon.reset();
+        }
+        auto const context = Context::background().withTimeout(10s);
+        while (!remainingProcesses().empty() && context.sleep(50ms)) { }
+        EXPECT_THAT(remainingProcesses(), ::testing::IsEmpty());
+    }
+
+    // Runs a tool in the project folder. After two minutes it is killed, and the status is -1.
+    Output runTool(std::string program, std::vector<std::string> arguments) const
+    {
+        auto output = run(Context::background().withTimeout(120s),
+            { .program = std::move(program),
+                .arguments = std::move(arguments),
+                .environment = environment_,
+                .folder = project,
+                .inheritEnvironment = false });
+        return output ? *std::move(output) : Output { .exit = { .status = -1 }, .err = output.error().text() };
+    }
+
+    // Starts the daemon, signs in to the sample workspace and syncs its documents.
+    void startDaemon()
+    {
+        auto environment = environment_;
+        environment.push_back("ZELVIK_CLAUDE_HELPER_DIR=" ZELVIK_CLAUDE_HELPER);
+        RuntimeProgram::startDaemon(environment);
+        signIn();
+        ASSERT_EQ(daemon->send("POST", "/sync").status, 200);
+    }
+
+    Path const project = home / "project";
+    ScriptedModel model;
+
+private:
+    // The command lines of the processes that were started with this test's home folder.
+    std::vector<std::string> remainingProcesses() const
+    {
+        std::vector<std::string> commands;
+        for (auto const& process : ownProcesses()) {
+            if (environmentOf(process.id, "HOME") == home.path())
+                commands.push_back(fmt::format("{}", fmt::join(argumentsOf(process.id), " ")));
+        }
+        return commands;
+    }
+
+    TemporaryHome const temporary_;
+    std::vector<std::string> const environment_;
+};
+
+} // namespace zelvik::testing

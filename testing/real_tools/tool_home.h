@@ -1,0 +1,19 @@
+// A home folder in which the real Claude Code, Codex and OpenCode are signed in with dummy keys and know only one
+// model: testing/model_api/scripted_model.h.
+#pragma once
+
+#include "platform/files.h"
+
+#include <string>
+#include <vector>
+
+namespace zelvik::testing {
+
+bool areRealToolsInstalled(); // by scripts/real-tools
+
+// Writes the tools' settings, and links to their programs and to basic utilities in the folder "bin". Returns the
+// complete environment for them, to be used without the one that the test was started with. `temporary` is for TMPDIR
+// and must not contain the home folder.
+std::vector<std::string> prepareToolHome(Path const& home, Path const& temporary, std::string const& modelUrl);
+
+} // namespace zelvik::testing
