@@ -50,7 +50,7 @@ export class ToolTerminal {
       import('@xterm/xterm/css/xterm.css'),
       bridgeReady(),
     ])
-    const screen = (this.screen = new Terminal({ fontSize: 13, theme: colours() }))
+    const screen = (this.screen = new Terminal({ fontSize: 13, theme: colours(), minimumContrastRatio: 4.5 }))
     screen.loadAddon((this.fitting = new FitAddon()))
     this.connect(screen)
   }
