@@ -10,6 +10,7 @@
 namespace zelvik {
 namespace {
 
+using testing::CodexStep;
 using testing::FakeCodex;
 using ::testing::HasSubstr;
 
@@ -144,11 +145,16 @@ echo 'Less <b>water</b> when it rains.')",
     EXPECT_TRUE(page->wait_until("location.search === '' && !document.body.innerText.includes('Save more')"));
 }
 
-TEST_F(CodePageTest, ACodexRunIsBoundToASessionAndSurvivesAReload)
+TEST_F(CodePageTest, CodexRunsAskInTheirSessionAndSurviveAReloadAndARestart)
 {
+    CodexStep const approval { .method = "item/commandExecution/requestApproval",
+        .params = { { "itemId", "call" }, { "command", "curl https://weather.example" } },
+        .request = true };
     FakeCodex const codex(bin,
-        { .turns
-            = { { .steps = { { .text = "Looking around." }, { .waitForFile = go_on, .text = "Two functions." } } } } });
+        { .turns = {
+              { .steps = { { .text = "Looking around." }, { .waitForFile = go_on, .text = "Two functions." } } },
+              { .steps = { approval, { .text = "Then without it.", .hang = true } } },
+          } });
     open_page();
     start("What is here?", "Codex CLI", "Only read and answer");
     EXPECT_TRUE(page->shows("Looking around."));
@@ -159,7 +165,15 @@ TEST_F(CodePageTest, ACodexRunIsBoundToASessionAndSurvivesAReload)
     EXPECT_TRUE(page->wait_until("document.querySelector('.bar .state').innerText === 'Done'"));
     EXPECT_THAT(json::encode(codex.messages("thread/start").at(0).params), HasSubstr(R"("sandbox":"read-only")"));
 
-    // The bridge forgets such a run with its process.
+    page->click("New run");
+    start("Tidy up", "Codex CLI", "Edit files without asking");
+    EXPECT_TRUE(page->shows("curl https://weather.example"));
+    page->click("Deny");
+    EXPECT_TRUE(page->shows("Then without it."));
+    page->click("Stop");
+    EXPECT_TRUE(page->wait_until("document.querySelector('.bar .state').innerText === 'Stopped'"));
+
+    // The bridge forgets the first run with its process.
     env.screen.close_window("Zelvik");
     EXPECT_EQ(env.wait_for_exit().status, 0);
     env.start_shell();
@@ -175,16 +189,19 @@ TEST_F(CodePageTest, ATerminalEchoesResizesAndIsKeptOnOtherPages)
     env.shell_environment = { "SHELL=/bin/sh" };
     open_page();
     page->click("Terminal");
-    page->type_into("Terminal input", "echo $((6*7))");
-    env.screen.press("Return");
-    auto const screen_shows = [&](std::string_view text) {
-        return page->wait_until(fmt::format("document.querySelector('.xterm-rows')?.innerText.includes('{}')", text));
+    auto const enter = [&](std::string const& command) {
+        page->type_into("Terminal input", command);
+        env.screen.press("Return");
     };
-    EXPECT_TRUE(screen_shows("42"));
+    std::string const rows = "document.querySelector('.xterm-rows')";
+    enter("echo $((6*7))");
+    EXPECT_TRUE(page->wait_until(rows + ".innerText.includes('42')"));
+    enter("/usr/bin/stty size");
+    EXPECT_TRUE(page->wait_until(fmt::format("{0}.innerText.includes(`${{{0}.childElementCount}} `)", rows)));
     page->click("Documents");
     page->click("Code");
     page->click("Terminal");
-    EXPECT_TRUE(screen_shows("42"));
+    EXPECT_TRUE(page->wait_until(rows + "?.innerText.includes('42')"));
 }
 
 } // namespace

@@ -1,10 +1,10 @@
 // What the user can do with runs.
 
 import { reactive } from 'vue'
-import { forgetRun, refreshRuns } from './runs'
+import { forgetRun, isKnownToBridge, refreshRuns } from './runs'
 import { removeHeldRequest } from './runStreams'
 import { admitSession } from '../chat/sessionRoutes'
-import { HttpError, requestBridge } from '../useBridge'
+import { requestBridge } from '../useBridge'
 import type { Resolution } from '../../utils/chat/protocol'
 import { needsSession, postureOf, toRunRequest, type RunForm } from '../../utils/code/runForm'
 import { keyOf, type CodeRun } from '../../utils/code/runs'
@@ -37,12 +37,7 @@ export async function stopRun({ id }: CodeRun) {
 
 /** Deletes the run's folder. Its branch stays. */
 export async function discardRun(run: CodeRun) {
-  try {
-    await post('discard', { RunID: run.id })
-  } catch (reason) {
-    // The bridge has forgotten a run that had no folder, and the page still has it.
-    if (!(reason instanceof HttpError && reason.status === 404)) throw reason
-  }
+  if (isKnownToBridge(run)) await post('discard', { RunID: run.id })
   await forgetRun(run)
 }
 

@@ -14,6 +14,7 @@ const POLL_MS = 2_000
 const IDLE_POLL_MS = 15_000
 const MIN_POLL_MS = 100
 const OUTPUT_RETENTION_MS = 60_000 // of the bridge
+const MAX_KEPT = 200
 
 export const codeRuns = reactive({
   /** Newest first. */
@@ -29,6 +30,9 @@ export const codeRuns = reactive({
 export const waits = (run: CodeRun) => isRunning(run) && Boolean(heldRequests.get(keyOf(run))?.length)
 export const waitingRuns = computed(() => codeRuns.all.filter(waits))
 
+/** The keys of the runs that the bridge knows. */
+let listed = new Set<string>()
+/** Oldest first. */
 let kept: CodeRun[] = []
 let watching = false
 let wake = () => {}
@@ -57,6 +61,7 @@ export async function refreshRuns() {
     const { runs } = await requestBridge<{ runs: CodeRun[] }>('/code-agent/runs')
     if (request < newestList) return
     newestList = request
+    listed = new Set(runs.map(keyOf))
     codeRuns.all = mergeRuns(runs, kept)
     codeRuns.error = undefined
     updateStreams(runs.filter(isRunning), codeRuns.shown, () => wake())
@@ -67,6 +72,9 @@ export async function refreshRuns() {
   Object.assign(codeRuns, { loaded: true, now: Date.now() })
 }
 
+/** The bridge may have forgotten the run and given its id to another one. */
+export const isKnownToBridge = (run: CodeRun) => listed.has(keyOf(run))
+
 /** Forgets what the page has kept of a run. */
 export async function forgetRun(run: CodeRun) {
   kept = kept.filter((each) => keyOf(each) !== keyOf(run))
@@ -74,22 +82,25 @@ export async function forgetRun(run: CodeRun) {
   await refreshRuns()
 }
 
-async function keepRuns(listed: CodeRun[]) {
+async function keepRuns(runs: CodeRun[]) {
   const known = new Map(kept.map((run) => [keyOf(run), run]))
-  const news = listed.filter((run) => {
+  const news = runs.filter((run) => {
     const before = known.get(keyOf(run))
     if (before) return isRunning(before) && !isRunning(run)
     return isRunning(run) || Date.now() - Date.parse(run.finishedAt!) < OUTPUT_RETENTION_MS
   })
-  const listedKeys = new Set(listed.map(keyOf))
-  const gone = kept.filter((run) => !listedKeys.has(keyOf(run)) && !isForgottenByBridge(run)) // discarded or expired
-  kept = [...kept.filter((run) => !gone.includes(run) && !news.some((each) => keyOf(each) === keyOf(run))), ...news]
+  const newKeys = new Set(news.map(keyOf))
+  const candidates = [...kept.filter((run) => !newKeys.has(keyOf(run))), ...news]
+  // An edit run that the bridge no longer has was discarded, or has expired.
+  kept = candidates.filter((run) => isKnownToBridge(run) || isForgottenByBridge(run)).slice(-MAX_KEPT)
+  const dropped = candidates.filter((run) => !kept.includes(run))
 
   for (const run of news) {
-    if (!isRunning(run)) await readOutput(run)
-    await keepRun(run, run.runtimeSessionId ? '' : textOf(outputOf(run).state.turn))
+    const hasLedger = Boolean(run.runtimeSessionId)
+    if (!hasLedger && !isRunning(run)) await readOutput(run)
+    await keepRun(run, hasLedger ? '' : textOf(outputOf(run).state.turn))
   }
-  if (gone.length) await dropKeptRuns(gone.map(keyOf))
+  if (dropped.length) await dropKeptRuns(dropped.map(keyOf))
 }
 
 const notified = new Set<string>()

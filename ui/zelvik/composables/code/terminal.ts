@@ -50,12 +50,9 @@ export class ToolTerminal {
       import('@xterm/xterm/css/xterm.css'),
       bridgeReady(),
     ])
-    const screen = (this.screen = new Terminal({ fontSize: 13, theme: colours() }))
+    const screen = (this.screen = new Terminal({ fontSize: 13, theme: colours(), minimumContrastRatio: 4.5 }))
     screen.loadAddon((this.fitting = new FitAddon()))
-    screen.open(this.element)
     this.connect(screen)
-    this.fit()
-    screen.focus()
   }
 
   private connect(screen: Terminal) {
@@ -65,7 +62,12 @@ export class ToolTerminal {
     const send = (data: string | Uint8Array) => connection.readyState === WebSocket.OPEN && connection.send(data)
     const resize = () => send(JSON.stringify({ type: 'resize', cols: screen.cols, rows: screen.rows }))
 
-    connection.onopen = resize
+    connection.onopen = () => {
+      screen.open(this.element) // not before, because keys would be lost
+      this.fit()
+      resize()
+      screen.focus()
+    }
     connection.onmessage = ({ data }) => {
       if (typeof data !== 'string') return screen.write(new Uint8Array(data))
       const { type, message } = JSON.parse(data)

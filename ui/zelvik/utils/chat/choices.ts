@@ -39,7 +39,12 @@ export const isLocal = ({ transport }: Provider) => transport === 'local-model'
 
 /** Keeps what the provider accepts of `wanted` and uses defaults for the rest. Undefined without providers. */
 export function resolveChoice(providers: Provider[], wanted: Partial<Choice>): Target | undefined {
-  const provider = providers.find(({ id }) => id === wanted.providerId) ?? providers.find(isReady) ?? providers[0]
+  // If none is ready, the on-device model needs no account and no other program.
+  const provider =
+    providers.find(({ id }) => id === wanted.providerId) ??
+    providers.find(isReady) ??
+    providers.find(isLocal) ??
+    providers[0]
   if (!provider) return undefined
   const model = provider.models?.find(({ id }) => id === wanted.modelId) ?? provider.models?.[0]
   const postures = posturesOf(provider)

@@ -1,0 +1,53 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { discardRun } from './runActions'
+import { codeRuns, refreshRuns } from './runs'
+import type { CodeRun } from '../../utils/code/runs'
+
+const database = vi.hoisted(() => new Map<string, unknown>())
+vi.mock('idb-keyval', () => ({
+  createStore: () => undefined,
+  keys: async () => [...database.keys()],
+  get: async (key: string) => database.get(key),
+  getMany: async (keys: string[]) => keys.map((key) => database.get(key)),
+  setMany: async (entries: [string, unknown][]) => entries.forEach(([key, value]) => database.set(key, value)),
+  delMany: async (keys: string[]) => keys.forEach((key) => database.delete(key)),
+}))
+
+let runs: CodeRun[]
+let requests: string[]
+vi.mock('../useBridge', () => ({
+  async requestBridge(path: string, { body }: { body?: { RunID: string } } = {}) {
+    if (body) requests.push(`${path} ${body.RunID}`)
+    return { runs }
+  },
+  fetchBridge: async () => new Response('data: {"choices":[{"delta":{"content":"The answer"}}]}\n\ndata: [DONE]\n\n'),
+}))
+
+beforeEach(() => {
+  requests = []
+  database.clear()
+})
+
+const question = (startedAt: string, more: Partial<CodeRun> = {}): CodeRun => ({
+  ...{ id: 'run-1', workspace: '/p', task: 'Why?', cli: 'claude', baseBranch: 'main', branch: 'b', mode: 'ask' },
+  ...{ state: 'done', startedAt, finishedAt: new Date().toISOString(), ...more },
+})
+
+test('an answer is kept when the bridge has forgotten it, and discarding it spares the run with the same id', async () => {
+  const first = question('2026-01-01T10:00:00Z')
+  runs = [first]
+  await refreshRuns()
+  await vi.waitFor(() => expect([...database.values()]).toContain('The answer'))
+
+  const second = question('2026-01-02T10:00:00Z', { state: 'running' })
+  runs = [second] // after a restart of the bridge
+  await refreshRuns()
+  expect(codeRuns.all).toEqual([second, first])
+
+  await discardRun(first)
+  expect(requests).toEqual([])
+  expect(codeRuns.all).toEqual([second])
+  expect([...database.values()]).not.toContain('The answer')
+  await discardRun(second)
+  expect(requests).toEqual(['/code-agent/discard run-1'])
+})
