@@ -55,6 +55,10 @@ void Providers::stop()
 {
     lifetime_.cancel();
     std::lock_guard const waitForRegistration(mutex_);
+    // The registry then releases the last reference to each tool's adapter, which joins its threads.
+    ManagedProviders released;
+    std::lock_guard lock(managedMutex_);
+    released.swap(managed_);
 }
 
 Result<> Providers::bootstrapManagedAIRuntimeProviders()
