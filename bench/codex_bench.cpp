@@ -171,7 +171,7 @@ Result<> measureIsolated(Arguments const&)
     TRY(daemon.start());
     TRY(appServer.start());
     std::vector<double> ours, direct;
-    for (int round = 0; round < 20; ++round) {
+    for (int round = 0; round < 11; ++round) {
         ours.push_back(TRY(daemon.timeTurn()));
         direct.push_back(TRY(appServer.timeTurn()));
     }

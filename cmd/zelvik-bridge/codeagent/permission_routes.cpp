@@ -1,7 +1,7 @@
 #include "codeagent/permission_routes.h"
 
 #include "base/text.h"
-#include "codeagent/runtime_turn.h"
+#include "runs/permission_ask.h"
 
 namespace zelvik::codeagent {
 namespace {
@@ -61,21 +61,20 @@ void PermissionRoutes::handleInternalPermissionRequest(http::Request& request, h
     std::string const conversationID(text::trim(body->ConversationID));
     auto const run = runs_.codeAgents().get(runID);
 
-    permission::permissionAsk ask {
-        .GenKey = conversationID.empty() ? runID : conversationID,
-        .Posture = permission::Posture::automatic,
-        .Kind = body->Kind.empty() ? "permission" : body->Kind,
-        .Question = std::move(body->Question),
-        .Options = std::move(body->Options),
-    };
+    permission::permissionAsk ask;
     std::string folder;
     if (run) {
         auto const record = run->record();
-        ask.GenKey = record.ID;
-        ask.Posture = permission::normalizePosture(record.Posture);
+        ask = runs::permissionAskOf(record);
         folder = record.runDir();
+    } else {
+        ask.SessionKey = ask.GenKey = conversationID.empty() ? runID : conversationID;
+        ask.Posture = permission::Posture::automatic;
     }
-    ask.SessionKey = run && run->record().ConversationID ? std::to_string(run->record().ConversationID) : ask.GenKey;
+    if (!body->Kind.empty())
+        ask.Kind = body->Kind;
+    ask.Question = std::move(body->Question);
+    ask.Options = std::move(body->Options);
     ask.Signals = permission::deriveSignals(body->ToolName, body->ToolInput, folder);
 
     auto const generation = generations_.get(ask.GenKey);
@@ -85,8 +84,8 @@ void PermissionRoutes::handleInternalPermissionRequest(http::Request& request, h
         return http::writeJSON(reply, 200,
             permission::permissionDecision { .Verdict = permission::Verdict::deny,
                 .Reason = "No active Zelvik question UI is attached to this request." });
-    http::writeJSON(reply, 200,
-        broker_.request(request.context, generation, buildNeedsInputNotify(run.get(), generation), std::move(ask)));
+    auto const notification = run ? runs::buildNeedsInputNotify(*run, generation) : permission::needsInputNotify();
+    http::writeJSON(reply, 200, broker_.request(request.context, generation, notification, std::move(ask)));
 }
 
 void PermissionRoutes::handleCodeAgentPermissionDecision(http::Request& request, http::Reply& reply)

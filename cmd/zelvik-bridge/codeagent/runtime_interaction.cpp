@@ -1,6 +1,7 @@
 #include "codeagent/runtime_turn.h"
 
 #include "base/text.h"
+#include "runs/permission_ask.h"
 
 #include <algorithm>
 
@@ -40,34 +41,16 @@ permission::permissionSignals codeAgentApprovalSignals(ApprovalEvent const& appr
 
 } // namespace
 
-permission::needsInputNotify buildNeedsInputNotify(
-    runs::codeAgentRun const* run, std::shared_ptr<generation::activeGen> const& generation)
-{
-    if (!run)
-        return {};
-    auto const callback = run->parameters().needsInput;
-    return {
-        .url = callback.URL,
-        .token = callback.Token,
-        .attended = [generation] { return generation && generation->hasSubscribers(); },
-        .body = { { "runRef", run->id() } },
-    };
-}
-
 Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context, Adapter& adapter,
     runs::codeAgentRun& run, std::string const& folder, std::shared_ptr<generation::activeGen> const& generation,
     EventEnvelope const& event) const
 {
     auto const record = run.record();
     auto const segmentId = record.RuntimeSegmentID;
-    permission::permissionAsk ask {
-        .SessionKey = record.ConversationID ? std::to_string(record.ConversationID) : record.ID,
-        .GenKey = record.ID,
-        .Posture = permission::normalizePosture(record.Posture),
-    };
+    auto ask = runs::permissionAskOf(record);
     auto const decide = [&] {
         return services_.permissions.request(
-            context, generation, buildNeedsInputNotify(&run, generation), std::move(ask));
+            context, generation, runs::buildNeedsInputNotify(run, generation), std::move(ask));
     };
 
     if (event.Kind == EventKind::approvalRequested) {

@@ -19,10 +19,6 @@ struct RuntimeTurnServices {
     Log& diagnostics;
 };
 
-// The cloud that is told when this run waits for its user; nothing for a run that the cloud did not start.
-permission::needsInputNotify buildNeedsInputNotify(
-    runs::codeAgentRun const*, std::shared_ptr<generation::activeGen> const&);
-
 class RuntimeTurns {
 public:
     explicit RuntimeTurns(RuntimeTurnServices services)

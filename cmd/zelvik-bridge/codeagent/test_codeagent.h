@@ -57,6 +57,7 @@ struct TestCodeAgent : ::testing::Test, testing::GitSandbox {
         for (auto const limit = forever.withTimeout(std::chrono::seconds(30));
              !generation->isDone() && limit.sleep(std::chrono::milliseconds(2));) { }
         EXPECT_TRUE(generation->isDone());
+        (void)run->lockLifecycle(); // the task holds it until the session has been told
         return run->record();
     }
 

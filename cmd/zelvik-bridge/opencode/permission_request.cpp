@@ -1,6 +1,7 @@
 #include "opencode/permission_request.h"
 
 #include "base/text.h"
+#include "runs/permission_ask.h"
 
 namespace zelvik::opencode {
 
@@ -26,22 +27,10 @@ permission::permissionDecision decidePermission(Context const& context, permissi
     opencodePermission const& permission)
 {
     auto const record = run.record();
-    auto const callback = run.parameters().needsInput;
     auto const call = opencodePermissionToToolInput(permission);
-    permission::needsInputNotify notification;
-    if (!callback.URL.empty() && !callback.Token.empty()) {
-        notification = { .url = callback.URL,
-            .token = callback.Token,
-            .attended = [generation] { return generation && generation->hasSubscribers(); },
-            .body = { { "runRef", record.ID } } };
-    }
-    return broker.request(context, generation, notification,
-        {
-            .SessionKey = record.ConversationID == 0 ? record.ID : std::to_string(record.ConversationID),
-            .GenKey = record.ID,
-            .Posture = permission::normalizePosture(record.Posture),
-            .Signals = permission::deriveSignals(call.tool, call.input, record.runDir()),
-        });
+    auto ask = runs::permissionAskOf(record);
+    ask.Signals = permission::deriveSignals(call.tool, call.input, record.runDir());
+    return broker.request(context, generation, runs::buildNeedsInputNotify(run, generation), std::move(ask));
 }
 
 } // namespace zelvik::opencode

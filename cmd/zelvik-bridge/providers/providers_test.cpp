@@ -28,6 +28,8 @@ struct ProvidersTest : ::testing::Test {
     ProvidersTest() { providers.start(); }
     ~ProvidersTest() override
     {
+        providers.stop();
+        (void)registry.Close();
         root.cancel();
         models.Shutdown();
         tasks.join(std::chrono::seconds(30));
@@ -132,7 +134,8 @@ TEST_F(ProvidersTest, RegistersNothingWithoutItsFolders)
     EXPECT_THAT(registered(), ElementsAre());
     EXPECT_THAT(log.take(),
         Contains(StartsWith("warning: managed AI runtime providers unavailable: create managed provider directory: ")));
-    broken.stop();
+    root.cancel();
+    tasks.join(std::chrono::seconds(30)); // its refresh of the model lists
 }
 
 TEST_F(ProvidersTest, ARunningTurnCanBeInterruptedAfterARefresh)

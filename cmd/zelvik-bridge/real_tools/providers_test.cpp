@@ -10,33 +10,38 @@ using airuntimeprotocol::EventEnvelope;
 namespace EventKind = airuntimeprotocol::EventKind;
 using ::testing::AnyOf;
 using ::testing::Contains;
+using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
 
-class ToolProvider : public testing::RealTools, public ::testing::WithParamInterface<char const*> {
+auto const isInterrupted = AnyOf("status.changed cancelled", "status.changed interrupted");
+
+class ToolProvider : public testing::RealTools, public ::testing::WithParamInterface<std::string> {
 protected:
     void SetUp() override
     {
+        for (auto const* const tool : { "claude", "codex", "opencode" }) {
+            if (tool != GetParam())
+                std::filesystem::remove(home / "bin" / tool); // or else the daemon would start it too
+        }
         startDaemon();
         // On a busy computer a tool may need more time to start than the daemon gives it in one request.
         auto const context = Context::background().withTimeout(120s);
-        while (describe().find("health")->textAt("state") != "ready" && context.sleep(100ms)) { }
+        while (describe().Health.State != "ready" && context.sleep(100ms)) { }
     }
 
-    json::Value describe() const
+    airuntimeprotocol::ProviderInstance describe() const
     {
-        auto const listed = json::decode(send("GET", "/ai-runtime/provider-instance/").value().body).value();
-        for (auto const& provider : *listed.array()) {
-            if (provider.textAt("id") == GetParam())
-                return provider;
-        }
-        return {};
+        auto const listed = send("GET", "/ai-runtime/provider-instance/").value();
+        auto const providers = json::decode<std::vector<airuntimeprotocol::ProviderInstance>>(listed.body).value();
+        auto const found = std::ranges::find(providers, providerId, &airuntimeprotocol::ProviderInstance::ID);
+        return found == providers.end() ? airuntimeprotocol::ProviderInstance() : *found;
     }
 
     void beginSession()
     {
-        admit(GetParam(), { { "PermissionPosture", "auto-accept-edits" }, { "ToolProfile", "chat:general" } });
+        admit(providerId, { { "PermissionPosture", "auto-accept-edits" }, { "ToolProfile", "chat:general" } });
     }
 
     // Runs the conversation's next turn. `onEvent` gets each event when it arrives.
@@ -52,37 +57,47 @@ protected:
         });
     }
 
-    // Runs a turn whose command needs an approval, and gives this answer. Returns the approvals that were asked for.
-    std::vector<airuntimeprotocol::ApprovalEvent> runCommandTurn(std::string const& command, std::string_view decision)
+    void answer(airuntimeprotocol::ApprovalEvent const& approval, std::string_view decision) const
+    {
+        auto const path = sessionPath("approval/" + text::percentEncode(approval.RequestID));
+        EXPECT_EQ(send("POST", path, json::encode(json::Object { { "Decision", decision } })).value().status, 200);
+    }
+
+    void interrupt() const
+    {
+        auto const segment = json::encode(json::Object { { "SegmentID", session.SegmentID } });
+        EXPECT_EQ(send("POST", sessionPath("interrupt"), segment).value().status, 200);
+    }
+
+    // Runs a turn whose command needs an approval, and gives this answer. Returns the commands that were asked about.
+    std::vector<std::string> runCommandTurn(std::string const& command, std::string_view decision)
     {
         model.script({ testing::runCommandOutsideSandbox(command), testing::say("Understood.") });
-        std::vector<airuntimeprotocol::ApprovalEvent> approvals;
+        std::vector<std::string> commands;
         ask("Try it", [&](EventEnvelope const& event) {
             if (event.Kind != EventKind::approvalRequested)
                 return;
-            approvals.push_back(event.Data.Approval.value());
-            auto const path = sessionPath("approval/" + text::percentEncode(approvals.back().RequestID));
-            auto const answer = json::encode(json::Object { { "Decision", decision } });
-            EXPECT_EQ(send("POST", path, answer).value().status, 200);
+            commands.push_back(event.Data.Approval->Command);
+            answer(*event.Data.Approval, decision);
         });
-        return approvals;
+        return commands;
     }
+
+    std::string const providerId = GetParam() + "-desktop";
+    Path const workspace = data / "ai-runtime/providers/workspace"; // where the tools run
 
 private:
     int turns_ = 0;
 };
 
-auto const nameOf = [](auto const& info) { return std::string(info.param, std::string_view(info.param).find('-')); };
-INSTANTIATE_TEST_SUITE_P(
-    , ToolProvider, ::testing::Values("claude-desktop", "codex-desktop", "opencode-desktop"), nameOf);
+auto const nameOf = [](auto const& info) { return info.param; };
+INSTANTIATE_TEST_SUITE_P(, ToolProvider, ::testing::Values("claude", "codex", "opencode"), nameOf);
 
 TEST_P(ToolProvider, IsReadyAndListsItsModels)
 {
     auto const provider = describe();
-    ASSERT_TRUE(provider.find("health"));
-    EXPECT_EQ(provider.find("health")->textAt("state"), "ready") << json::encode(provider);
-    ASSERT_TRUE(provider.find("models")) << json::encode(provider);
-    EXPECT_THAT(*provider.find("models")->array(), Not(IsEmpty()));
+    EXPECT_EQ(provider.Health.State, "ready") << provider.Health.Message;
+    EXPECT_THAT(provider.Models, Not(IsEmpty()));
 }
 
 TEST_P(ToolProvider, RemembersTheConversation)
@@ -106,30 +121,44 @@ TEST_P(ToolProvider, SearchesTheWiki)
 
 TEST_P(ToolProvider, RunsACommandOnlyWhenItIsAllowed)
 {
-    Path const workspace = data / "ai-runtime/providers/workspace";
     beginSession();
-    auto const denied = runCommandTurn("touch denied", "deny");
-    ASSERT_EQ(denied.size(), 1u);
-    EXPECT_THAT(denied[0].Command, HasSubstr("touch"));
+    EXPECT_THAT(runCommandTurn("touch denied", "deny"), ElementsAre(HasSubstr("touch denied")));
     EXPECT_FALSE(exists(workspace / "denied"));
-
-    EXPECT_EQ(runCommandTurn("touch allowed", "allow").size(), 1u);
+    EXPECT_THAT(runCommandTurn("touch allowed", "allow"), ElementsAre(HasSubstr("touch allowed")));
     EXPECT_TRUE(exists(workspace / "allowed"));
 }
 
-TEST_P(ToolProvider, CanBeInterrupted)
+TEST_P(ToolProvider, StopsAnsweringWhenItIsInterrupted)
 {
     beginSession();
     model.script({ testing::sayEndlessly("word "), testing::say("Hello again.") });
     bool interrupted = false;
     auto const events = ask("Talk", [&](EventEnvelope const& event) {
-        if (event.Kind != EventKind::messageDelta || std::exchange(interrupted, true))
-            return;
-        auto const segment = json::encode(json::Object { { "SegmentID", session.SegmentID } });
-        EXPECT_EQ(send("POST", sessionPath("interrupt"), segment).value().status, 200);
+        if (event.Kind == EventKind::messageDelta && !std::exchange(interrupted, true))
+            interrupt();
     });
-    EXPECT_THAT(testing::outline(events), Contains(AnyOf("status.changed cancelled", "status.changed interrupted")));
+    EXPECT_THAT(testing::outline(events), Contains(isInterrupted));
     EXPECT_THAT(testing::outline(ask("Go on")), Contains("message.completed Hello again."));
+}
+
+TEST_P(ToolProvider, EndsARunningCommandWhenItIsInterrupted)
+{
+    beginSession();
+    model.script({ testing::runCommandOutsideSandbox("sleep 1234") });
+    auto const context = Context::background().withTimeout(120s);
+    auto const isRunning = [&] { return std::ranges::count(remainingProcesses(), "sleep 1234") > 0; };
+    std::jthread const interrupter([&] {
+        while (!isRunning() && context.sleep(20ms)) { }
+        EXPECT_TRUE(isRunning());
+        interrupt();
+    });
+    auto const events = ask("Wait", [&](EventEnvelope const& event) {
+        if (event.Kind == EventKind::approvalRequested)
+            answer(*event.Data.Approval, "allow");
+    });
+    EXPECT_THAT(testing::outline(events), Contains(isInterrupted));
+    while (isRunning() && context.sleep(20ms)) { }
+    EXPECT_FALSE(isRunning());
 }
 
 } // namespace

@@ -58,10 +58,6 @@ protected:
         ASSERT_EQ(daemon->send("POST", "/sync").status, 200);
     }
 
-    Path const project = home / "project";
-    ScriptedModel model;
-
-private:
     // The command lines of the processes that were started with this test's home folder.
     std::vector<std::string> remainingProcesses() const
     {
@@ -73,6 +69,10 @@ private:
         return commands;
     }
 
+    Path const project = home / "project";
+    ScriptedModel model;
+
+private:
     TemporaryHome const temporary_;
     std::vector<std::string> const environment_;
 };

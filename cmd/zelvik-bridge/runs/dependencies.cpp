@@ -1,27 +1,25 @@
 #include "runs/dependencies.h"
 
-#include "base/text.h"
 #include "git/workspace.h"
 #include "runs/dependency_links.h"
 #include "runs/shell_command.h"
-
-#include <algorithm>
 
 namespace zelvik::runs {
 
 namespace {
 
-bool isDependencyManifest(std::string_view path)
+// Whether `git diff` with these arguments lists a manifest, in any folder of the repository. Git compares only the
+// manifests: in a large checkout, looking at every file takes a good part of the time that a new worktree does.
+Result<bool> findsChangedManifest(Context const& context, Path const& folder, std::vector<std::string> const& arguments)
 {
-    return text::isOneOf(path.substr(path.rfind('/') + 1),
-        { "package.json", "pnpm-lock.yaml", "yarn.lock", "package-lock.json", "go.mod", "go.sum", "Cargo.toml",
-            "Cargo.lock", "pyproject.toml", "requirements.txt" });
-}
-
-// The paths are separated by zero bytes, because git quotes unusual names otherwise.
-bool listsDependencyManifest(std::string_view paths)
-{
-    return std::ranges::any_of(text::split(paths, '\0'), isDependencyManifest);
+    // The threads that would read the state of all files ahead only cost time for these few.
+    std::vector<std::string> command { "-c", "core.preloadIndex=false", "diff", "--name-only" };
+    command.insert(command.end(), arguments.begin(), arguments.end());
+    command.emplace_back("--");
+    for (auto const* const name : { "package.json", "pnpm-lock.yaml", "yarn.lock", "package-lock.json", "go.mod",
+             "go.sum", "Cargo.toml", "Cargo.lock", "pyproject.toml", "requirements.txt" })
+        command.push_back(fmt::format(":(top,glob)**/{}", name));
+    return !TRY(git::gitRun(context, folder, std::move(command))).empty();
 }
 
 } // namespace
@@ -29,15 +27,13 @@ bool listsDependencyManifest(std::string_view paths)
 bool dependencyManifestsDifferFromBase(Context const& context, Path const& source, std::string const& baseBranch)
 {
     auto const base = git::resolveBase(context, source, baseBranch);
-    auto const changed = git::gitRun(context, source, { "diff", "--name-only", "-z", base, "--" });
-    return !changed || listsDependencyManifest(*changed);
+    return findsChangedManifest(context, source, { base }).value_or(true);
 }
 
 bool manifestChangedOnBranch(Context const& context, Path const& worktree, std::string const& baseBranch)
 {
     auto const base = git::resolveBase(context, worktree, baseBranch);
-    auto const changed = git::gitRun(context, worktree, { "diff", base + "...HEAD", "--name-only", "-z" });
-    return changed && listsDependencyManifest(*changed);
+    return findsChangedManifest(context, worktree, { base + "...HEAD" }).value_or(false);
 }
 
 std::string installCommandFor(Path const& worktree)

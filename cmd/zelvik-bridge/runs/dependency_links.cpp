@@ -44,11 +44,12 @@ std::vector<std::string> ignoredDepPaths(Context const& context, Path const& che
     return paths;
 }
 
-void linkIgnoredDeps(Context const& context, Path const& source, Path const& worktree)
+void linkIgnoredDeps(
+    Context const& context, Path const& source, Path const& worktree, std::vector<std::string> const& ignoredPaths)
 {
     std::vector<std::string> links;
     std::vector<std::string> patterns;
-    for (auto const& path : ignoredDepPaths(context, source)) {
+    for (auto const& path : ignoredPaths) {
         std::error_code failure;
         if (!dirExists(source / path) || fs::exists(fs::symlink_status(worktree / path, failure)))
             continue;

@@ -14,9 +14,10 @@ namespace zelvik::runs {
 // the project's own files, which a coding tool would then change in the source checkout.
 std::vector<std::string> ignoredDepPaths(Context const&, Path const& checkout);
 
-// Keeps what the worktree already has. Failures are ignored, because the coding tool can still install the
-// dependencies.
-void linkIgnoredDeps(Context const&, Path const& source, Path const& worktree);
+// Links the ignoredDepPaths() of the source checkout. Keeps what the worktree already has. Failures are ignored,
+// because the coding tool can still install the dependencies.
+void linkIgnoredDeps(
+    Context const&, Path const& source, Path const& worktree, std::vector<std::string> const& ignoredPaths);
 
 // Removes the links again, and nothing else.
 void unlinkDepDirs(Context const&, Path const& source, Path const& worktree);

@@ -7,6 +7,8 @@
 #include "runs/dependency_links.h"
 #include "runs/local_checkout.h"
 
+#include <future>
+
 namespace zelvik::runs {
 
 using git::gitRun;
@@ -106,12 +108,25 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
     }
     TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Ordinary)));
     Path const folder = store_.worktreesFolder() / runID;
-    (void)deleteWorktree(source, folder);
-    TRY(removeBranch(context, source, branch));
+    std::error_code failure;
+    if (std::filesystem::exists(std::filesystem::symlink_status(folder, failure)))
+        (void)deleteWorktree(source, folder);
 
-    auto const base = git::resolveBase(context, source, baseBranch);
-    if (auto const added = gitRun(context, source, { "worktree", "add", folder.native(), "-b", branch, base });
-        !added) {
+    // Git searches the source checkout while it creates the worktree.
+    auto ignoredPaths = std::async(std::launch::async, [&] { return ignoredDepPaths(context, source); });
+    auto const add = [&](std::string const& base) {
+        return gitRun(context, source, { "worktree", "add", folder.native(), "-b", branch, base });
+    };
+    auto added = add(baseBranch);
+    if (!added) {
+        // Git refuses a branch or a worktree that an earlier run has left, and a base that exists only on origin. These
+        // are rare, and looking for them first would delay every run.
+        (void)deleteWorktree(source, folder);
+        TRY(context.check());
+        TRY(removeBranch(context, source, branch));
+        added = add(git::resolveBase(context, source, baseBranch));
+    }
+    if (!added) {
         (void)deleteWorktree(source, folder);
         return fail(worktreeError(added.error()));
     }
@@ -120,7 +135,7 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
         (void)gitRun(Context::background(), source, { "branch", "-D", branch });
         return fail(excluded.error());
     }
-    linkIgnoredDeps(context, source, folder);
+    linkIgnoredDeps(context, source, folder, ignoredPaths.get());
     return folder;
 }
 
@@ -140,7 +155,7 @@ Result<Path> Worktrees::setupThreadWorkspace(Context const& context, Path const&
     } else {
         TRY(addThreadWorktree(context, source, folder, branch, baseBranch));
     }
-    linkIgnoredDeps(context, source, folder);
+    linkIgnoredDeps(context, source, folder, ignoredDepPaths(context, source));
     return folder;
 }
 

@@ -139,12 +139,13 @@ Result<> PendingRequests::resolveApproval(Context const& context, ApprovalResolu
     bool const allowed = text::isOneOf(decision, { "allow", "approve", "approved" });
     if (!allowed && !text::isOneOf(decision, { "deny", "reject", "rejected" }))
         return fail("OpenCode approval decision is unsupported");
+    // First, because OpenCode may ask the next question before its reply to this answer arrives.
+    if (allowed && text::isOneOf(resolution.Scope, { "session", "always" }))
+        rules_->add(permission.rules);
     if (auto const reply
         = client_.replyPermission(context, permission.sessionId, resolution.RequestID, allowed ? "once" : "reject");
         !reply)
         return fail(sanitizeError(reply.error()));
-    if (allowed && text::isOneOf(resolution.Scope, { "session", "always" }))
-        rules_->add(permission.rules);
     {
         std::lock_guard lock(mutex_);
         requests_.erase(resolution.RequestID);
