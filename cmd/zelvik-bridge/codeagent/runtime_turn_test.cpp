@@ -110,6 +110,13 @@ TEST_F(BoundRuns, AReadOnlyRunDeniesWritesWithoutAsking)
     EXPECT_EQ(record.State, "done") << record.Error;
 }
 
+TEST_F(BoundRuns, TheTaskNamesThePicturesInTheFolder)
+{
+    json::Object const image { { "Name", "a.png" }, { "ContentType", "image/png" }, { "Data", "iVBORw0KGgo=" } };
+    EXPECT_EQ(run({ { "Images", json::Array { image } } }).State, "done");
+    EXPECT_THAT(provider->requests().at(0).Input, HasSubstr("\n- codex-chat-image-"));
+}
+
 TEST_F(BoundRuns, AStoppedRunIsStoppedInItsSessionToo)
 {
     provider->setScript([&](testing::FakeAdapter::Turn& turn) {
