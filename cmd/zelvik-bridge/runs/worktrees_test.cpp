@@ -146,10 +146,10 @@ TEST_F(WorktreesTest, AThreadUsesAnExistingBranch)
 TEST_F(WorktreesTest, NamesThreadFoldersByConversationTenantAndCheckout)
 {
     // The folders of existing installations must be found again.
-    auto const digest = crypto::sha256Hex(std::string("7\0\\work\\app", 11)).substr(0, 8);
-    for (auto const* spelling : { "/Work/App", "/work/app/", "/work//x/../app" })
+    auto const digest = crypto::sha256Hex(std::string("7\0\\src\\app", 10)).substr(0, 8);
+    for (auto const* spelling : { "/Src/App", "/src/app/", "/src//x/../app" })
         EXPECT_EQ(threadWorkspaceDir("/w", spelling, "42", 7), Path("/w/thread-42-" + digest)) << spelling;
-    EXPECT_NE(threadWorkspaceDir("/w", "/work/app", "42", 8), Path("/w/thread-42-" + digest));
+    EXPECT_NE(threadWorkspaceDir("/w", "/src/app", "42", 8), Path("/w/thread-42-" + digest));
 }
 
 TEST_F(WorktreesTest, WorksInTheUsersCheckoutOnlyWhenItIsClean)
