@@ -25,12 +25,12 @@ Result<> finalizeDiff(Context const& context, Worktrees& worktrees, codeAgentRun
     TRY(worktrees.reconcileRunWorktreeBranch(context, run, baseBranch));
     Path const folder = run.record().runDir();
     auto const stat = diff(context, folder, baseBranch, { "--stat" });
-    auto const names = diff(context, folder, baseBranch, { "--name-only" });
+    auto const names = diff(context, folder, baseBranch, { "--name-only" }).value_or("");
     run.change([&](RunRecord& record) {
         if (stat)
             record.DiffStat = text::trim(*stat);
         record.Files.clear();
-        for (auto const line : text::split(names.value_or(""), '\n')) {
+        for (auto const line : text::split(names, '\n')) {
             if (!text::isBlank(line))
                 record.Files.emplace_back(text::trim(line));
         }
