@@ -43,7 +43,6 @@ TEST_F(WorkspaceFingerprint, CoversARepositorysCommitChangesAndUntrackedFiles)
     auto const folder = git.repository("project");
     GitSandbox::commit(folder, "tracked");
     GitSandbox::commit(folder, ".gitignore", "ignored\n");
-    GitSandbox::git(folder, { "config", "core.autocrlf", "true" }); // git then warns on standard error
     expectEachCounts(folder,
         {
             [&] { GitSandbox::write(folder / "tracked", "edited\n"); },
@@ -59,6 +58,11 @@ TEST_F(WorkspaceFingerprint, CoversARepositorysCommitChangesAndUntrackedFiles)
     GitSandbox::write(folder / "ignored", "text");
     fs::create_directory(folder / "empty");
     EXPECT_EQ(fingerprint(folder), before);
+
+    auto const realGit = fs::read_symlink(git.bin() / "git");
+    fs::remove(git.bin() / "git");
+    testing::addProgram(git.bin() / "git", "echo warning: slow >&2; exec " + realGit.native() + " \"$@\"");
+    EXPECT_EQ(fingerprint(folder), before) << "git's warnings don't count";
 
     GitSandbox::git(folder, { "init", "-q", "nested" });
     EXPECT_EQ(fingerprint(folder), R"(workspace path "nested/" is not a regular file)");
