@@ -18,7 +18,7 @@ protected:
         EXPECT_TRUE(removeAll(bin / name));
         testing::addProgram(bin / name,
             fmt::format("PATH=$PATH:/usr/bin:/bin\ncase \"$*\" in\n--version) echo 2.1.224; exit;;\n"
-                        "'auth status') echo '{{\"loggedIn\": true}}'; exit;;\n'login status') exit;;\n"
+                        "'auth status') echo '{{\"loggedIn\": true}}'; exit;;\n'login status') echo 'Logged in using ChatGPT' >&2; exit;;\n"
                         "app-server) exit 1;;\nesac\n{}",
                 answer));
     }
@@ -61,7 +61,7 @@ done
 cat >"$HOME/prompt"
 echo '{{"type":"item.started","item":{{"type":"mcp_tool_call","tool":"zelvik_search"}}}}'
 until [ -e "$HOME/go-on" ]; do sleep 0.05; done
-echo '{{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{{"name":"propose_edit","arguments":{{"op":"insert","content":"## Slugs\n\nCollect them **at dusk**.","explanation":"Slugs were missing."}}}}}}' |
+printf '%s\n' '{{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{{"name":"propose_edit","arguments":{{"op":"insert","content":"## Slugs\n\nCollect them **at dusk**.","explanation":"Slugs were missing."}}}}}}' |
     '{}' --mode stdio --mcp-context "$context" >/dev/null 2>&1
 echo 'Use the <b>finger test</b>, and see [the rota](/documents/4).' >"$answer")",
             (Path(ZELVIK_SHELL).parent_path() / "zelvik-bridge").native()));

@@ -50,6 +50,7 @@ const outline = (chat: Chat) =>
   chat.state.questions.map((question) => `${question.input}: ${answerOf(question)} (${question.state})`)
 
 beforeEach(() => {
+  vi.stubGlobal('window', new EventTarget())
   const items = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => items.get(key) ?? null,
@@ -102,6 +103,9 @@ test('an answer is found again after a reload, whole and with its proposals', as
   ]
   await before.ask('Which?', 'claude')
   await vi.waitFor(() => expect(before.state.questions[0]!.proposals).toHaveLength(1))
+  window.dispatchEvent(new Event('beforeunload'))
+  openStream!.error(new Error('network error'))
+  await idle(before)
 
   streams['/code-agent/attach'] = [
     [text('One '), text('three'), done],

@@ -3,6 +3,7 @@
 
 import { reactive } from 'vue'
 import { fetchBridge, requestBridge } from '../useBridge'
+import { cliOf, loadCodingTools } from '../useCodingTools'
 import { readDocument } from '../useDocuments'
 import { batched } from '../../utils/chat/batch'
 import { answerOf, endTurn } from '../../utils/chat/turns'
@@ -21,9 +22,8 @@ import { readEventStream } from '../../utils/eventStream'
 
 /** The tools that are installed and signed in. Takes some seconds. */
 export async function loadChatTools(signal: AbortSignal): Promise<ChatTool[]> {
-  type Found = Record<string, boolean> & { signedIn: Record<string, boolean> }
-  const found = await requestBridge<Found>('/code-agent/clis', { signal })
-  return chatTools.filter(({ cli }) => found[cli] && found.signedIn[cli])
+  const ready = (await loadCodingTools(signal)).filter(({ installed, signed_in }) => installed && signed_in).map(cliOf)
+  return chatTools.filter(({ cli }) => ready.includes(cli))
 }
 
 const chats = new Map<string, DocumentChat>()
@@ -36,6 +36,10 @@ export function documentChat(account: string, doc: number): DocumentChat {
 
 // Each answer holds one of the few connections to the bridge, and the chat and the runs need theirs.
 let answering: DocumentChat | undefined
+
+// Unloading the page breaks its connections. What was saved before is what the next page needs to attach again.
+let unloading = false
+const onUnload = () => void (unloading = true)
 
 export class DocumentChat {
   readonly state = reactive({ questions: [] as Question[], running: false, error: undefined as UserError | undefined })
@@ -84,6 +88,7 @@ export class DocumentChat {
   }
 
   save() {
+    if (unloading) return
     const { questions } = this.state
     try {
       saveChat(this.account, { doc: this.doc, id: this.id, questions })
@@ -105,6 +110,7 @@ export class DocumentChat {
 
   private async follow(question: Question, read: (question: Question) => Promise<void>) {
     answering = this
+    window.addEventListener('beforeunload', onUnload)
     this.stopped = false
     this.state.running = true
     this.save()
@@ -117,6 +123,7 @@ export class DocumentChat {
     if (this.stopped) endTurn(question, 'stopped')
     else if (!question.failure && !answerOf(question)) endTurn(question, 'lost')
     answering = undefined
+    window.removeEventListener('beforeunload', onUnload)
     this.state.running = false
     this.save()
   }
