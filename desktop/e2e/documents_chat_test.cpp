@@ -18,7 +18,8 @@ protected:
         EXPECT_TRUE(removeAll(bin / name));
         testing::addProgram(bin / name,
             fmt::format("PATH=$PATH:/usr/bin:/bin\ncase \"$*\" in\n--version) echo 2.1.224; exit;;\n"
-                        "'auth status') echo '{{\"loggedIn\": true}}'; exit;;\n'login status') echo 'Logged in using ChatGPT' >&2; exit;;\n"
+                        "'auth status') echo '{{\"loggedIn\": true}}'; exit;;\n'login status') echo 'Logged in using "
+                        "ChatGPT' >&2; exit;;\n"
                         "app-server) exit 1;;\nesac\n{}",
                 answer));
     }
