@@ -95,6 +95,8 @@ Bridge::Bridge(Foundation prepared)
           .log = foundation.log,
           .diagnostics = diagnostics })
     , completions(*foundation.config, runtime, skills)
+    , interview(*foundation.config, localModels, completions, runtime,
+          foundation.keys.sealing ? &*foundation.keys.sealing : nullptr, foundation.log, diagnostics)
 {
 }
 
@@ -113,6 +115,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     terminals.registerRoutes(routes);
     agentChat.registerRoutes(routes);
     codeAgent.registerRoutes(routes);
+    interview.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
     sessions.registerRoutes(routes);
