@@ -4,8 +4,7 @@
 #include "git/workspace.h"
 #include "lib/codebranch/codebranch.h"
 #include "opencode/engine_backend.h"
-
-#include <algorithm>
+#include "runs/sandbox_limit.h"
 
 namespace zelvik::codeagent {
 
@@ -14,7 +13,6 @@ using namespace airuntimeprotocol;
 namespace {
 
 constexpr std::size_t maxImages = 10;
-constexpr char sandboxTransport[] = "local-sandbox";
 
 Result<> checkImages(codeAgentRunRequest const& request)
 {
@@ -22,7 +20,7 @@ Result<> checkImages(codeAgentRunRequest const& request)
         return {};
     if (!text::isOneOf(request.Cli, { "codex", "claude" }))
         return refuse("direct image input is supported for Codex and Claude Code runs only");
-    if (request.Transport == sandboxTransport)
+    if (request.Transport == runs::sandboxTransport)
         return refuse("direct image input is not available in the local sandbox");
     if (request.Images.size() > maxImages)
         return refuse(fmt::format("too many images: maximum {}", maxImages));
@@ -49,7 +47,7 @@ Result<> RunStarter::checkRequest(codeAgentRunRequest& request) const
         return refuse(fmt::format("unsupported location: {} (expected checkout or worktree)", request.Location));
     TRY(checkImages(request));
     TRY(orRefuse(git::validateWorkspace(request.Workspace)));
-    if (!text::isOneOf(request.Transport, { "", sandboxTransport }))
+    if (!text::isOneOf(request.Transport, { "", runs::sandboxTransport }))
         return refuse("unsupported transport: " + transport);
     return {};
 }
@@ -60,20 +58,7 @@ Result<> RunStarter::checkSandbox(codeAgentRunRequest const& request) const
         return refuse("the local sandbox is not available in this version");
     if (!text::isBlank(request.SubscriptionSealedCredential))
         return refuse("personal credentials are unavailable in the local sandbox");
-    auto const configured = services_.config.snapshot().sandbox_max_concurrent;
-    std::size_t const limit = configured >= 1 ? std::size_t(configured) : 2;
-    if (activeSandboxRuns() >= limit)
-        return refuse(fmt::format("the sandbox is already running {} task(s); wait for one to finish or raise the "
-                                  "limit in settings",
-                          limit),
-            429);
-    return {};
-}
-
-std::size_t RunStarter::activeSandboxRuns() const
-{
-    return std::size_t(std::ranges::count_if(services_.task.runs.codeAgents().list(),
-        [](auto const& record) { return record.Transport == sandboxTransport && record.running(); }));
+    return runs::checkSandboxLimit(services_.config.snapshot(), services_.task.runs.codeAgents());
 }
 
 Result<> startRunTask(Tasks& tasks, std::string const& runID, std::shared_ptr<Cancellation> const& stop,
@@ -92,7 +77,7 @@ Result<> startRunTask(Tasks& tasks, std::string const& runID, std::shared_ptr<Ca
 Result<runs::RunRecord> RunStarter::start(Context const& context, codeAgentRunRequest request) const
 {
     TRY(checkRequest(request));
-    bool const sandboxed = request.Transport == sandboxTransport;
+    bool const sandboxed = request.Transport == runs::sandboxTransport;
     TRY(sandboxed ? checkSandbox(request) : checkTool(context, services_.launcher, request.Cli));
     TRY(checkEngineModel(request.Cli, request.EngineProvider, request.OpenRouterModel));
 

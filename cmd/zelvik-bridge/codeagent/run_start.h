@@ -45,7 +45,6 @@ public:
 private:
     Result<> checkRequest(codeAgentRunRequest&) const;
     Result<> checkSandbox(codeAgentRunRequest const&) const;
-    std::size_t activeSandboxRuns() const;
 
     RunStartServices const services_;
 };
