@@ -73,7 +73,7 @@ private:
             request_.Spec, request_.Criteria, report_.Criteria, report_.Iterations, report_.VerificationText);
         if (auto const worked = steps_.runAgent(context_, task + std::exchange(remediation_, {}), emitText_); !worked)
             return endWith(worked.error(), "agent error", {});
-        // The commands below may change files too, and must not be mistaken for the tool's work.
+        // So that the work is safe whatever the commands below do.
         if (auto const saved = steps_.snapshot(context_); !saved)
             return endWith(saved.error(), "snapshot error", "snapshot build changes: ");
 
