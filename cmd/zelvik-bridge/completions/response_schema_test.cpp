@@ -78,7 +78,8 @@ TEST(ResponseSchema, ChecksAnswers)
 
 TEST(ResponseSchema, TakesExactlyOneValue)
 {
-    for (std::string const answer : { "", "{} done", "```json\n{}\n```", "{", std::string(100'000, '[') })
+    for (std::string const& answer :
+        std::vector<std::string> { "", "{} done", "```json\n{}\n```", "{", std::string(100'000, '[') })
         EXPECT_EQ(
             errorText(validateLifecycleStructuredOutput("{}", answer)), "lifecycle runtime returned invalid JSON");
 }

@@ -83,6 +83,7 @@ Bridge::Bridge(Foundation prepared)
           .tasks = tasks,
           .log = foundation.log,
           .diagnostics = diagnostics })
+    , completions(*foundation.config, runtime, skills)
 {
 }
 

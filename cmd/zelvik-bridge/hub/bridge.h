@@ -6,6 +6,7 @@
 #include "builder/builder.h"
 #include "chat/chat.h"
 #include "codeagent/codeagent.h"
+#include "completions/completions.h"
 #include "core/console_log.h"
 #include "core/diagnostic_log.h"
 #include "device/device.h"
@@ -109,6 +110,7 @@ public:
     agentcli::ToolSessions toolSessions;
     opencode::Engine openCodeEngine;
     codeagent::CodeAgent codeAgent;
+    completions::Completions completions;
 };
 
 } // namespace zelvik

@@ -9,7 +9,6 @@
 
 namespace zelvik::lifecycle {
 
-using airuntimeprotocol::EventData;
 using airuntimeprotocol::QuestionEvent;
 namespace EventKind = airuntimeprotocol::EventKind;
 
@@ -40,14 +39,26 @@ private:
     Path scratch_;
 };
 
-json::Value encodedOptions(interviewModelReply const& reply)
+json::Raw encodedEvidence(InterviewTurnResult const& turn)
 {
+    return { json::encode(turn.evidence) };
+}
+
+json::Object encodedReply(InterviewTurnResult const& turn, detectedCommands const& detected)
+{
+    auto const& reply = *turn.reply;
     json::Value options;
     for (auto const& option : reply.options) {
         if (!reply.done && !text::isBlank(option))
             options.push(text::trim(option));
     }
-    return options;
+    auto const suggested = [&](std::string const& command, std::string const& found) {
+        return reply.done && text::isBlank(command) ? found : command;
+    };
+    return { { "Question", reply.question }, { "Options", std::move(options) }, { "Done", reply.done },
+        { "DraftSpec", reply.spec }, { "SuggestedTestCmd", suggested(reply.testCmd, detected.TestCmd) },
+        { "SuggestedBuildCmd", suggested(reply.buildCmd, detected.BuildCmd) },
+        { "LifecycleEvidence", encodedEvidence(turn) } };
 }
 
 } // namespace
@@ -87,6 +98,8 @@ void InterviewRoute::handleCodeAgentInterview(http::Request& httpRequest, http::
         return http::writeError(httpReply, 500, folder.error().text());
     if (auto const valid = git::validateWorkspace(*folder); !valid)
         return http::writeError(httpReply, 400, valid.error().text());
+    auto const draft = text::isBlank(request->DraftID) ? fmt::format("draft-{}", ++interviewDraftCounter_)
+                                                       : std::string(text::trim(request->DraftID));
     auto const planner = choosePlanner(*request);
     if (!planner)
         return http::writeError(httpReply, 400, planner.error().text());
@@ -99,23 +112,19 @@ void InterviewRoute::handleCodeAgentInterview(http::Request& httpRequest, http::
         = { request->LifecycleProfileURL, request->LifecycleProfileToken, request->LifecycleProfileTenantCode } };
     auto const detected = detectBuildTestCommands(*folder);
     auto const turn = ask(context, planning, *request, detected);
-    json::Raw evidence { json::encode(turn.evidence) };
     if (!turn.reply)
         return http::writeJSON(httpReply, 502,
-            json::Object { { "error", turn.reply.error().text() }, { "LifecycleEvidence", std::move(evidence) } });
-    auto const& reply = *turn.reply;
+            json::Object { { "error", turn.reply.error().text() }, { "LifecycleEvidence", encodedEvidence(turn) } });
 
     codeagent::RuntimeBinding const session { request->RuntimeSessionID, request->RuntimeSegmentID };
     if (!request->Answers.empty())
         mirror_.appendCodeAgentRuntimeEvent(
             session, EventKind::messageCompleted, { .Text = request->Answers.back().A, .Role = "user" });
+    auto const& reply = *turn.reply;
     auto const criteria = assignCriterionIDs(reply.criteria);
     PlanPreview preview;
     if (reply.done && request->WantDesignPreview)
         preview = authorPlanPreview(context, completions_, planning, reply.spec, criteria);
-
-    auto const draft = text::isBlank(request->DraftID) ? fmt::format("draft-{}", ++interviewDraftCounter_)
-                                                       : std::string(text::trim(request->DraftID));
     if (reply.done)
         mirror_.appendCodeAgentRuntimeEvent(session, EventKind::planUpdated, { .Summary = reply.spec });
     else
@@ -123,16 +132,12 @@ void InterviewRoute::handleCodeAgentInterview(http::Request& httpRequest, http::
             { .Question = QuestionEvent { .RequestID = fmt::format("{}:question:{}", draft, request->Answers.size()),
                   .Prompt = reply.question } });
 
-    auto const suggested = [&](std::string const& command, std::string const& found) {
-        return reply.done && text::isBlank(command) ? found : command;
-    };
-    http::writeJSON(httpReply, 200,
-        json::Object { { "DraftID", draft }, { "Question", reply.question }, { "Options", encodedOptions(reply) },
-            { "Done", reply.done }, { "DraftSpec", reply.spec }, { "Criteria", json::Raw { json::encode(criteria) } },
-            { "SuggestedTestCmd", suggested(reply.testCmd, detected.TestCmd) },
-            { "SuggestedBuildCmd", suggested(reply.buildCmd, detected.BuildCmd) },
-            { "LifecycleEvidence", std::move(evidence) }, { "DesignPreviewHTML", preview.html },
-            { "DesignPreviewReason", preview.reason } });
+    auto body = encodedReply(turn, detected);
+    body["DraftID"] = draft;
+    body["Criteria"] = json::Raw { json::encode(criteria) };
+    body["DesignPreviewHTML"] = preview.html;
+    body["DesignPreviewReason"] = preview.reason;
+    http::writeJSON(httpReply, 200, body);
 }
 
 Result<std::string> InterviewRoute::choosePlanner(codeAgentInterviewRequest const& request) const
