@@ -52,7 +52,7 @@ Result<> checkSealedCredentials(runs::RunRecord const& record, runs::RunParamete
 
 } // namespace
 
-Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgentResumeRequest const& request) const
+Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgentResumeRequest request) const
 {
     auto const run = runs_.task.runs.codeAgents().get(text::trim(request.RunID));
     if (!run)

@@ -21,7 +21,7 @@ public:
     Result<json::Object> start(Context const&, runs::codeAgentBuildRequest) const;
 
     // Continues a finished build in its worktree. Does nothing if the continuation attempt has already begun.
-    Result<json::Object> resume(Context const&, runs::codeAgentResumeRequest const&) const;
+    Result<json::Object> resume(Context const&, runs::codeAgentResumeRequest) const;
 
 private:
     Result<> checkRequest(Context const&, runs::codeAgentBuildRequest&) const;

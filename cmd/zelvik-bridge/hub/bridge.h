@@ -4,6 +4,7 @@
 
 #include "artifacts/artifacts.h"
 #include "builder/builder.h"
+#include "builds/builds.h"
 #include "chat/chat.h"
 #include "codeagent/codeagent.h"
 #include "completions/completions.h"
@@ -111,6 +112,7 @@ public:
     opencode::Engine openCodeEngine;
     codeagent::CodeAgent codeAgent;
     completions::Completions completions;
+    builds::Builds builds;
 };
 
 } // namespace zelvik
