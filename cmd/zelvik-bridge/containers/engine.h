@@ -1,16 +1,10 @@
-// Finds the container engine of this computer and runs hardened containers in it. The engine, Docker or Podman, is
-// driven through its command-line program.
+// Finds the container engine of this computer, Docker or Podman, and runs hardened containers in it.
 #pragma once
 
-#include "base/context.h"
 #include "base/json.h"
-#include "platform/files.h"
+#include "containers/engine_program.h"
 
 #include <atomic>
-#include <functional>
-#include <string>
-#include <string_view>
-#include <vector>
 
 namespace zelvik::containers {
 
@@ -26,9 +20,9 @@ struct Info {
     std::string Version;           // the server's
     std::string Error;             // one line, why no engine is available
 
-    static constexpr auto fields = json::fields(json::field("available", &Info::Available),
-        json::field("engine", &Info::Engine), json::field("version", &Info::Version),
-        json::optional("error", &Info::Error));
+    static constexpr auto fields
+        = json::fields(json::field("available", &Info::Available), json::field("engine", &Info::Engine),
+            json::field("version", &Info::Version), json::optional("error", &Info::Error));
 };
 
 struct Mount {
@@ -50,7 +44,7 @@ struct RunOpts {
     std::vector<Mount> Mounts;
     std::vector<std::string> Env; // "NAME=value"
     Path SocketFolder;            // 0700; the container sees all of it, read-only
-    std::vector<HostPort> Ports;  // the sockets must exist
+    std::vector<HostPort> Ports;
 };
 
 struct ExecOpts {
@@ -61,13 +55,12 @@ struct ExecOpts {
     std::size_t TailBytes = 2000; // the end of the output that an error repeats
 };
 
-using LineCallback = std::function<void(std::string_view)>; // without the line break; never called concurrently
-
 // Thread-safe. An engine that hangs makes an operation fail after a while.
 class Client {
 public:
-    explicit Client(std::string image = std::string(builtInImage))
-        : image_(std::move(image))
+    explicit Client(launch::Environment const& environment, std::string image = std::string(builtInImage))
+        : environment_(environment)
+        , image_(std::move(image))
     {
     }
 
@@ -79,28 +72,28 @@ public:
     bool HasImage(Context const&) const;
     Result<> EnsureImage(Context const&, LineCallback const& progress) const; // pulls it if it is missing
 
-    // Starts a container that does nothing until Exec() runs programs in it, as a user who may write the mounted
-    // folders. When this fails, there is no container. Returns the container's id.
+    // Starts a container that does nothing until Exec() runs programs in it, as a user who may write to the mounted
+    // folders. After a failure, call Stop(): a part of the container may exist. Returns the container's id.
     Result<std::string> RunContainer(Context const&, RunOpts const&) const;
 
-    // Runs a program in a container. When the context ends, the container is killed: the engine would leave the program
-    // running in it.
+    // Runs a program in a container. When the context ends first, the whole container is killed, because the engine
+    // would leave the program running in it.
     Result<> Exec(Context const&, ExecOpts const&, LineCallback const& onLine) const;
 
     // Stops and removes the container, if it exists. Takes at most 30 s.
     void Stop(std::string const& name) const;
 
-    // Runs the image once, to see that it works. Returns its user and the version of its git.
+    // Runs the image once, to see that it works. Returns its user and the version of its git; a failure's text is what
+    // was printed.
     Result<std::string> TestRun(Context const&) const;
 
 private:
-    enum class Engine { Docker, Podman };
-
-    std::string program() const;
+    EngineProgram program() const { return { environment_, engine_ }; }
     Result<> startRelays(Context const&, RunOpts const&) const;
 
+    launch::Environment const& environment_;
     std::string const image_;
-    std::atomic<Engine> engine_ = Engine::Docker;
+    std::atomic<EngineKind> engine_ = EngineKind::Docker;
 };
 
 } // namespace zelvik::containers
