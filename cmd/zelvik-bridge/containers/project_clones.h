@@ -15,8 +15,8 @@ public:
     }
 
     // Clones the repository, or fetches into the clone that is there, and returns its folder. With a branch, the clone
-    // is reset to that branch of origin. The token is for this call only; it is not saved in the clone. Errors contain
-    // no address or secret.
+    // is reset to that branch of origin, and local changes are lost. The token is for this call only and isn't saved in
+    // the clone. Errors contain no address or secret.
     Result<Path> CloneOrUpdate(
         Context const&, std::string const& repoURL, std::string const& branch, std::string const& token);
 
@@ -24,8 +24,5 @@ private:
     Path const root_;
     KeyedLock clones_; // by their folder's name
 };
-
-// The name of a repository's folder: "git@host:Team/App.git" gives "host-team-app".
-std::string WorkspaceSlug(std::string_view repoURL);
 
 } // namespace zelvik::containers

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/clock.h"
-#include "containers/engine.h"
+#include "containers/engine_program.h"
 
 #include <optional>
 

@@ -1,33 +1,32 @@
-// Shows a git worktree in a container. Programs there can change its files and read the repository, but not write to
-// it: otherwise they could make git run commands on this computer.
+// Shows a git worktree in a container. Programs there can change its files and read the repository's history. They
+// can't change the repository, which could make git run their commands on this computer, and they don't see its
+// configuration, which can contain passwords.
 #pragma once
 
 #include "containers/engine.h"
 
 #include <memory>
-#include <mutex>
 
 namespace zelvik::containers {
 
 class WorktreeProjection {
 public:
-    WorktreeProjection() = default;
-    WorktreeProjection(WorktreeProjection&&) = delete;
+    explicit WorktreeProjection(Path temporary)
+        : temporary_(std::move(temporary))
+    {
+    }
+    WorktreeProjection(WorktreeProjection const&) = delete;
     ~WorktreeProjection() { (void)Close(); }
 
     std::string const Workdir = "/workspace";
     std::vector<Mount> Mounts;
     std::vector<std::string> Env; // "NAME=value"
 
-    // Removes the temporary file that the container needed. Call it when the container is gone; repeated calls are
-    // harmless.
+    // Removes the temporary files that are mounted. Call it when the container is gone; a second call does nothing.
     Result<> Close();
 
 private:
-    friend Result<std::shared_ptr<WorktreeProjection>> ProjectWorktree(Path const&);
-
-    std::mutex mutex_; // guards overlayGit_
-    Path overlayGit_;  // stands in for the worktree's ".git" file; empty if there is none
+    Path const temporary_;
 };
 
 Result<std::shared_ptr<WorktreeProjection>> ProjectWorktree(Path const& worktree);
