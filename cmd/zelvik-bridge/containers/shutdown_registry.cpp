@@ -39,13 +39,13 @@ void ShutdownRegistry::StopAll(Client const& client)
         entries.swap(entries_);
     }
     // At the same time, because a slow engine takes many seconds for each.
-    std::vector<std::future<void>> stopping;
+    std::vector<std::future<void>> stops;
+    for (auto const& [name, cleanup] : entries)
+        stops.push_back(std::async(std::launch::async, [&client, &name = name] { client.Stop(name); }));
+    stops.clear(); // waits
     for (auto const& [name, cleanup] : entries) {
-        stopping.push_back(std::async(std::launch::async, [&] {
-            client.Stop(name);
-            if (cleanup)
-                cleanup();
-        }));
+        if (cleanup)
+            cleanup();
     }
 }
 
