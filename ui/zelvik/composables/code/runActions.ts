@@ -14,7 +14,7 @@ const post = <T>(path: string, body: object) => requestBridge<T>(`/code-agent/${
 
 /** Returns the bridge's id of the new run, which is in the list by then. */
 export async function startRun(form: RunForm, providerId?: string): Promise<string> {
-  const session = needsSession(form.cli)
+  const session = form.place === 'computer' && needsSession(form.cli)
     ? await admitSession({
         ClientRequestID: crypto.randomUUID(),
         LogicalConversationID: `code:${crypto.randomUUID()}`,
