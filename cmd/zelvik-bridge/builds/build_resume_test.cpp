@@ -40,7 +40,7 @@ TEST_F(Resume, ContinuesWithANoteInTheSameWorktree)
             StartsWith("Resuming on the existing worktree (branch "), HasSubstr("It must be polite.\n\nSay hello.\n")));
 }
 
-TEST_F(Resume, EndsAtItsTimeLimit)
+TEST_F(Resume, EndsAtItsTimeLimitOrWhenItIsStopped)
 {
     tools.add("codex", { .script = "echo bye > greeting" });
     finished(startBuild({ { "Caps", caps(1, 600)["Caps"] } }));
@@ -49,6 +49,10 @@ TEST_F(Resume, EndsAtItsTimeLimit)
     auto const record = finished(id);
     EXPECT_EQ(record.State, "stopped") << record.Error;
     EXPECT_EQ(record.Report->StopReason, "time_limit");
+
+    EXPECT_THAT(resume({}), StartsWith("200 "));
+    EXPECT_EQ(post("/code-agent/stop", { { "RunID", id } }), R"(200 {"stopped":true})");
+    EXPECT_EQ(finished(id).State, "stopped");
 }
 
 // As after "kill -9": the record says that the build is running, git was interrupted, and nothing is committed.
