@@ -84,6 +84,28 @@ TEST_F(Resume, ContinuesABuildOfAKilledBridge)
     EXPECT_EQ(git(source, { "show", "work:draft" }), "unsaved");
 }
 
+TEST_F(Resume, KnowsTheEngineOfABuildFromBeforeARestart)
+{
+    tools.add("opencode");
+    for (auto const& [name, provider] : { std::pair("llama", "local"), { "anthropic/opus", "subscription" } }) {
+        auto const folder = runs.worktrees.setupWorktree(forever, source, "work", "main", id).value();
+        auto const run = std::make_shared<runs::codeAgentRun>(runs::RunRecord { .ID = id,
+                                                                  .Workspace = source,
+                                                                  .Cli = "opencode",
+                                                                  .Branch = "work",
+                                                                  .State = "stopped",
+                                                                  .Mode = "autonomous",
+                                                                  .WorktreeDir = folder,
+                                                                  .Model = name,
+                                                                  .CLIModel = name },
+            runs::RunParameters {}, nullptr);
+        runs.codeAgents().put(run);
+        EXPECT_THAT(resume({}), StartsWith("200 "));
+        EXPECT_EQ(finished(id).Model, name);
+        EXPECT_EQ(run->parameters().engineProvider, provider);
+    }
+}
+
 TEST_F(Resume, RefusesWhatItCannotContinue)
 {
     tools.add("codex", { .script = "echo hello > greeting" });
