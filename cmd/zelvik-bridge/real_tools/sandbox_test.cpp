@@ -1,0 +1,118 @@
+// A run in the sandbox, with the real Claude Code in a real container. Podman keeps everything in the test's home
+// folder.
+
+#include "platform/system.h"
+#include "test_runtime_program.h"
+#include "testing/model_api/scripted_model.h"
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::AllOf;
+using ::testing::Each;
+using ::testing::Field;
+using ::testing::HasSubstr;
+
+class RealSandbox : public testing::RuntimeProgram {
+protected:
+    void SetUp() override
+    {
+        std::filesystem::create_directories(home / "bin");
+        std::filesystem::create_directories(home / "run");
+        for (auto const* const program : { "podman", "newuidmap", "newgidmap", "git", "sh" }) {
+            if (auto const path = findProgram(program, "/usr/bin"))
+                std::filesystem::create_symlink(*path, home / "bin" / program);
+        }
+        // The containers have no network but their own loopback interface.
+        replaceFile(home / "containers.conf", "[containers]\nnetns = \"none\"\n", Access::Private).value();
+
+        auto const imported = execute(
+            ZELVIK_SOURCE "/cmd/zelvik-bridge/real_tools/sandbox_image", { "zelvik-sandbox:1.0.0", ZELVIK_CLAUDE });
+        auto const started = execute("podman",
+            { "run", "--rm", "--init", "--userns=keep-id:uid=1000,gid=1000", "--pids-limit=512", "--memory=4g",
+                "--cpus=2", "zelvik-sandbox:1.0.0", "id" });
+        if (!started.exit.succeeded())
+            GTEST_SKIP() << "No container engine can start here: " << imported.err << started.err;
+    }
+
+    ~RealSandbox() override
+    {
+        // Some files belong to the further user ids that only Podman can use.
+        execute("podman", { "system", "reset", "--force" });
+    }
+
+    Output execute(std::string program, std::vector<std::string> arguments, Path const& folder = {}) const
+    {
+        auto environment = environment_;
+        environment.push_back("PATH=/usr/bin:/bin");
+        auto output = run(Context::background().withTimeout(120s),
+            { .program = std::move(program),
+                .arguments = std::move(arguments),
+                .environment = std::move(environment),
+                .folder = folder,
+                .inheritEnvironment = false });
+        return output ? *std::move(output) : Output { .exit = { .status = -1 }, .err = output.error().text() };
+    }
+
+    std::string git(std::vector<std::string> arguments) const
+    {
+        auto const output = execute("git", std::move(arguments), project);
+        EXPECT_TRUE(output.exit.succeeded()) << output.err;
+        return output.out;
+    }
+
+    Path const project = home / "project";
+    testing::ScriptedModel model;
+    std::vector<std::string> const environment_ { "HOME=" + home.path().native(),
+        "XDG_RUNTIME_DIR=" + (home / "run").native(), "CONTAINERS_CONF=" + (home / "containers.conf").native(),
+        "STORAGE_DRIVER=overlay", "CLAUDE_CODE_OAUTH_TOKEN=the-real-credential",
+        "ZELVIK_GATEWAY_ANTHROPIC_URL=" + model.url() };
+};
+
+// For a shell in the container: asks the daemon for a page, and prints the first line of the response.
+std::string request(std::string_view path)
+{
+    return fmt::format(
+        "server=${{ANTHROPIC_BASE_URL#http://}}; printf 'GET {} HTTP/1.0\\r\\nHost: localhost\\r\\n\\r\\n' | "
+        "socat -t 10 - TCP:${{server%%/*}} | head -n 1; ",
+        path);
+}
+
+TEST_F(RealSandbox, WritesAndCommitsAFileWithoutTheCredential)
+{
+    std::filesystem::create_directory(project);
+    git({ "init", "--quiet", "--initial-branch=main" });
+    git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "--allow-empty", "-m",
+        "New" });
+    startDaemon(environment_);
+    ASSERT_EQ(daemon->send("GET", "/health").status, 200);
+
+    // In files and in the environment of all processes. The pattern doesn't find itself.
+    constexpr char search[] = "grep -rls 'the-real-[c]redential' / --exclude-dir=sys --exclude-dir=usr; echo searched";
+    model.script({ testing::runCommand(search),
+        testing::runCommand(request("/health") + request("/internal/model-gateway/anthropic/v1/models")),
+        testing::writeFile("/workspace/list.txt", "kettle\n"), testing::say("<promise>COMPLETE</promise>") });
+    auto const started = daemon->send("POST", "/code-agent/run",
+        json::encode(json::Object { { "Workspace", project.native() }, { "Task", "List what is broken" },
+            { "Cli", "claude" }, { "Branch", "work" }, { "Transport", "local-sandbox" } }));
+    ASSERT_EQ(started.status, 200) << started.body;
+    auto const output
+        = send("GET", fmt::format("/code-agent/attach?runId={}", json::decode(started.body)->textAt("id")))
+              .value()
+              .body;
+
+    EXPECT_THAT(output, HasSubstr("[sandbox] completed in 1 iteration(s)"));
+    EXPECT_EQ(git({ "show", "work:list.txt" }), "kettle\n");
+    EXPECT_EQ(git({ "log", "--format=%s", "main..work" }), "code-agent: List what is broken\n");
+
+    auto const requests = model.requests();
+    ASSERT_EQ(requests.size(), 4u) << output;
+    EXPECT_THAT(requests, Each(Field(&testing::ModelApiRequest::authorization, "Bearer the-real-credential")));
+    EXPECT_EQ(requests[1].toolResult, "searched");
+    EXPECT_THAT(requests[2].toolResult, AllOf(HasSubstr(" 404 "), HasSubstr(" 401 ")));
+    EXPECT_EQ(execute("podman", { "ps", "--all", "--quiet" }).out, "");
+}
+
+} // namespace
+} // namespace zelvik
