@@ -6,8 +6,7 @@
 #include "launch/open_router.h"
 #include "lib/codebranch/codebranch.h"
 #include "opencode/engine_backend.h"
-
-#include <algorithm>
+#include "runs/sandbox_limit.h"
 
 namespace zelvik::codeagent {
 
@@ -16,7 +15,6 @@ using namespace airuntimeprotocol;
 namespace {
 
 constexpr std::size_t maxImages = 10;
-constexpr char sandboxTransport[] = "local-sandbox";
 
 std::unexpected<Error> refuse(std::string message, int status = 400)
 {
@@ -34,7 +32,7 @@ Result<> checkImages(codeAgentRunRequest const& request)
         return {};
     if (!text::isOneOf(request.Cli, { "codex", "claude" }))
         return refuse("direct image input is supported for Codex and Claude Code runs only");
-    if (request.Transport == sandboxTransport)
+    if (request.Transport == runs::sandboxTransport)
         return refuse("direct image input is not available in the local sandbox");
     if (request.Images.size() > maxImages)
         return refuse(fmt::format("too many images: maximum {}", maxImages));
@@ -71,7 +69,7 @@ Result<> RunStarter::checkRequest(codeAgentRunRequest& request) const
         return refuse(fmt::format("unsupported location: {} (expected checkout or worktree)", request.Location));
     TRY(checkImages(request));
     TRY(orRefuse(git::validateWorkspace(request.Workspace)));
-    if (!text::isOneOf(request.Transport, { "", sandboxTransport }))
+    if (!text::isOneOf(request.Transport, { "", runs::sandboxTransport }))
         return refuse("unsupported transport: " + transport);
     return {};
 }
@@ -83,14 +81,7 @@ Result<> RunStarter::checkSandbox(codeAgentRunRequest const& request) const
     if (!text::isBlank(request.SubscriptionSealedCredential))
         return refuse("personal credentials are unavailable in the local sandbox");
     TRY(checkEngineModel(request));
-    auto const configured = services_.config.snapshot().sandbox_max_concurrent;
-    std::size_t const limit = configured >= 1 ? std::size_t(configured) : 2;
-    if (activeSandboxRuns() >= limit)
-        return refuse(fmt::format("the sandbox is already running {} task(s); wait for one to finish or raise the "
-                                  "limit in settings",
-                          limit),
-            429);
-    return {};
+    return runs::checkSandboxLimit(services_.config.snapshot(), services_.task.runs.codeAgents());
 }
 
 Result<> RunStarter::checkTool(Context const& context, codeAgentRunRequest const& request) const
@@ -105,16 +96,10 @@ Result<> RunStarter::checkTool(Context const& context, codeAgentRunRequest const
     return {};
 }
 
-std::size_t RunStarter::activeSandboxRuns() const
-{
-    return std::size_t(std::ranges::count_if(services_.task.runs.codeAgents().list(),
-        [](auto const& record) { return record.Transport == sandboxTransport && record.running(); }));
-}
-
 Result<runs::RunRecord> RunStarter::start(Context const& context, codeAgentRunRequest request) const
 {
     TRY(checkRequest(request));
-    bool const sandboxed = request.Transport == sandboxTransport;
+    bool const sandboxed = request.Transport == runs::sandboxTransport;
     TRY(sandboxed ? checkSandbox(request) : checkTool(context, request));
 
     auto& registry = services_.task.runs.codeAgents(); // also restores the earlier runs, whose numbers are taken

@@ -38,7 +38,6 @@ private:
     Result<> checkRequest(codeAgentRunRequest&) const;
     Result<> checkSandbox(codeAgentRunRequest const&) const;
     Result<> checkTool(Context const&, codeAgentRunRequest const&) const;
-    std::size_t activeSandboxRuns() const;
 
     RunStartServices const services_;
 };

@@ -19,6 +19,7 @@
 #include "providers/providers.h"
 #include "runs/runs.h"
 #include "runtime/runtime.h"
+#include "sandbox/sandbox.h"
 #include "sessions/sessions.h"
 #include "settings/settings.h"
 #include "skills/skills.h"
@@ -73,6 +74,7 @@ public:
 
 private:
     void startShutdown();
+    codeagent::SandboxState inspectSandbox(Context const&);
 
     Cancellation root_ { Context::background() };
     Cancellation stopping_ { Context::background() };
@@ -108,6 +110,8 @@ public:
     terminal::TerminalRoutes terminals;
     agentcli::ToolSessions toolSessions;
     opencode::Engine openCodeEngine;
+    gateway::modelCredentialGateway modelCredentials;
+    sandbox::Sandbox sandbox;
     codeagent::CodeAgent codeAgent;
 };
 
