@@ -88,8 +88,9 @@ TEST_F(RealSandbox, WritesAndCommitsAFileWithoutTheCredential)
     startDaemon(environment_);
     ASSERT_EQ(daemon->send("GET", "/health").status, 200);
 
-    // In files and in the environment of all processes. The pattern doesn't find itself.
-    constexpr char search[] = "grep -rls 'the-real-[c]redential' / --exclude-dir=sys --exclude-dir=usr; echo searched";
+    // In files and in the environment of all processes, where the grant is found. The pattern doesn't find itself.
+    constexpr char search[] = "/bin/grep -rls 'the-real-[c]redential' /proc/[0-9]*/environ /etc /home /repo-git /run "
+                              "/tmp /workspace; /bin/grep -qs 'zvg_' /proc/[0-9]*/environ && echo searched";
     model.script({ testing::runCommand(search),
         testing::runCommand(request("/health") + request("/internal/model-gateway/anthropic/v1/models")),
         testing::writeFile("/workspace/list.txt", "kettle\n"), testing::say("<promise>COMPLETE</promise>") });
