@@ -1,4 +1,4 @@
-// A run in the sandbox, with the real Claude Code in a real container. Podman keeps everything in the test's home
+// A run in the sandbox, with a real coding tool in a real container. Podman keeps everything in the test's home
 // folder.
 
 #include "platform/system.h"
@@ -13,8 +13,17 @@ using ::testing::AllOf;
 using ::testing::Each;
 using ::testing::Field;
 using ::testing::HasSubstr;
+using ::testing::Not;
 
-class RealSandbox : public testing::RuntimeProgram {
+struct Tool {
+    std::string name;
+    std::string credential;      // the variable with the user's credential
+    std::string providerAddress; // the variable with the address that the gateway uses
+
+    friend std::ostream& operator<<(std::ostream& out, Tool const& tool) { return out << tool.name; }
+};
+
+class RealSandbox : public testing::RuntimeProgram, public ::testing::WithParamInterface<Tool> {
 protected:
     void SetUp() override
     {
@@ -28,7 +37,7 @@ protected:
         replaceFile(home / "containers.conf", "[containers]\nnetns = \"none\"\n", Access::Private).value();
 
         auto const imported = execute(
-            ZELVIK_SOURCE "/cmd/zelvik-bridge/real_tools/sandbox_image", { "zelvik-sandbox:1.0.0", ZELVIK_CLAUDE });
+            ZELVIK_SOURCE "/cmd/zelvik-bridge/real_tools/sandbox_image", { "zelvik-sandbox:1.0.0", GetParam().name });
         auto const started = execute("podman",
             { "run", "--rm", "--init", "--userns=keep-id:uid=1000,gid=1000", "--pids-limit=512", "--memory=4g",
                 "--cpus=2", "zelvik-sandbox:1.0.0", "id" });
@@ -66,20 +75,26 @@ protected:
     testing::ScriptedModel model;
     std::vector<std::string> const environment_ { "HOME=" + home.path().native(),
         "XDG_RUNTIME_DIR=" + (home / "run").native(), "CONTAINERS_CONF=" + (home / "containers.conf").native(),
-        "STORAGE_DRIVER=overlay", "CLAUDE_CODE_OAUTH_TOKEN=the-real-credential",
-        "ZELVIK_GATEWAY_ANTHROPIC_URL=" + model.url() };
+        "STORAGE_DRIVER=overlay", GetParam().credential + "=the-real-credential",
+        GetParam().providerAddress + "=" + model.url() };
 };
 
 // For a shell in the container: asks the daemon for a page, and prints the first line of the response.
 std::string request(std::string_view path)
 {
-    return fmt::format(
-        "server=${{ANTHROPIC_BASE_URL#http://}}; printf 'GET {} HTTP/1.0\\r\\nHost: localhost\\r\\n\\r\\n' | "
-        "socat -t 10 - TCP:${{server%%/*}} | head -n 1; ",
+    return fmt::format("address=${{ANTHROPIC_BASE_URL:-$OPENAI_BASE_URL}}; server=${{address#http://}}; printf 'GET {} "
+                       "HTTP/1.0\\r\\nHost: localhost\\r\\n\\r\\n' | "
+                       "socat -t 10 - TCP:${{server%%/*}} | head -n 1; ",
         path);
 }
 
-TEST_F(RealSandbox, WritesAndCommitsAFileWithoutTheCredential)
+auto const nameOf = [](auto const& info) { return info.param.name; };
+INSTANTIATE_TEST_SUITE_P(, RealSandbox,
+    ::testing::Values(Tool { "claude", "CLAUDE_CODE_OAUTH_TOKEN", "ZELVIK_GATEWAY_ANTHROPIC_URL" },
+        Tool { "codex", "OPENAI_API_KEY", "ZELVIK_GATEWAY_OPENAI_URL" }),
+    nameOf);
+
+TEST_P(RealSandbox, WritesAndCommitsAFileWithoutTheCredential)
 {
     std::filesystem::create_directory(project);
     git({ "init", "--quiet", "--initial-branch=main" });
@@ -96,7 +111,7 @@ TEST_F(RealSandbox, WritesAndCommitsAFileWithoutTheCredential)
         testing::writeFile("/workspace/list.txt", "kettle\n"), testing::say("<promise>COMPLETE</promise>") });
     auto const started = daemon->send("POST", "/code-agent/run",
         json::encode(json::Object { { "Workspace", project.native() }, { "Task", "List what is broken" },
-            { "Cli", "claude" }, { "Branch", "work" }, { "Transport", "local-sandbox" } }));
+            { "Cli", GetParam().name }, { "Branch", "work" }, { "Transport", "local-sandbox" } }));
     ASSERT_EQ(started.status, 200) << started.body;
     auto const output
         = send("GET", fmt::format("/code-agent/attach?runId={}", json::decode(started.body)->textAt("id")))
@@ -110,7 +125,7 @@ TEST_F(RealSandbox, WritesAndCommitsAFileWithoutTheCredential)
     auto const requests = model.requests();
     ASSERT_EQ(requests.size(), 4u) << output;
     EXPECT_THAT(requests, Each(Field(&testing::ModelApiRequest::authorization, "Bearer the-real-credential")));
-    EXPECT_EQ(requests[1].toolResult, "searched");
+    EXPECT_THAT(requests[1].toolResult, AllOf(HasSubstr("searched"), Not(HasSubstr("/")))); // no file
     EXPECT_THAT(requests[2].toolResult, AllOf(HasSubstr(" 404 "), HasSubstr(" 401 ")));
     EXPECT_EQ(execute("podman", { "ps", "--all", "--quiet" }).out, "");
 }
