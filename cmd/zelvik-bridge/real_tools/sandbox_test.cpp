@@ -36,13 +36,16 @@ protected:
         // The containers have no network but their own loopback interface.
         replaceFile(home / "containers.conf", "[containers]\nnetns = \"none\"\n", Access::Private).value();
 
+        if (auto const engine = execute("podman", { "info" }); !engine.exit.succeeded())
+            GTEST_SKIP() << "Podman doesn't work here: " << engine.err;
         auto const imported = execute(
             ZELVIK_SOURCE "/cmd/zelvik-bridge/real_tools/sandbox_image", { "zelvik-sandbox:1.0.0", GetParam().name });
-        auto const started = execute("podman",
+        ASSERT_TRUE(imported.exit.succeeded()) << imported.err;
+        auto const container = execute("podman",
             { "run", "--rm", "--init", "--userns=keep-id:uid=1000,gid=1000", "--pids-limit=512", "--memory=4g",
                 "--cpus=2", "zelvik-sandbox:1.0.0", "id" });
-        if (!started.exit.succeeded())
-            GTEST_SKIP() << "No container engine can start here: " << imported.err << started.err;
+        if (!container.exit.succeeded())
+            GTEST_SKIP() << "No container can start here: " << container.err;
     }
 
     ~RealSandbox() override
