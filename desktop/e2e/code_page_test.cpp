@@ -219,13 +219,15 @@ TEST_F(CodePageTest, ARunInTheSandboxNeedsItsImageAndLeavesNoContainer)
     add_claude("echo half >water.ts; echo busy; exec sleep 1000");
     page->click("New run");
     page->type_into("Task", "Go on");
+    EXPECT_TRUE(page->wait_until("document.querySelector('button.primary').ariaDisabled === 'false'"));
     page->click("Start run");
     EXPECT_TRUE(page->shows("busy"));
     env.screen.close_window("Zelvik");
     EXPECT_EQ(env.wait_for_exit().status, 0);
     std::filesystem::remove(env.home / "containers/variables");
     EXPECT_TRUE(std::filesystem::is_empty(env.home / "containers"));
-    EXPECT_THAT(git(source, { "log", "--all", "--format=%s" }), HasSubstr("code-agent: Go on"));
+    auto const clone = env.home / "AppData/Local/Zelvik/data/repos/git-example-garden";
+    EXPECT_THAT(git(clone, { "log", "--all", "--format=%s" }), HasSubstr("code-agent: Go on"));
 }
 
 TEST_F(CodePageTest, ATerminalEchoesResizesAndIsKeptOnOtherPages)
