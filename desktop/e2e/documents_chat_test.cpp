@@ -86,7 +86,7 @@ echo 'Use the <b>finger test</b>, and see [the rota](/documents/4).' >"$answer")
     EXPECT_TRUE(page->shows("Added to the document"));
 }
 
-TEST_F(DocumentsChatTest, AnAnswerSurvivesAReloadAndIsStopped)
+TEST_F(DocumentsChatTest, AnAnswerSurvivesAReloadAndIsReplaced)
 {
     add_tool("claude", R"(echo 'First, **look**.'
 echo $$ >"$HOME/tool"
@@ -102,8 +102,11 @@ echo 'Then water.')");
 
     EXPECT_TRUE(removeAll(go_on));
     ask("And then?");
-    page->click("Stop");
+    page->type_into("Message", "Or first?");
+    EXPECT_TRUE(createFile(go_on, "", Access::Private));
+    page->click("Ask instead");
     EXPECT_TRUE(page->shows("Stopped · Claude Code"));
+    EXPECT_TRUE(page->wait_until("document.body.innerText.match(/Then water/g)?.length === 2"));
 }
 
 TEST_F(DocumentsChatTest, OnlyToolsThatAreReadyAreOffered)

@@ -63,8 +63,6 @@ void AgentChat::registerRoutes(api::RouteTable& routes)
 {
     routes.add({ "/code-agent/chat", api::Guard::localClient(), api::Profile::All,
         std::bind_front(&AgentChat::handleCodeAgentChat, this) });
-    routes.add({ "/code-agent/chat/stop", api::Guard::localClient(), api::Profile::All,
-        std::bind_front(generation::handleChatStop, std::ref(with_.generation.registry)) });
     editProposals_.registerRoutes(routes);
 }
 

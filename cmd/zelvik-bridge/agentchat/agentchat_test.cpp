@@ -193,7 +193,7 @@ TEST_F(AgentChatTest, AStoppedAnswerIsSavedAndAReplacedOneIsNot)
     script("echo One; exec sleep 1000");
     auto stopped = askInBackground();
     EXPECT_TRUE(waitForText("One\n"));
-    EXPECT_EQ(send({ "POST", "/code-agent/chat/stop", R"({"ConversationID":"7"})" }).body, "{\"stopped\":true}\n");
+    EXPECT_TRUE(generations.registry.cancel("7"));
     EXPECT_THAT(stopped.get(), ElementsAre("One\n", "[DONE]"));
     EXPECT_THAT(saved(), ElementsAre("7 cli:claude One\n"));
 

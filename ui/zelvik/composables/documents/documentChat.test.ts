@@ -32,10 +32,6 @@ vi.mock('../useBridge', () => ({
       }),
     )
   },
-  async requestBridge() {
-    openStream!.enqueue(bytes([done]))
-    return { stopped: true }
-  },
 }))
 
 /** The chat as a newly loaded page sees it. */
@@ -131,14 +127,15 @@ test('an answer that the bridge no longer has is reported as cut off', async () 
   expect(outline(after)).toEqual(['Which?:  (lost)'])
 })
 
-test('one answer is written at a time, and can be stopped', async () => {
+test('one answer is written at a time, and the next question replaces it', async () => {
   const chat = await load()
   streams['/code-agent/chat'] = [[text('One ')]]
   await chat.ask('Which?', 'claude')
   const { documentChat } = await import('./documentChat')
   await expect(documentChat('account', 6).ask('And here?', 'claude')).rejects.toThrow('another document')
   await vi.waitFor(() => expect(answerOf(chat.state.questions[0]!)).toBe('One'))
-  await chat.stop()
+  streams['/code-agent/chat'] = [[text('Two'), done]]
+  await chat.ask('And which?', 'claude')
   await idle(chat)
-  expect(outline(chat)).toEqual(['Which?: One (stopped)'])
+  expect(outline(chat)).toEqual(['Which?: One (stopped)', 'And which?: Two (completed)'])
 })

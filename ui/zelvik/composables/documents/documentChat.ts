@@ -2,7 +2,7 @@
 // reloaded.
 
 import { reactive } from 'vue'
-import { fetchBridge, requestBridge } from '../useBridge'
+import { fetchBridge } from '../useBridge'
 import { cliOf, loadCodingTools } from '../useCodingTools'
 import { readDocument } from '../useDocuments'
 import { batched } from '../../utils/chat/batch'
@@ -44,7 +44,7 @@ const onUnload = () => void (unloading = true)
 export class DocumentChat {
   readonly state = reactive({ questions: [] as Question[], running: false, error: undefined as UserError | undefined })
   private id: string
-  private stopped = false
+  private current?: { question: Question; leave: AbortController }
 
   constructor(
     private readonly account: string,
@@ -54,34 +54,25 @@ export class DocumentChat {
     this.id = kept?.id ?? newId(doc)
     this.state.questions = kept?.questions ?? []
     const last = this.state.questions.at(-1)
-    if (last?.state === 'running') void this.follow(last, (question) => this.attach(question))
+    if (last?.state === 'running') void this.follow(last, (question, signal) => this.attach(question, signal))
   }
 
-  /** Resolves when the question has been sent, not when the answer is complete. */
+  /** Replaces a question that is being answered. Resolves when this one is sent, not when its answer is complete. */
   async ask(input: string, cli: string) {
-    if (answering)
-      throw new Error('A question about another document is being answered. Wait for it, or stop it there.')
+    if (answering && answering !== this)
+      throw new Error('A question about another document is being answered. Wait for its answer.')
     const document = await readDocument(this.doc)
     const { questions } = this.state
     const body = toChatRequest(this.id, document, questions, input, cli)
     questions.push(newQuestion(input, cli))
-    void this.follow(questions.at(-1)!, (question) =>
-      this.read(question, fetchBridge('/code-agent/chat', { method: 'POST', body })),
+    void this.follow(questions.at(-1)!, (question, signal) =>
+      this.read(question, fetchBridge('/code-agent/chat', { method: 'POST', body, signal })),
     )
   }
 
-  async stop() {
-    this.stopped = true
-    const body = { ConversationID: this.id }
-    await requestBridge('/code-agent/chat/stop', { method: 'POST', body }).catch((reason) => {
-      this.stopped = false
-      throw reason
-    })
-  }
-
-  /** Forgets all questions and stops a running answer. */
+  /** Forgets all questions. */
   startOver() {
-    if (this.state.running) void this.stop().catch(() => {})
+    this.leaveAnswer()
     this.id = newId(this.doc)
     this.state.questions = []
     this.save()
@@ -99,29 +90,45 @@ export class DocumentChat {
   }
 
   // Attaches to an answer that was being written when the page was reloaded.
-  private async attach(question: Question) {
+  private async attach(question: Question, signal: AbortSignal) {
     const path = `/code-agent/attach?runId=${encodeURIComponent(this.id)}`
-    await this.read(question, fetchBridge(path))
+    await this.read(question, fetchBridge(path, { signal }))
     // A client that attaches may miss lines of a long answer. Afterwards it is sent as a whole.
     const whole = newQuestion(question.input, question.cli)
-    await this.read(whole, fetchBridge(path))
+    await this.read(whole, fetchBridge(path, { signal }))
     if (answerOf(whole)) question.parts = whole.parts
   }
 
-  private async follow(question: Question, read: (question: Question) => Promise<void>) {
+  private async follow(question: Question, read: (question: Question, signal: AbortSignal) => Promise<void>) {
+    this.leaveAnswer()
+    const leave = new AbortController()
+    this.current = { question, leave }
     answering = this
     window.addEventListener('beforeunload', onUnload)
-    this.stopped = false
     this.state.running = true
     this.save()
     try {
-      await read(question)
+      await read(question, leave.signal)
     } catch (reason) {
+      if (leave.signal.aborted) return
       question.failure = describeError(reason)
       endTurn(question, 'failed')
     }
-    if (this.stopped) endTurn(question, 'stopped')
-    else if (!question.failure && !answerOf(question)) endTurn(question, 'lost')
+    if (leave.signal.aborted) return
+    if (!question.failure && !answerOf(question)) endTurn(question, 'lost')
+    this.endAnswer()
+  }
+
+  // The bridge has no request to stop an answer, but the conversation's next question replaces it.
+  private leaveAnswer() {
+    if (!this.current) return
+    this.current.leave.abort()
+    endTurn(this.current.question, 'stopped')
+    this.endAnswer()
+  }
+
+  private endAnswer() {
+    this.current = undefined
     answering = undefined
     window.removeEventListener('beforeunload', onUnload)
     this.state.running = false
