@@ -21,6 +21,8 @@ struct Dependencies {
     permission::permissionBroker& permissions;
     runs::Runs& runs;
     OpenCodeEngine openCode;
+    SandboxAgent sandbox;                                       // null if this bridge has no sandbox
+    std::function<SandboxState(Context const&)> inspectSandbox; // may be null
     SetupRoutes::Listeners listeners;
     Tasks& tasks;
     Log& log;
@@ -35,6 +37,9 @@ public:
 
     // Stops every run and waits up to three seconds, so that no tool goes on and no opened credential stays on disk.
     void stop();
+
+    // For autonomous builds, which are runs too: stop() ends those that use these tasks.
+    RunStartServices const& runServices() const { return starter_.services(); }
 
     agentcli::CodexModels codexModels;
 

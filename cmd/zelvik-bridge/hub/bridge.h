@@ -5,6 +5,7 @@
 #include "agentchat/agentchat.h"
 #include "artifacts/artifacts.h"
 #include "builder/builder.h"
+#include "builds/builds.h"
 #include "chat/chat.h"
 #include "codeagent/codeagent.h"
 #include "completions/completions.h"
@@ -22,6 +23,7 @@
 #include "providers/providers.h"
 #include "runs/runs.h"
 #include "runtime/runtime.h"
+#include "sandbox/sandbox.h"
 #include "sessions/sessions.h"
 #include "settings/settings.h"
 #include "skills/skills.h"
@@ -76,6 +78,7 @@ public:
 
 private:
     void startShutdown();
+    codeagent::SandboxState inspectSandbox(Context const&);
 
     Cancellation root_ { Context::background() };
     Cancellation stopping_ { Context::background() };
@@ -112,9 +115,12 @@ public:
     agentcli::ToolSessions toolSessions;
     agentchat::AgentChat agentChat;
     opencode::Engine openCodeEngine;
+    gateway::modelCredentialGateway modelCredentials;
+    sandbox::Sandbox sandbox;
     codeagent::CodeAgent codeAgent;
     completions::Completions completions;
     lifecycle::InterviewRoute interview;
+    builds::Builds builds;
 };
 
 } // namespace zelvik

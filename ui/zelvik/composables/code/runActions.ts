@@ -14,17 +14,18 @@ const post = <T>(path: string, body: object) => requestBridge<T>(`/code-agent/${
 
 /** Returns the bridge's id of the new run, which is in the list by then. */
 export async function startRun(form: RunForm, providerId?: string): Promise<string> {
-  const session = needsSession(form.cli)
-    ? await admitSession({
-        ClientRequestID: crypto.randomUUID(),
-        LogicalConversationID: `code:${crypto.randomUUID()}`,
-        Feature: 'code-agent',
-        ProviderInstanceID: providerId!,
-        Model: form.modelId,
-        PermissionPosture: postureOf(form),
-        ToolProfile: 'chat:code',
-      })
-    : undefined
+  const session =
+    form.place === 'computer' && needsSession(form.cli)
+      ? await admitSession({
+          ClientRequestID: crypto.randomUUID(),
+          LogicalConversationID: `code:${crypto.randomUUID()}`,
+          Feature: 'code-agent',
+          ProviderInstanceID: providerId!,
+          Model: form.modelId,
+          PermissionPosture: postureOf(form),
+          ToolProfile: 'chat:code',
+        })
+      : undefined
   const { id } = await post<{ id: string }>('run', toRunRequest(form, session))
   await refreshRuns()
   return id

@@ -1,0 +1,52 @@
+// One running container with the worktree of one run, in which coding tools work.
+#pragma once
+
+#include "containers/shutdown_registry.h"
+#include "containers/worktree_projection.h"
+#include "sandbox/host_socket.h"
+
+namespace zelvik::sandbox {
+
+// What a container needs from this computer. Closed when the container is gone, possibly by two threads at once.
+struct SessionFiles {
+    std::shared_ptr<containers::WorktreeProjection> projection;
+    std::unique_ptr<HostSocket> socket;
+
+    void close(Log&);
+};
+
+// Used by one task at a time. Destroying it closes it.
+class sandboxSession {
+public:
+    struct Container {
+        containers::Client const& client;
+        containers::ShutdownRegistry& registry;
+        Log& log;
+        std::string name;
+        std::string cli;
+        std::string modelSlug;
+        std::vector<std::string> toolOptions;
+        std::shared_ptr<SessionFiles> files;
+    };
+    explicit sandboxSession(Container container)
+        : container_(std::move(container))
+    {
+    }
+    sandboxSession(sandboxSession const&) = delete;
+    ~sandboxSession() { Close(); }
+
+    // Runs the coding tool on the task until it exits. `onLine` gets each line of its output. The error ends with the
+    // last lines. When the context ends, the whole container does.
+    Result<> RunTask(Context const&, std::string const& prompt, containers::LineCallback const& onLine);
+
+    // Stops and removes the container. After that, nothing in it can change the worktree any more.
+    void stop();
+
+    void Close(); // stop(), and removes the container's files
+
+private:
+    Container const container_;
+    bool stopped_ = false;
+};
+
+} // namespace zelvik::sandbox
