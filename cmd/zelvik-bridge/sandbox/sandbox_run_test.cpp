@@ -117,6 +117,7 @@ TEST_F(SandboxRunTest, AFailureEndsTheRunWithItsReason)
             "unsupported sandbox cli: cursor" },
         { [&](auto&) { engine.add("claude", { .script = "echo half > fix; echo overloaded; exit 3" }); },
             "exit status 3: overloaded", true },
+        { [&](auto&) { engine.add("claude", { .script = "kill -9 $$" }); }, "exit status 137", true },
         { [&](auto&) { touch("broken"); }, "could not start the sandbox container: exit status 125: no space left",
             true },
         { [&](auto&) { engine.remove("docker"); }, "docker is not available: " },
