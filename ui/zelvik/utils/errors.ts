@@ -80,6 +80,14 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The branch could not be pushed.',
     'The details say why. Git has to be able to sign in there without asking.',
   ],
+  [
+    /no ready lifecycle runtime/,
+    'None of the assistants that may do this is ready.',
+    'Choose another planner, or look at the page Assistants which ones are ready.',
+  ],
+  [/^lifecycle profile target is incomplete/, 'You are not signed in.', 'Sign in on the Start page.'],
+  [/^the run's worktree is no longer available/, "This build's folder is gone.", 'Start a new build.'],
+  [/^run is already in progress/, 'This build is running already.', ''],
   [/^no pending request/, 'This request is no longer open.', 'It was answered elsewhere, or the tool has gone on.'],
   [/^Bridge authentication is required/, 'You are not signed in.', 'Sign in on the Start page.'],
   [

@@ -9,6 +9,8 @@ import { isBuild, keyOf, type CodeRun } from '../../utils/code/runs'
 interface KeptFrames {
   all: BuildFrame[]
   loaded: Promise<void>
+  hasNews: boolean
+  saving: boolean
 }
 
 const builds = new Map<string, KeptFrames>()
@@ -20,7 +22,7 @@ function open(run: CodeRun): KeptFrames {
     const loaded = keptFramesOf(run)
       .then((kept) => void all.unshift(...kept))
       .catch(() => {}) // then only this window has them
-    builds.set(key, { all, loaded })
+    builds.set(key, { all, loaded, hasNews: false, saving: false })
   }
   return builds.get(key)!
 }
@@ -38,7 +40,19 @@ export function receiveFrame(run: CodeRun, { event, data }: EventSourceMessage) 
   if (!isBuild(run) || event || data === '[DONE]') return
   const frame = JSON.parse(data)
   if (!isBuildFrame(frame)) return
-  const { all, loaded } = open(run)
-  all.push(frame)
-  void loaded.then(() => keepFrames(run, [...all])).catch(() => {})
+  open(run).all.push(frame)
+  void save(run)
+}
+
+async function save(run: CodeRun) {
+  const frames = open(run)
+  frames.hasNews = true
+  if (frames.saving) return
+  frames.saving = true
+  await frames.loaded
+  while (frames.hasNews) {
+    frames.hasNews = false
+    await keepFrames(run, [...frames.all]).catch(() => {})
+  }
+  frames.saving = false
 }

@@ -71,9 +71,6 @@ export function summaryOf({ steps }: Iteration): { tone: 'good' | 'bad' | 'busy'
     criteria.length && `${met} of ${criteria.length} criteria met`,
     review && (review.verdict === 'pass' ? 'review passed' : 'review asks for changes'),
   ]
-  const isGood = !failed && met === criteria.length && review?.verdict === 'pass'
-  return {
-    tone: isGood ? 'good' : criteria.length || failed ? 'bad' : 'busy',
-    text: text.filter(Boolean).join(', '),
-  }
+  const isBad = failed || met < criteria.length || review?.verdict === 'must-fix'
+  return { tone: isBad ? 'bad' : review ? 'good' : 'busy', text: text.filter(Boolean).join(', ') }
 }

@@ -12,11 +12,11 @@ const passed: BuildReport = {
 const unmet = { id: 'c2', text: 'It is round', status: 'unmet', reason: 'judge unavailable: model error' }
 
 test.each<[Partial<BuildReport>, string]>([
-  [{}, 'All criteria met, review passed'],
+  [{}, 'Passed'],
   [{ criteria: [...passed.criteria!, unmet] }, '1 of 2 criteria unmet'],
   [{ criteria: null }, 'Not judged'],
   [{ testsPassed: false }, 'Tests fail'],
-  [{ gateVerdict: 'must-fix' }, 'The review asks for changes'],
+  [{ gateVerdict: 'must-fix' }, 'Review asks for changes'],
   [{ gateVerdict: undefined }, 'Not reviewed'],
   [{ checkOutcomes: [{ skillId: 3, passed: false }] }, 'A check failed'],
   [{ agentError: 'claude: exit status 1' }, 'Failed'],

@@ -51,14 +51,14 @@ export function verdictOf(report: BuildReport): Verdict {
 
   if (report.stopped) return { tone: 'off', text: report.stopReason === 'time_limit' ? 'Out of time' : 'Stopped' }
   if (report.agentError) return bad('Failed')
-  if (!report.buildPassed) return bad('It does not build')
+  if (!report.buildPassed) return bad('Build fails')
   if (!report.testsPassed) return bad('Tests fail')
   if (!criteria.length) return bad('Not judged')
   if (unmet) return bad(`${unmet} of ${criteria.length} criteria unmet`)
   if (!report.gateVerdict) return bad('Not reviewed')
-  if (report.gateVerdict !== 'pass') return bad('The review asks for changes')
+  if (report.gateVerdict !== 'pass') return bad('Review asks for changes')
   if (report.checkOutcomes?.some(({ passed }) => !passed)) return bad('A check failed')
-  return { tone: 'good', text: 'All criteria met, review passed' }
+  return { tone: 'good', text: 'Passed' }
 }
 
 const reviewers: Record<string, string> = {
@@ -71,9 +71,15 @@ const reviewers: Record<string, string> = {
   local: 'the on-device model',
 }
 
-/** "by Codex", for a sentence about a review. */
-export function byReviewer({ reviewer, degraded }: { reviewer?: string; degraded?: boolean }): string {
-  if (!reviewer) return ''
-  const name = reviewers[reviewer] ?? reviewer
-  return degraded ? ` by ${name}, which also wrote the changes, as no other reviewer was ready` : ` by ${name}`
+interface Review {
+  verdict: string
+  /** Empty if no reviewer could be found. */
+  reviewer?: string
+  degraded?: boolean
+}
+
+export function reviewText({ verdict, reviewer, degraded }: Review): string {
+  const review = reviewer ? `Review by ${reviewers[reviewer] ?? reviewer}` : 'Review'
+  const result = verdict === 'pass' ? 'passed' : 'asks for changes'
+  return `${review} ${result}${degraded ? '. No other reviewer was ready than the tool that wrote the changes' : ''}`
 }
