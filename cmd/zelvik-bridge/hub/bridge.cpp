@@ -83,6 +83,8 @@ Bridge::Bridge(Foundation prepared)
           .tasks = tasks,
           .log = foundation.log,
           .diagnostics = diagnostics })
+    , completions(*foundation.config, runtime, skills)
+    , builds({ codeAgent.runServices(), completions, nullptr }, localModels)
 {
 }
 
@@ -100,6 +102,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     runs.registerRoutes(routes);
     terminals.registerRoutes(routes);
     codeAgent.registerRoutes(routes);
+    builds.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
     sessions.registerRoutes(routes);
@@ -126,7 +129,7 @@ void Bridge::Shutdown()
 {
     std::call_once(shutdown_, [this] {
         sessions.stop();
-        codeAgent.stop();
+        codeAgent.stop(); // the builds too
         providers.stop();
         localModels.Shutdown();
         speech.Shutdown();

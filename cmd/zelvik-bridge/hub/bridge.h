@@ -4,8 +4,10 @@
 
 #include "artifacts/artifacts.h"
 #include "builder/builder.h"
+#include "builds/builds.h"
 #include "chat/chat.h"
 #include "codeagent/codeagent.h"
+#include "completions/completions.h"
 #include "core/console_log.h"
 #include "core/diagnostic_log.h"
 #include "device/device.h"
@@ -109,6 +111,8 @@ public:
     agentcli::ToolSessions toolSessions;
     opencode::Engine openCodeEngine;
     codeagent::CodeAgent codeAgent;
+    completions::Completions completions;
+    builds::Builds builds;
 };
 
 } // namespace zelvik

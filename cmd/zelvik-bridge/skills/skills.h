@@ -16,6 +16,8 @@ public:
 
     void start() { tasks_.start("skill sync", std::bind_front(&SkillSync::runSkillSyncLoop, &sync_)); }
 
+    skillCache const& cache() const { return cache_; }
+    SkillSync& sync() { return sync_; }
     SkillDelivery& delivery() { return delivery_; }
 
 private:
