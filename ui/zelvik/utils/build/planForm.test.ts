@@ -52,10 +52,10 @@ test('the build gets the edited plan, the planner and all limits', () => {
     PlannerModel: 'b',
     Caps,
   })
-  const run = { id: 'run-1', cliModel: 'opus' } as CodeRun
+  const run = { id: 'run-1' } as CodeRun
   expect(toResumeRequest(run, ' Use paint ', limits)).toEqual({
     RunID: 'run-1',
     ContinuationContext: 'Use paint',
-    Runtime: { Caps, Model: 'opus' },
+    Runtime: { Caps },
   })
 })

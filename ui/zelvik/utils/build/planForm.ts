@@ -144,5 +144,5 @@ export const toBuildRequest = (
 export const toResumeRequest = (run: CodeRun, note: string, limits: Limits) => ({
   RunID: run.id,
   ContinuationContext: note.trim(),
-  Runtime: { Caps: toCaps(limits), Model: run.cliModel },
+  Runtime: { Caps: toCaps(limits) },
 })

@@ -21,7 +21,6 @@ export interface CodeRun {
   finishedAt?: string
   /** "ask" for a run that only reads. */
   mode?: string
-  cliModel?: string
   worktreeDir?: string
   /** Set for a run in a folder that it shares with others. */
   location?: string
