@@ -84,6 +84,8 @@ Bridge::Bridge(Foundation prepared)
           .log = foundation.log,
           .diagnostics = diagnostics })
     , completions(*foundation.config, runtime, skills)
+    , interview(*foundation.config, localModels, completions, runtime,
+          foundation.keys.sealing ? &*foundation.keys.sealing : nullptr, foundation.log, diagnostics)
     , builds({ codeAgent.runServices(), completions, nullptr }, localModels)
 {
 }
@@ -102,6 +104,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     runs.registerRoutes(routes);
     terminals.registerRoutes(routes);
     codeAgent.registerRoutes(routes);
+    interview.registerRoutes(routes);
     builds.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);

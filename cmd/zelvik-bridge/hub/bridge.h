@@ -14,6 +14,7 @@
 #include "embeddings/embeddings.h"
 #include "generation/generation.h"
 #include "launch/tool_launcher.h"
+#include "lifecycle/interview_route.h"
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
 #include "opencode/engine.h"
@@ -112,6 +113,7 @@ public:
     opencode::Engine openCodeEngine;
     codeagent::CodeAgent codeAgent;
     completions::Completions completions;
+    lifecycle::InterviewRoute interview;
     builds::Builds builds;
 };
 

@@ -83,7 +83,6 @@ void InterviewRoute::registerRoutes(api::RouteTable& routes)
 
 void InterviewRoute::handleCodeAgentInterview(http::Request& httpRequest, http::Reply& httpReply)
 {
-    auto const& context = httpRequest.context;
     if (httpRequest.method != "POST")
         return http::writeError(httpReply, 405, "POST only");
     auto request = http::readJSON<codeAgentInterviewRequest>(httpRequest);
@@ -104,33 +103,41 @@ void InterviewRoute::handleCodeAgentInterview(http::Request& httpRequest, http::
     if (!planner)
         return http::writeError(httpReply, 400, planner.error().text());
 
-    PlanningContext const planning { .planner = *planner,
-        .plannerModel = request->PlannerModel,
-        .folder = *folder,
-        .conversationID = request->ConversationID,
-        .delegation
-        = { request->LifecycleProfileURL, request->LifecycleProfileToken, request->LifecycleProfileTenantCode } };
-    auto const detected = detectBuildTestCommands(*folder);
-    auto const turn = ask(context, planning, *request, detected);
+    interview(httpRequest.context, *request, draft,
+        { .planner = *planner,
+            .plannerModel = request->PlannerModel,
+            .folder = *folder,
+            .conversationID = request->ConversationID,
+            .delegation
+            = { request->LifecycleProfileURL, request->LifecycleProfileToken, request->LifecycleProfileTenantCode } },
+        httpReply);
+}
+
+void InterviewRoute::interview(Context const& context, codeAgentInterviewRequest const& request,
+    std::string const& draft, PlanningContext const& planning, http::Reply& httpReply) const
+{
+    auto const& answers = request.Answers;
+    auto const detected = detectBuildTestCommands(planning.folder);
+    auto const turn = ask(context, planning, answers, detected);
     if (!turn.reply)
         return http::writeJSON(httpReply, 502,
             json::Object { { "error", turn.reply.error().text() }, { "LifecycleEvidence", encodedEvidence(turn) } });
 
-    codeagent::RuntimeBinding const session { request->RuntimeSessionID, request->RuntimeSegmentID };
-    if (!request->Answers.empty())
+    codeagent::RuntimeBinding const session { request.RuntimeSessionID, request.RuntimeSegmentID };
+    if (!answers.empty())
         mirror_.appendCodeAgentRuntimeEvent(
-            session, EventKind::messageCompleted, { .Text = request->Answers.back().A, .Role = "user" });
+            session, EventKind::messageCompleted, { .Text = answers.back().A, .Role = "user" });
     auto const& reply = *turn.reply;
     auto const criteria = assignCriterionIDs(reply.criteria);
     PlanPreview preview;
-    if (reply.done && request->WantDesignPreview)
+    if (reply.done && request.WantDesignPreview)
         preview = authorPlanPreview(context, completions_, planning, reply.spec, criteria);
     if (reply.done)
         mirror_.appendCodeAgentRuntimeEvent(session, EventKind::planUpdated, { .Summary = reply.spec });
     else
         mirror_.appendCodeAgentRuntimeEvent(session, EventKind::questionRequested,
-            { .Question = QuestionEvent { .RequestID = fmt::format("{}:question:{}", draft, request->Answers.size()),
-                  .Prompt = reply.question } });
+            { .Question = QuestionEvent {
+                  .RequestID = fmt::format("{}:question:{}", draft, answers.size()), .Prompt = reply.question } });
 
     auto body = encodedReply(turn, detected);
     body["DraftID"] = draft;
@@ -156,9 +163,8 @@ Result<std::string> InterviewRoute::choosePlanner(codeAgentInterviewRequest cons
 }
 
 InterviewTurnResult InterviewRoute::ask(Context const& context, PlanningContext const& planning,
-    codeAgentInterviewRequest const& request, detectedCommands const& detected) const
+    std::vector<lifecycleprompt::InterviewTurn> const& answers, detectedCommands const& detected) const
 {
-    auto const& answers = request.Answers;
     auto turn
         = runInterviewTurn(context, completions_, planning, answers, detected, answers.size() > maxOptionalAnswers);
     auto const task = answers.empty() ? std::string_view() : text::trim(answers.front().A);

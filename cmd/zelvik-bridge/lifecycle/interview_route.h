@@ -26,9 +26,12 @@ private:
     // The planner that answers. Fails if the request's credentials can't be opened.
     Result<std::string> choosePlanner(codeAgentInterviewRequest const&) const;
 
+    void interview(Context const&, codeAgentInterviewRequest const&, std::string const& draft, PlanningContext const&,
+        http::Reply&) const;
+
     // Asks the planner, and once more for the plan if it only wants to hear the task again.
-    InterviewTurnResult ask(
-        Context const&, PlanningContext const&, codeAgentInterviewRequest const&, detectedCommands const&) const;
+    InterviewTurnResult ask(Context const&, PlanningContext const&, std::vector<lifecycleprompt::InterviewTurn> const&,
+        detectedCommands const&) const;
 
     ConfigStore const& config_;
     llmserver::LocalModels const& models_;
