@@ -36,8 +36,8 @@ struct TestBuilds : codeagent::TestCodeAgent {
         return review;
     }
 
-    // Starts a build of "codex" that makes the repository greet; further members replace these.
-    std::string startBuild(json::Object more = {})
+    // The body of a request to make the repository greet with "codex"; further members replace these.
+    json::Object request(json::Object more = {}) const
     {
         more.insert({ { "Workspace", source.native() }, { "Cli", "codex" }, { "Planner", "claude" },
             { "PlannerModel", "model-a" }, { "Spec", "Add a greeting\nIt must be polite." },
@@ -46,14 +46,36 @@ struct TestBuilds : codeagent::TestCodeAgent {
             { "Caps",
                 json::Object {
                     { "MaxIterations", 5 }, { "MaxWallClockSecs", 600 }, { "MaxReviewRemediations", 2 } } } });
-        return startedRun("/code-agent/build", more);
+        return more;
     }
+    std::string startBuild(json::Object more = {}) { return startedRun("/code-agent/build", request(std::move(more))); }
 
     std::string startedRun(std::string_view path, json::Object const& body)
     {
         auto const reply = call("POST", path, body);
         EXPECT_EQ(reply.status(), 200) << reply.body;
         return std::string(json::decode(reply.body).value_or(json::Value()).textAt("id"));
+    }
+
+    // "<status> <message>"
+    std::string refusal(std::string_view path, json::Object const& body)
+    {
+        auto const reply = call("POST", path, body);
+        return fmt::format("{} {}", reply.status(), json::decode(reply.body).value_or(json::Value()).textAt("error"));
+    }
+
+    Path worktree(std::string const& id) const { return home / "data/worktrees" / id; }
+
+    // The type of each frame that describes the build's progress, until the build ends.
+    static std::vector<std::string> frameTypes(generation::FrameQueue& frames)
+    {
+        std::vector<std::string> types;
+        while (auto const frame = frames.pop(Context::background())) {
+            auto const data = json::decode(text::trim(std::string_view(**frame).substr(5)));
+            if (data && !data->textAt("type").empty())
+                types.emplace_back(data->textAt("type"));
+        }
+        return types;
     }
 
     testing::Cloud cloud;
