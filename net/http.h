@@ -87,6 +87,7 @@ public:
     virtual void send(int status, std::string_view body) = 0; // with Content-Length
     virtual Result<> begin(int status) = 0;                   // sends the headers immediately
     virtual Result<> write(std::string_view piece) = 0;       // unbuffered; fails when the client has disconnected
+    virtual void abort() = 0; // ends a streamed response in such a way that the client sees that it is incomplete
 
     // Takes over the connection, as for an upgrade. It is closed when the handler returns. Fails for a RecordedReply.
     virtual Result<std::unique_ptr<Connection>> takeOver() = 0;
@@ -104,9 +105,11 @@ public:
     void send(int status, std::string_view text) override;
     Result<> begin(int status) override;
     Result<> write(std::string_view piece) override;
+    void abort() override { aborted = true; }
     Result<std::unique_ptr<Connection>> takeOver() override;
 
     std::string body;
+    bool aborted = false;
 };
 
 using Handler = std::function<void(Request&, Reply&)>;

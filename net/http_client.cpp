@@ -62,6 +62,8 @@ Result<> followRedirect(RequestAttempt& attempt, ClientResponse const& response)
 Result<ClientResponse> send(Context const& context, ClientRequest const& request)
 {
     TRY(checkHeaders(request.headers));
+    if (request.bodyStream && request.redirects > 0)
+        return fail("a streamed body can't follow redirects");
     auto const& curl = *TRY(loadCurl());
     auto const limited = request.timeout > Duration::zero() ? context.withTimeout(request.timeout) : context;
     RequestAttempt attempt { CurlAddress(curl), request.method, request.headers, request.body,

@@ -16,12 +16,20 @@ struct BodySource {
     std::function<Result<>(std::uint64_t offset, std::span<char>)> read; // fills the span; never asked beyond the size
 };
 
+// A request body that is sent while it arrives, and not kept. It can't be sent again, so the request must not follow
+// redirects.
+struct BodyStream {
+    std::optional<std::uint64_t> size;         // if unknown, the body is sent in chunks
+    std::function<Result<std::string>()> next; // waits for the next bytes; empty at the end
+};
+
 struct ClientRequest {
     std::string method = "GET";
     std::string url; // a user and password in it are sent as Authorization
     Headers headers;
     std::string body;
     std::optional<BodySource> bodySource; // instead of `body`
+    std::optional<BodyStream> bodyStream; // instead of `body`
 
     Duration timeout = {};               // for the whole call, including the body; 0 means none
     std::size_t bodyLimit = maximumBody; // of the response, after decompression
@@ -40,8 +48,10 @@ struct ClientRequest {
     // Called once, when the status and headers have arrived, before the body.
     std::function<void(ClientResponse const&)> onHeaders;
     // Receives the body in pieces, without a limit, instead of ClientResponse::body. An error fails the call. Only for
-    // statuses 200-299.
+    // statuses 200-299, unless onBodyOfErrors is set.
     std::function<Result<>(std::string_view piece)> onBody;
+    bool onBodyOfErrors = false;
+    bool decompress = true; // if false, the response is passed on as the server sent it
 };
 
 struct ClientResponse {

@@ -83,7 +83,9 @@ private:
             auto const head = received.find("\r\n\r\n");
             auto const length = received.find("Content-Length: ");
             std::size_t const body = length < head ? std::stoul(received.substr(length + 16)) : 0;
-            if (head == std::string::npos || received.size() < head + 4 + body)
+            bool const chunked = received.find("Transfer-Encoding: chunked") < head;
+            if (head == std::string::npos || received.size() < head + 4 + body
+                || (chunked && !received.ends_with("0\r\n\r\n")))
                 continue;
             {
                 std::lock_guard lock(mutex_);
@@ -282,6 +284,43 @@ TEST(HttpClient, StreamsTheBody)
     EXPECT_EQ(send(forever, request).error().text(), "disk full");
     request.url = peer.url("/missing");
     EXPECT_EQ(send(forever, request)->body, "none");
+}
+
+TEST(HttpClient, SendsABodyWhileItArrives)
+{
+    RawServer peer([](auto&) { return response("no", "Content-Encoding: gzip\r\n", "404 Not Found"); });
+    for (bool const sizeIsKnown : { true, false }) {
+        std::vector<std::string> left { "three", "two", "one" };
+        std::string received;
+        ClientRequest request { .method = "POST", .url = peer.url(), .redirects = 0 };
+        request.bodyStream = BodyStream { .size = sizeIsKnown ? std::optional<std::uint64_t>(11) : std::nullopt,
+            .next = [&]() -> Result<std::string> {
+                if (left.empty())
+                    return "";
+                auto next = std::move(left.back());
+                left.pop_back();
+                return next;
+            } };
+        request.decompress = false;
+        request.onBodyOfErrors = true;
+        request.onBody = [&](std::string_view piece) -> Result<> {
+            received += piece;
+            return {};
+        };
+        auto const answer = send(forever, request).value();
+        EXPECT_EQ(received, "no");
+        EXPECT_EQ(answer.headers.get("Content-Encoding"), "gzip") << "the body is passed on as it was sent";
+
+        auto const sent = peer.requests().back();
+        EXPECT_THAT(sent, HasSubstr(sizeIsKnown ? "\r\nContent-Length: 11\r\n" : "\r\nTransfer-Encoding: chunked\r\n"));
+        EXPECT_THAT(sent, Not(HasSubstr("Accept-Encoding")));
+        EXPECT_TRUE(sent.ends_with(sizeIsKnown ? "onetwothree" : "\r\n5\r\nthree\r\n0\r\n\r\n")) << sent;
+
+        request.bodyStream->next = []() -> Result<std::string> { return fail("the client left"); };
+        EXPECT_EQ(send(forever, request).error().text(), "the client left");
+        request.redirects = 1;
+        EXPECT_FALSE(send(forever, request));
+    }
 }
 
 TEST(HttpClient, CanBeCancelledInEveryPhase)

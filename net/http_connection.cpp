@@ -78,16 +78,20 @@ public:
         return std::make_unique<SocketConnection>(connection_.socket_, connection_.input_.takeAll());
     }
 
+    // Closes without the final chunk.
+    void abort() override
+    {
+        persistent_ = false;
+        aborted_ = true;
+    }
+
     void complete()
     {
-        if (streaming_ && chunked_)
+        if (streaming_ && chunked_ && !aborted_)
             (void)deliver({ "0\r\n\r\n" });
         if (isEventStream())
             connection_.socket_->setWriteTimeout({}); // none for the next request
     }
-
-    // Closes without the final chunk, so that the client sees that the response is incomplete.
-    void abort() { persistent_ = false; }
 
     bool persistent() const { return persistent_; }
 
@@ -132,6 +136,7 @@ private:
     bool persistent_; // another request may follow
     bool streaming_ = false;
     bool chunked_ = false;
+    bool aborted_ = false;
 };
 
 ServedConnection::ServedConnection(Socket socket, Log& log, Duration headerTimeout, Duration eventWriteTimeout)

@@ -136,7 +136,17 @@ Server::Server(std::shared_ptr<State> state)
 
 Result<std::unique_ptr<Server>> Server::listen(int port, Handler handler, Log& log, Peers peers)
 {
-    auto state = std::make_shared<State>(TRY(Listener::open(port)), std::move(handler), log, peers);
+    return listen(TRY(Listener::open(port)), std::move(handler), log, peers);
+}
+
+Result<std::unique_ptr<Server>> Server::listen(Path const& socket, Handler handler, Log& log)
+{
+    return listen(TRY(Listener::open(socket)), std::move(handler), log, Peers::AnyUser);
+}
+
+Result<std::unique_ptr<Server>> Server::listen(Listener listener, Handler handler, Log& log, Peers peers)
+{
+    auto state = std::make_shared<State>(std::move(listener), std::move(handler), log, peers);
     TRY(startSmallThread([state] { state->reportHangups(); }));
     return std::unique_ptr<Server>(new Server(std::move(state)));
 }

@@ -1,9 +1,11 @@
-// A loopback HTTP/1.1 server. Each connection has its own thread, because a request may take hours.
+// A local HTTP/1.1 server. Each connection has its own thread, because a request may take hours.
 #pragma once
 
 #include "net/http.h"
+#include "platform/files.h"
 
 namespace zelvik {
+class Listener;
 class Log;
 }
 
@@ -19,9 +21,11 @@ class Server {
 public:
     // Listens on 127.0.0.1; port 0 takes a free one. Connections wait until serve() is called.
     static Result<std::unique_ptr<Server>> listen(int port, Handler handler, Log& log, Peers = Peers::AnyUser);
+    // Listens on a Unix socket; see Listener::open().
+    static Result<std::unique_ptr<Server>> listen(Path const& socket, Handler handler, Log& log);
     ~Server(); // shutdown() without a grace period
 
-    int port() const;
+    int port() const; // 0 for a Unix socket
 
     // Serves until shutdown() and returns as soon as that begins.
     Result<> serve();
@@ -34,6 +38,7 @@ public:
 
 private:
     struct State;
+    static Result<std::unique_ptr<Server>> listen(Listener, Handler, Log&, Peers);
     explicit Server(std::shared_ptr<State>);
     std::shared_ptr<State> state_; // shared with the connections' threads
 };

@@ -3,11 +3,13 @@
 #include "base/log.h"
 #include "net/http_connection.h"
 #include "testing/other_user.h"
+#include "testing/temporary_home.h"
 
 #include <atomic>
 #include <future>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/un.h>
 #include <thread>
 
 namespace zelvik::http {
@@ -161,6 +163,39 @@ TEST(Server, RefusesOtherUsersWhenAskedTo)
         EXPECT_TRUE(response.ends_with("\r\n\r\nforbidden\n")) << response;
     }
     EXPECT_EQ(restricted.log.text(), "refused a connection: the peer is user 54321\n");
+}
+
+TEST(Server, ListensOnAUnixSocket)
+{
+    testing::TemporaryHome const home;
+    Path const path = home / "http.sock";
+    RecordingLog log;
+    auto const server = Server::listen(path, echo, log).value();
+    std::thread serving([&] { EXPECT_TRUE(server->serve()); });
+    EXPECT_FALSE(Server::listen(path, echo, log)) << "the socket is in use";
+    EXPECT_FALSE(Server::listen(home / std::string(120, 'x'), echo, log)) << "the system allows no such path";
+
+    auto const connect = [&] {
+        sockaddr_un address { .sun_family = AF_UNIX, .sun_path = {} };
+        path.native().copy(address.sun_path, sizeof address.sun_path);
+        Socket client(socket(AF_UNIX, SOCK_STREAM, 0));
+        bool const connected
+            = ::connect(client.descriptor(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+        return std::pair(std::move(client), connected);
+    };
+    EXPECT_TRUE(Client(connect().first).send(get("/here", "Connection: close\r\n")).readAll().ends_with("GET /here "));
+    server->shutdown(0s);
+    serving.join();
+    EXPECT_FALSE(connect().second);
+}
+
+TEST(Server, ShowsTheClientThatAStreamIsIncomplete)
+{
+    TestServer running([](Request&, Reply& reply) {
+        EXPECT_TRUE(reply.write("half"));
+        reply.abort();
+    });
+    EXPECT_TRUE(running.roundTrip(get("/")).ends_with("\r\n4\r\nhalf\r\n")) << "without the last chunk";
 }
 
 TEST(Server, ServesManyRequestsOnOneConnection)

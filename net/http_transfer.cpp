@@ -114,6 +114,7 @@ private:
         return proceed ? size * count : CURL_WRITEFUNC_ERROR;
     }
     static std::size_t readSource(char* buffer, std::size_t size, std::size_t count, void* self);
+    static std::size_t readStream(char* buffer, std::size_t size, std::size_t count, void* self);
     static int seekSource(void* self, curl_off_t offset, int) // libcurl always seeks from the start
     {
         static_cast<Transfer*>(self)->sourceOffset_ = offset;
@@ -134,6 +135,7 @@ private:
     List resolved_;
     char message_[CURL_ERROR_SIZE] = "";
     std::uint64_t sourceOffset_ = 0;
+    std::string streamed_; // a part of the body stream that libcurl has not taken yet
     ClientResponse response_;
     bool decompresses_ = false;
     bool headersEnded_ = false;
@@ -157,6 +159,14 @@ void Transfer::setRequestOptions(RequestAttempt const& attempt)
         session.set(CURLOPT_READFUNCTION, readSource);
         session.set(CURLOPT_SEEKDATA, this);
         session.set(CURLOPT_SEEKFUNCTION, seekSource);
+    } else if (request_.bodyStream) {
+        session.set(CURLOPT_POST, 1);
+        session.set(CURLOPT_READDATA, this);
+        session.set(CURLOPT_READFUNCTION, readStream);
+        if (auto const size = request_.bodyStream->size)
+            session.set(CURLOPT_POSTFIELDSIZE_LARGE, *size);
+        else
+            append(headers_, "Transfer-Encoding: chunked");
     } else if (!attempt.body.empty() || attempt.method == "POST" || attempt.method == "PUT"
         || attempt.method == "PATCH") {
         session.set(CURLOPT_POSTFIELDSIZE_LARGE, attempt.body.size());
@@ -170,7 +180,7 @@ void Transfer::setRequestOptions(RequestAttempt const& attempt)
         append(headers_, "Content-Type:");
     session.set(CURLOPT_HTTPHEADER, headers_.get());
     // A byte range must not be compressed.
-    decompresses_ = !attempt.headers.has("Accept-Encoding") && !attempt.headers.has("Range");
+    decompresses_ = request_.decompress && !attempt.headers.has("Accept-Encoding") && !attempt.headers.has("Range");
     if (decompresses_)
         session.set(CURLOPT_ACCEPT_ENCODING, "gzip");
 }
@@ -203,6 +213,23 @@ std::size_t Transfer::readSource(char* buffer, std::size_t size, std::size_t cou
         return CURL_READFUNC_ABORT;
     }
     transfer.sourceOffset_ += length;
+    return length;
+}
+
+std::size_t Transfer::readStream(char* buffer, std::size_t size, std::size_t count, void* self)
+{
+    auto& transfer = *static_cast<Transfer*>(self);
+    auto& available = transfer.streamed_;
+    if (available.empty()) {
+        auto next = transfer.request_.bodyStream->next();
+        if (!next) {
+            transfer.error_ = next.error();
+            return CURL_READFUNC_ABORT;
+        }
+        available = *std::move(next);
+    }
+    auto const length = available.copy(buffer, size * count);
+    available.erase(0, length);
     return length;
 }
 
@@ -305,7 +332,8 @@ bool Transfer::onBody(std::string_view piece)
         stoppedEarly_ = skipped_ > maxSkippedBody;
         return !stoppedEarly_;
     }
-    if (request_.onBody && response_.status >= 200 && response_.status < 300) {
+    bool const succeeded = response_.status >= 200 && response_.status < 300;
+    if (request_.onBody && (succeeded || request_.onBodyOfErrors)) {
         if (auto const taken = request_.onBody(piece); !taken)
             error_ = taken.error();
         return !error_;

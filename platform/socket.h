@@ -1,7 +1,8 @@
-// Loopback TCP. Child processes do not inherit these sockets.
+// Loopback TCP, and Unix sockets. Child processes do not inherit these sockets.
 #pragma once
 
 #include "base/context.h"
+#include "platform/files.h"
 
 #include <initializer_list>
 #include <string_view>
@@ -51,15 +52,18 @@ class Listener {
 public:
     // On 127.0.0.1 only; port 0 takes a free one.
     static Result<Listener> open(int port);
+    // On a Unix socket, whose file must not exist. Who may connect is decided by the permissions of its folder. The
+    // file stays when the listener is destroyed.
+    static Result<Listener> open(Path const& socket);
     Listener(Listener&& other) noexcept
         : socket_(std::move(other.socket_))
         , port_(other.port_)
     {
     }
 
-    int port() const { return port_; }
-    Result<Socket> accept(); // waits; Cause::Closed after shutdown()
-    void shutdown();         // refuses new connections; wakes accept()
+    int port() const { return port_; } // 0 for a Unix socket
+    Result<Socket> accept();           // waits; Cause::Closed after shutdown()
+    void shutdown();                   // refuses new connections; wakes accept()
 
 private:
     Listener(Socket socket, int port)

@@ -28,6 +28,12 @@ Result<Path> localDataFolder();
 
 std::string hostName(); // trimmed; empty when it can't be read
 
+struct UserID {
+    unsigned user = 0;
+    unsigned group = 0;
+};
+UserID currentUser(); // that this program runs as
+
 Result<std::uint64_t> freeDiskBytes(Path const&); // for the calling user
 Result<std::uint64_t> totalMemoryBytes();
 

@@ -139,6 +139,7 @@ void CloudService::registerRoutes(http::routeMux& routes, std::string const& bas
         { "/chat/local-tools/invoke", nullptr, &Service::runBuilderTool },
         { "/chat/", nullptr, &Service::appendMessage },
         { "/desktop-device/register", nullptr, &Service::acknowledge },
+        { "/code-agent/repo-token", nullptr, &Service::issueRepositoryToken },
         { "/ai-runtime/offline-grant", nullptr, &Service::issueOfflineGrant },
         { "/ai-runtime/desktop-sync", nullptr, &Service::storeRuntimeSession },
         { "/ai-agent-profile/resolve", nullptr, &Service::resolveRoleProfile },
@@ -168,6 +169,13 @@ void CloudService::change(std::function<void(Workspace&)> const& function)
 {
     std::lock_guard lock(mutex_);
     function(workspace_);
+}
+
+CloudService::JsonResult CloudService::issueRepositoryToken(http::Request const&, std::string const&)
+{
+    if (workspace_.repository.empty())
+        return httpError(404, "the project has no repository");
+    return json::encode(json::Object { { "Token", "repository-token" }, { "RepoURL", workspace_.repository } });
 }
 
 // ---- Documents

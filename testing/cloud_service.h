@@ -45,6 +45,7 @@ private:
     JsonResult runBuilderTool(http::Request const&, std::string const& body);
     JsonResult appendMessage(http::Request const&, std::string const& body);
     JsonResult acknowledge(http::Request const&, std::string const& body); // device registration, skill sync event
+    JsonResult issueRepositoryToken(http::Request const&, std::string const& body);
     JsonResult issueOfflineGrant(http::Request const&, std::string const& body);
     JsonResult storeRuntimeSession(http::Request const&, std::string const& body);
     JsonResult resolveRoleProfile(http::Request const&, std::string const& body);

@@ -1,6 +1,8 @@
 // A cloud service for trying Zelvik without an account. All data is in memory and is lost on exit.
 //
-//     zelvik-sample-cloud [port]
+//     zelvik-sample-cloud [port [repository address]]
+//
+// The repository is the one that its projects are connected to.
 
 #include "base/log.h"
 #include "base/percent.h"
@@ -15,9 +17,10 @@ using namespace zelvik;
 
 namespace {
 
-Result<> run(int port)
+Result<> run(int port, std::string repository)
 {
-    auto const workspace = TRY(within("sample workspace", testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE)));
+    auto workspace = TRY(within("sample workspace", testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE)));
+    workspace.repository = std::move(repository);
     testing::CloudService service(workspace);
     http::Routes routes;
     service.registerRoutes(routes, "/api");
@@ -42,7 +45,7 @@ Result<> run(int port)
 int main(int count, char** arguments)
 {
     ignoreBrokenPipes();
-    auto const result = run(count > 1 ? std::atoi(arguments[1]) : 9090);
+    auto const result = run(count > 1 ? std::atoi(arguments[1]) : 9090, count > 2 ? arguments[2] : "");
     if (!result)
         fmt::print(stderr, "zelvik-sample-cloud: {}\n", result.error().text());
     return result ? 0 : 1;

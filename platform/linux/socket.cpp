@@ -11,6 +11,7 @@
 #include <sched.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
+#include <sys/un.h>
 
 namespace zelvik {
 
@@ -188,6 +189,20 @@ Result<Listener> Listener::open(int port)
         || getsockname(descriptor, generic, &size) != 0)
         return fail(systemError(errno).within(fmt::format("127.0.0.1:{}", port)));
     return Listener(std::move(listening), ntohs(address.sin_port));
+}
+
+Result<Listener> Listener::open(Path const& path)
+{
+    sockaddr_un address { .sun_family = AF_UNIX, .sun_path = {} };
+    if (path.native().size() >= sizeof address.sun_path)
+        return fail("the path of the socket is too long: {}", path.native());
+    path.native().copy(address.sun_path, sizeof address.sun_path);
+    Socket listening(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (listening.descriptor() < 0
+        || bind(listening.descriptor(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0
+        || listen(listening.descriptor(), SOMAXCONN) != 0)
+        return fail(systemError(errno).within(path.native()));
+    return Listener(std::move(listening), 0);
 }
 
 Result<Socket> Listener::accept()

@@ -80,6 +80,11 @@ std::string hostName()
     return std::string(text::trim(name.data()));
 }
 
+UserID currentUser()
+{
+    return { geteuid(), getegid() };
+}
+
 Result<std::uint64_t> freeDiskBytes(Path const& path)
 {
     TRY(checkPath(path));

@@ -4,17 +4,21 @@
 #include "builds/autonomous_loop.h"
 #include "codeagent/run_start.h"
 #include "completions/completions.h"
+#include "sandbox/engine.h"
 
 namespace zelvik::builds {
 
 // Runs one turn of the run's coding tool in its container. The container ends with the last copy of the function.
 using SandboxTool = std::function<Result<>(Context const&, std::string const& task, EmitText const& onLine)>;
 
+// Starts the container of a run that has its worktree.
+using StartSandbox = std::function<Result<SandboxTool>(Context const&, runs::codeAgentRun const&, EmitText const&)>;
+StartSandbox startContainersOf(sandbox::Engine&);
+
 struct BuildServices {
     codeagent::RunStartServices const& runs;
     completions::Completions& completions;
-    // Starts the container of a run that has its worktree. Null if this bridge has no sandbox.
-    std::function<Result<SandboxTool>(Context const&, runs::codeAgentRun const&, EmitText const&)> startSandbox;
+    StartSandbox startSandbox;
     Clock& clock = systemClock();
 };
 

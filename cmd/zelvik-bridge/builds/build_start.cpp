@@ -82,8 +82,6 @@ Result<> BuildStarter::checkRequest(Context const& context, runs::codeAgentBuild
     request.Transport = transport;
     if (transport.empty())
         TRY(codeagent::checkTool(context, runs_.launcher, request.Cli));
-    else if (!services_.startSandbox)
-        return refuse("the local sandbox is not available in this version");
     else
         TRY(runs::checkSandboxLimit(runs_.config.snapshot(), runs_.task.runs.codeAgents()));
     TRY(choosePlanner(request));
@@ -112,9 +110,6 @@ Result<json::Object> BuildStarter::start(Context const& context, runs::codeAgent
     TRY(checkRequest(context, request));
     auto& registry = runs_.task.runs.codeAgents(); // also restores the earlier runs, whose numbers are taken
     auto const number = registry.nextRunNumber();
-    auto const branch = TRY(codebranch::deriveBranchName(request.Spec, number));
-    if (codebranch::isProtectedBranch(branch))
-        return refuse("refusing to operate directly on a protected branch: " + branch);
 
     auto const needed = backendRequirementsForBuild(request);
     auto const trimmed = [](std::string_view text) { return std::string(text::trim(text)); };
@@ -124,7 +119,7 @@ Result<json::Object> BuildStarter::start(Context const& context, runs::codeAgent
         .Task = trimmed(text::firstLine(request.Spec)),
         .Cli = request.Cli,
         .BaseBranch = request.BaseBranch,
-        .Branch = branch,
+        .Branch = TRY(codebranch::deriveBranchName(request.Spec, number)),
         .State = runs::RunState::running,
         .StartedAt = { runs_.task.clock.now() },
         .Transport = request.Transport,

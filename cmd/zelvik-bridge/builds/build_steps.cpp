@@ -5,7 +5,9 @@
 #include "lifecycle/check_skills.h"
 #include "lifecycle/judge.h"
 #include "runs/run_diff.h"
+#include "runs/sandbox_limit.h"
 #include "runs/worktree_commit.h"
+#include "sandbox/nested_repositories.h"
 
 namespace zelvik::builds {
 namespace {
@@ -129,7 +131,10 @@ std::vector<runs::checkSkillOutcome> BuildSteps::runChecks(
 
 Result<> commitIteration(Build const& build)
 {
-    return runs::commitWorktree(Context::background(), build.run.record().runDir(), "autonomous build iteration");
+    auto const record = build.run.record();
+    if (record.Transport == runs::sandboxTransport)
+        sandbox::removeNestedRepositories(record.runDir()); // their settings could make our git run programs
+    return runs::commitWorktree(Context::background(), record.runDir(), "autonomous build iteration");
 }
 
 } // namespace zelvik::builds

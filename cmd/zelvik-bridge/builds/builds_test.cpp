@@ -181,7 +181,6 @@ TEST_F(Builds, RefuseWhatTheyCannotDo)
         { { { "Workspace", "" } }, "400 workspace is required (supply Workspace or RepoURL)" },
         { { { "Workspace", "/no/such" } }, "400 workspace not found: /no/such" },
         { { { "Transport", "Docker" } }, "400 unsupported transport: Docker" },
-        { { { "Transport", "local-sandbox" } }, "400 the local sandbox is not available" },
         { { { "Planner", "opencode" } }, "400 the opencode planner needs an OpenRouter model and key" },
         { { { "RepoURL", "file:///etc" } }, "400 enter a valid git URL" },
         { { { "Execution", json::Object { { "ProtocolVersion", 1 } } } }, "400 unsupported bridge" },

@@ -16,12 +16,12 @@ CodeAgent::CodeAgent(Dependencies with)
           .mirror = mirror_,
           .task = { with.runs, with.generation.answers, runtimeTurns_, tools_, with.openCode, running_.context(),
               with.runtime.clock },
-          .sandbox = nullptr,
+          .sandbox = std::move(with.sandbox),
           .tasks = runTasks_,
           .log = with.log,
       })
     , runRoutes_(starter_, with.runs, with.generation.registry, with.permissions)
-    , toolsRoute_(with.launcher, codexModels, nullptr)
+    , toolsRoute_(with.launcher, codexModels, std::move(with.inspectSandbox))
     , setupRoutes_(with.config, with.launcher, with.tasks, std::move(with.listeners))
     , permissionRoutes_(with.permissions, with.runs, with.generation.registry, with.diagnostics)
 {

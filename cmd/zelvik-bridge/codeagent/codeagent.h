@@ -21,6 +21,8 @@ struct Dependencies {
     permission::permissionBroker& permissions;
     runs::Runs& runs;
     OpenCodeEngine openCode;
+    SandboxAgent sandbox;                                       // null if this bridge has no sandbox
+    std::function<SandboxState(Context const&)> inspectSandbox; // may be null
     SetupRoutes::Listeners listeners;
     Tasks& tasks;
     Log& log;

@@ -6,7 +6,6 @@
 #include "api/route_table.h"
 #include "base/clock.h"
 
-#include <array>
 #include <map>
 #include <mutex>
 
@@ -51,5 +50,9 @@ private:
     std::mutex mu_;                                      // guards grants_
     std::map<std::string, modelCredentialGrant> grants_; // by the SHA-256 of the token
 };
+
+// The providers' public addresses, or those in ZELVIK_GATEWAY_ANTHROPIC_URL, ZELVIK_GATEWAY_OPENAI_URL and
+// ZELVIK_GATEWAY_OPENROUTER_URL.
+modelCredentialGateway::ProviderURLs modelProviderURLs();
 
 } // namespace zelvik::gateway

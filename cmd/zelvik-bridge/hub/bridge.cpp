@@ -68,6 +68,11 @@ Bridge::Bridge(Foundation prepared)
           .permissions = permission.broker,
           .generations = generation.registry,
           .log = foundation.log })
+    , modelCredentials(gateway::modelProviderURLs())
+    , sandbox({ .models = { *foundation.config, launcher.environment(), modelCredentials, localModels },
+          .answers = generation.answers,
+          .runs = runs,
+          .log = foundation.log })
     , codeAgent({ .config = *foundation.config,
           .runtimeProfile = foundation.runtime,
           .sealKey = foundation.keys.sealing ? &*foundation.keys.sealing : nullptr,
@@ -78,6 +83,8 @@ Bridge::Bridge(Foundation prepared)
           .permissions = permission.broker,
           .runs = runs,
           .openCode = std::bind_front(&opencode::Engine::spawnOpenCodeTask, &openCodeEngine),
+          .sandbox = std::bind_front(&sandbox::Sandbox::runSandboxAgent, &sandbox),
+          .inspectSandbox = std::bind_front(&Bridge::inspectSandbox, this),
           .listeners = { .onInstalled = std::bind_front(&providers::Providers::refreshManagedCatalogues, &providers),
               .onSignedIn = std::bind_front(&providers::Providers::refreshManagedCatalogueAfterLogin, &providers) },
           .tasks = tasks,
@@ -86,7 +93,7 @@ Bridge::Bridge(Foundation prepared)
     , completions(*foundation.config, runtime, skills)
     , interview(*foundation.config, localModels, completions, runtime,
           foundation.keys.sealing ? &*foundation.keys.sealing : nullptr, foundation.log, diagnostics)
-    , builds({ codeAgent.runServices(), completions, nullptr }, localModels)
+    , builds({ codeAgent.runServices(), completions, builds::startContainersOf(sandbox.engine) }, localModels)
 {
 }
 
@@ -103,6 +110,8 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
         chat.registerRoutes(routes);
     runs.registerRoutes(routes);
     terminals.registerRoutes(routes);
+    modelCredentials.registerRoutes(routes);
+    sandbox.registerRoutes(routes);
     codeAgent.registerRoutes(routes);
     interview.registerRoutes(routes);
     builds.registerRoutes(routes);
@@ -128,11 +137,19 @@ void Bridge::startDaemonTasks()
     }
 }
 
+codeagent::SandboxState Bridge::inspectSandbox(Context const& context)
+{
+    auto const info = sandbox.engine.sandboxDetectCached(context);
+    return { info.Available, info.Engine, info.Version, info.Error,
+        info.Available && sandbox.engine.client.HasImage(context) };
+}
+
 void Bridge::Shutdown()
 {
     std::call_once(shutdown_, [this] {
         sessions.stop();
         codeAgent.stop(); // the builds too
+        sandbox.engine.sandboxShutdownAll();
         providers.stop();
         localModels.Shutdown();
         speech.Shutdown();

@@ -22,6 +22,7 @@
 #include "providers/providers.h"
 #include "runs/runs.h"
 #include "runtime/runtime.h"
+#include "sandbox/sandbox.h"
 #include "sessions/sessions.h"
 #include "settings/settings.h"
 #include "skills/skills.h"
@@ -76,6 +77,7 @@ public:
 
 private:
     void startShutdown();
+    codeagent::SandboxState inspectSandbox(Context const&);
 
     Cancellation root_ { Context::background() };
     Cancellation stopping_ { Context::background() };
@@ -111,6 +113,8 @@ public:
     terminal::TerminalRoutes terminals;
     agentcli::ToolSessions toolSessions;
     opencode::Engine openCodeEngine;
+    gateway::modelCredentialGateway modelCredentials;
+    sandbox::Sandbox sandbox;
     codeagent::CodeAgent codeAgent;
     completions::Completions completions;
     lifecycle::InterviewRoute interview;

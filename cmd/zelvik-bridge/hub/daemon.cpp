@@ -35,6 +35,7 @@ Result<> RunDaemon(Bridge& bridge, std::int64_t port)
 
     std::jthread const stopWatcher([&] {
         while (bridge.untilStop().sleep(1h)) { }
+        bridge.sandbox.engine.sandboxShutdownAll(); // first, because a container may take longer than requests get
         server->shutdown(5s);
     });
     bridge.startDaemonTasks();

@@ -65,7 +65,9 @@ TEST_F(RouteGuards, EveryRouteRefusesCallersThatItsGuardExcludes)
             EXPECT_THAT(statuses, ::testing::Contains(403));
             EXPECT_THAT(statuses, ::testing::Each(::testing::AnyOf(403, 405))) << "a route may check the method first";
         } else if (guard.kind() == Kind::Credential && !pinRoutes.contains(path)) {
-            EXPECT_THAT(statusOf(daemon, "POST", path), ::testing::AnyOf(401, 403));
+            // The model gateway answers 404 unless the path names a provider.
+            auto const target = path.ends_with("/model-gateway/") ? path + "openai/v1" : path;
+            EXPECT_THAT(statusOf(daemon, "POST", target), ::testing::AnyOf(401, 403));
         }
     }
     EXPECT_THAT(paths, ::testing::IsSupersetOf({ "/auth", "/internal/shutdown", "/remote-host/access" }));

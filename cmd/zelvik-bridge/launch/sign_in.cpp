@@ -114,4 +114,16 @@ std::string readClaudeOAuthToken(Environment const& environment)
     return credential ? std::string(text::trim(credential->claudeAiOauth.accessToken)) : std::string();
 }
 
+std::string readCodexAPIKey(Environment const& environment)
+{
+    if (auto key = environment.value("OPENAI_API_KEY"); !key.empty())
+        return key;
+    auto const home = environment.value("HOME");
+    if (home.empty())
+        return {};
+    auto const file = readFile(Path(home) / ".codex" / "auth.json");
+    auto const credential = file ? json::decode(*file) : fail(file.error());
+    return credential ? std::string(text::trim(credential->textAt("OPENAI_API_KEY"))) : std::string();
+}
+
 } // namespace zelvik::launch

@@ -20,4 +20,7 @@ bool cliSignedIn(Context const&, ToolLauncher&, std::string_view cli);
 // Claude Code's own sign-in token; empty if there is none.
 std::string readClaudeOAuthToken(Environment const&);
 
+// The OpenAI key that Codex uses; empty if there is none, also when Codex is signed in with an account.
+std::string readCodexAPIKey(Environment const&);
+
 } // namespace zelvik::launch

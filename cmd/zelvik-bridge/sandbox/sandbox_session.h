@@ -1,34 +1,51 @@
 // One running container with the worktree of one run, in which coding tools work.
 #pragma once
 
-#include "base/context.h"
-
-#include <functional>
-#include <memory>
-#include <string>
-#include <string_view>
+#include "containers/shutdown_registry.h"
+#include "containers/worktree_projection.h"
+#include "sandbox/host_socket.h"
 
 namespace zelvik::sandbox {
+
+// What a container needs from this computer. Closed when the container is gone, possibly by two threads at once.
+struct SessionFiles {
+    std::shared_ptr<containers::WorktreeProjection> projection;
+    std::unique_ptr<HostSocket> socket;
+
+    void close(Log&);
+};
 
 // Used by one task at a time. Destroying it closes it.
 class sandboxSession {
 public:
-    struct Parts;
-    explicit sandboxSession(std::unique_ptr<Parts>);
-    ~sandboxSession();
+    struct Container {
+        containers::Client const& client;
+        containers::ShutdownRegistry& registry;
+        Log& log;
+        std::string name;
+        std::string cli;
+        std::string modelSlug;
+        std::shared_ptr<SessionFiles> files;
+    };
+    explicit sandboxSession(Container container)
+        : container_(std::move(container))
+    {
+    }
+    sandboxSession(sandboxSession const&) = delete;
+    ~sandboxSession() { Close(); }
 
-    // Called with each line of output, without its line break, by two threads at once.
-    using OnLine = std::function<void(std::string_view line)>;
+    // Runs the coding tool on the task until it exits. `onLine` gets each line of its output. The error ends with the
+    // last lines. When the context ends, the whole container does.
+    Result<> RunTask(Context const&, std::string const& prompt, containers::LineCallback const& onLine);
 
-    // Runs the coding tool on the task until it exits. The error ends with the last lines of the output. When the
-    // context ends, the tool may still be running in the container: call stop() before using its changes.
-    Result<> RunTask(Context const&, std::string const& prompt, OnLine const& onLine);
+    // Stops and removes the container. After that, nothing in it can change the worktree any more.
+    void stop();
 
-    void stop();  // stops and removes the container, so that nothing changes the worktree any more
-    void Close(); // also removes everything that belongs to it; waits for up to 30 s
+    void Close(); // stop(), and removes the container's files
 
 private:
-    std::unique_ptr<Parts> parts_; // null once closed
+    Container const container_;
+    bool stopped_ = false;
 };
 
 } // namespace zelvik::sandbox

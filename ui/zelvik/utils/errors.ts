@@ -24,6 +24,12 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   [/no space left on device/, 'The disk is full.', 'Free some space, then try again.'],
   [/^sha mismatch/, 'The download was damaged and has been deleted.', 'Try again to download it from the start.'],
   [
+    /^could not pull the sandbox image/,
+    'The sandbox image could not be downloaded.',
+    "Build it on this computer: run scripts/sandbox-image in the folder with Zelvik's source code, then check again.",
+  ],
+  [/^docker is not available/, 'No container engine is running.', 'Start Docker or Podman, then check again.'],
+  [
     /^(fetch |manifest |parse manifest)/,
     'The catalogue of models cannot be loaded.',
     'Check the connection, then try again. Installed models keep working.',

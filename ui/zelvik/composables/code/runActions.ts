@@ -14,7 +14,7 @@ const post = <T>(path: string, body: object) => requestBridge<T>(`/code-agent/${
 
 /** The session in which a new run asks for permission; undefined if its tool can ask without one. */
 export const admitRunSession = async (choice: RunChoice, providerId?: string) =>
-  needsSession(choice.cli)
+  choice.place === 'computer' && needsSession(choice.cli)
     ? await admitSession({
         ClientRequestID: crypto.randomUUID(),
         LogicalConversationID: `code:${crypto.randomUUID()}`,

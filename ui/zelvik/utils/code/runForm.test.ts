@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { permissionsOf, resolveRunChoice, toRunRequest, toRunTool, type RunForm } from './runForm'
+import { permissionsOf, resolveRunChoice, sandboxTools, toRunRequest, toRunTool, type RunForm } from './runForm'
 import type { Provider } from '../chat/protocol'
 
 const provider = (state: string): Provider => ({
@@ -30,12 +30,12 @@ test('a choice keeps what the tool offers', () => {
     const { tool: _, ...rest } = resolveRunChoice(choice, tools)!
     return Object.values(rest).join()
   }
-  expect(resolve({})).toBe('codex,big,,auto-accept-edits')
-  expect(resolve({ cli: 'codex', modelId: 'big', effort: 'high', permission: 'read' })).toBe('codex,big,high,read')
+  expect(resolve({})).toBe('computer,codex,big,,auto-accept-edits')
+  expect(resolve({ cli: 'codex', modelId: 'big', effort: 'high', permission: 'read' })).toBe('computer,codex,big,high,read')
   expect(resolve({ cli: 'codex', modelId: 'small', effort: 'high', permission: 'ask' })).toBe(
-    'codex,small,,auto-accept-edits',
+    'computer,codex,small,,auto-accept-edits',
   )
-  expect(resolve({ cli: 'claude', permission: 'ask' })).toBe('claude,big,,ask')
+  expect(resolve({ cli: 'claude', permission: 'ask', place: 'sandbox' })).toBe('sandbox,claude,big,,ask')
   expect(resolveRunChoice({}, [])).toBeUndefined()
   expect(permissionsOf('opencode')[0]!.id).toBe('ask')
 })
@@ -44,7 +44,7 @@ test('the request says what the run may do, and has pictures only for tools that
   const image = { Name: 'a', ContentType: 'image/png', Data: '' }
   const form: RunForm = {
     ...{ project: '/p', task: ' Mend it ', baseBranch: '', images: [image] },
-    ...{ cli: 'cursor', modelId: '', effort: '', permission: 'read' },
+    ...{ place: 'computer', cli: 'cursor', modelId: '', effort: '', permission: 'read' },
   }
   const session = { ID: 's', SegmentID: 'g', SegmentResumable: false }
   expect(toRunRequest(form, session)).toMatchObject({
@@ -54,4 +54,22 @@ test('the request says what the run may do, and has pictures only for tools that
   expect(toRunRequest({ ...form, cli: 'codex', permission: 'auto-outward' })).toMatchObject({
     ...{ Mode: 'edit', Posture: 'auto-outward', Images: [image] },
   })
+})
+
+test('the sandbox offers the tools of its image, and OpenCode with the models of this computer', () => {
+  const all = ['claude', 'opencode', 'cursor'].map((cli) => toRunTool(cli, { ...ready, installed: false }))
+  const tools = sandboxTools(all, [{ id: 'qwen', label: 'qwen' }])
+  expect(tools.map(({ cli, obstacle, models }) => [cli, obstacle, models[0]!.id])).toEqual([
+    ['claude', undefined, 'big'],
+    ['opencode', undefined, 'qwen'],
+  ])
+  const form: RunForm = {
+    ...{ project: '/p', task: 'Mend it', baseBranch: 'main', images: [] },
+    ...{ place: 'sandbox', cli: 'opencode', modelId: 'qwen', effort: '', permission: 'read' },
+  }
+  expect(toRunRequest(form)).toEqual({
+    ...{ Workspace: '/p', Task: 'Mend it', Cli: 'opencode', BaseBranch: 'main', Transport: 'local-sandbox' },
+    ...{ EngineProvider: 'local', OpenRouterModel: 'qwen' },
+  })
+  expect(toRunRequest({ ...form, cli: 'claude' })).toMatchObject({ Transport: 'local-sandbox', Model: 'qwen' })
 })

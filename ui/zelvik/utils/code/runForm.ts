@@ -13,11 +13,16 @@ export interface RunImage {
 /** What a run may do: only read and answer, or change files. */
 export type RunPermission = 'read' | Posture
 
+/** The sandbox is a container. */
+export type RunPlace = 'computer' | 'sandbox'
+
 export interface RunChoice {
+  place: RunPlace
   cli: string
   /** Empty for the tool's default, like the next one. */
   modelId: string
   effort: string
+  /** Without meaning in the sandbox, where the tool may do everything. */
   permission: RunPermission
 }
 
@@ -77,6 +82,15 @@ function obstacleOf(cli: string, { label, installed, signed_in, provider }: Tool
   }
 }
 
+/**
+ * The tools as the sandbox offers them. Its image contains them, and what else they need is checked there. OpenCode uses
+ * a model on this computer, because its own account stays outside.
+ */
+export const sandboxTools = (tools: RunTool[], localModels: Model[]): RunTool[] =>
+  tools
+    .filter(({ cli }) => cli !== 'cursor')
+    .map((tool) => ({ ...tool, obstacle: undefined, models: tool.cli === 'opencode' ? localModels : tool.models }))
+
 /** Keeps what the tools offer of a choice and uses defaults for the rest. Undefined without tools. */
 export function resolveRunChoice(
   choice: Partial<RunChoice>,
@@ -88,6 +102,7 @@ export function resolveRunChoice(
   const permissions = permissionsOf(tool.cli).map(({ id }) => id)
   return {
     tool,
+    place: choice.place ?? 'computer',
     cli: tool.cli,
     modelId: model?.id ?? '',
     effort: model?.reasoningEfforts?.find((effort) => effort === choice.effort) ?? '',
@@ -99,7 +114,19 @@ export function resolveRunChoice(
 export const postureOf = ({ permission }: RunChoice): Posture => (permission === 'read' ? 'auto' : permission)
 
 /** The body of POST /code-agent/run. */
-export const toRunRequest = (form: RunForm, session?: Admission) => ({
+export const toRunRequest = (form: RunForm, session?: Admission) =>
+  form.place === 'sandbox' ? toSandboxRequest(form) : toHostRequest(form, session)
+
+const toSandboxRequest = (form: RunForm) => ({
+  Workspace: form.project,
+  Task: form.task.trim(),
+  Cli: form.cli,
+  BaseBranch: form.baseBranch,
+  Transport: 'local-sandbox',
+  ...(form.cli === 'opencode' ? { EngineProvider: 'local', OpenRouterModel: form.modelId } : { Model: form.modelId }),
+})
+
+const toHostRequest = (form: RunForm, session?: Admission) => ({
   Workspace: form.project,
   Task: form.task.trim(),
   Cli: form.cli,

@@ -1,0 +1,108 @@
+#include "containers/project_clones.h"
+
+#include "base/crypto.h"
+#include "base/text.h"
+#include "git/remote_url.h"
+#include "git/workspace.h"
+
+namespace zelvik::containers {
+
+namespace {
+
+// The token travels as an HTTP header, which git doesn't save anywhere.
+git::GitOptions withToken(std::string_view token)
+{
+    auto environment = git::nonInteractiveEnvironment();
+    environment.insert(environment.end(),
+        { "GIT_CONFIG_COUNT=1", "GIT_CONFIG_KEY_0=http.extraHeader",
+            "GIT_CONFIG_VALUE_0=Authorization: Basic " + crypto::base64(fmt::format("x-access-token:{}", token)) });
+    return { .environment = std::move(environment) };
+}
+
+// The line of git's output that tells why it failed.
+std::string causeOf(Error const& error)
+{
+    auto const message = git::gitMessage(error);
+    auto cause = text::firstLine(message);
+    for (auto const line : text::split(message, '\n')) {
+        if (line.starts_with("fatal: ") || line.starts_with("error: ")) {
+            cause = line;
+            break;
+        }
+    }
+    return git::sanitizeCodeAgentGitDiagnostic(cause);
+}
+
+// Runs git with the token.
+class Remote {
+public:
+    Remote(Context const& context, std::string_view token)
+        : context_(context)
+        , options_(withToken(token))
+    {
+    }
+
+    // `command` is what an error calls it.
+    Result<> run(Path const& folder, std::string_view command, std::vector<std::string> arguments) const
+    {
+        auto const done = git::gitRunEnv(context_, folder, options_, std::move(arguments));
+        if (done)
+            return {};
+        TRY(context_.check());
+        return fail("git {} failed: {}", command, causeOf(done.error()));
+    }
+
+private:
+    Context const& context_;
+    git::GitOptions const options_;
+};
+
+Result<> clone(Remote const& remote, std::string const& url, std::string const& branch, Path const& folder)
+{
+    std::error_code failure;
+    bool const isNew = !std::filesystem::exists(std::filesystem::symlink_status(folder, failure));
+    std::vector<std::string> arguments { "clone" };
+    if (!branch.empty())
+        arguments.insert(arguments.end(), { "--branch", branch });
+    arguments.insert(arguments.end(), { "--", url, folder.native() });
+    auto const cloned = remote.run({}, "clone", std::move(arguments));
+    if (!cloned && isNew) // git leaves a partial clone behind when it is killed
+        (void)removeAll(folder);
+    return cloned;
+}
+
+Result<> update(Remote const& remote, std::string const& branch, Path const& folder)
+{
+    TRY(remote.run(folder, "fetch", { "fetch", "origin", "--prune" }));
+    if (branch.empty())
+        return {};
+    TRY(remote.run(folder, "checkout " + branch, { "checkout", branch, "--" }));
+    auto const tip = "origin/" + branch;
+    return remote.run(folder, "reset --hard " + tip, { "reset", "--hard", tip, "--" });
+}
+
+} // namespace
+
+Result<Path> WorkspaceManager::CloneOrUpdate(
+    Context const& context, std::string const& repoURL, std::string const& branch, std::string const& token)
+{
+    if (git::isUnsafeName(repoURL))
+        return fail("the repository address is not valid");
+    if (git::isUnsafeName(branch))
+        return fail("branch name {} is not valid", text::quote(branch));
+    TRY(within("create workspaces dir", makeFolder(root_, Access::Ordinary)));
+    auto const name = git::repoSlug(text::trim(repoURL));
+    auto const operation = TRY(clones_.acquire(context, name));
+    auto const folder = root_ / name;
+    Remote const remote(context, token);
+    std::error_code failure;
+    if (!std::filesystem::exists(folder / ".git", failure))
+        TRY(clone(remote, repoURL, branch, folder));
+    else if (!git::isCheckoutOf(context, folder, repoURL))
+        return fail("the folder {} belongs to another repository", text::quote(name));
+    else
+        TRY(update(remote, branch, folder));
+    return folder;
+}
+
+} // namespace zelvik::containers

@@ -1,0 +1,84 @@
+#include "sandbox/engine.h"
+
+#include "base/text.h"
+#include "runs/dependency_links.h"
+
+namespace zelvik::sandbox {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr Duration sandboxDetectTTL = 8s;
+
+std::string imageReference(Config const& config)
+{
+    auto const configured = text::trim(config.sandbox_image);
+    return std::string(configured.empty() ? containers::builtInImage : configured);
+}
+
+} // namespace
+
+Engine::Engine(ModelServices models, Log& log, Clock const& clock)
+    : client(models.environment, imageReference(models.config.snapshot()))
+    , models_(models)
+    , log_(log)
+    , clock_(clock)
+{
+}
+
+Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
+    Context const& caller, runs::codeAgentRun const& run, Emit const& emit)
+{
+    std::shared_lock const starting(starting_);
+    Cancellation starter(caller);
+    OnCancel const onShutdown(untilShutdown(), [&] { starter.cancel(); });
+    auto const& context = starter.context();
+
+    if (auto const info = client.Detect(context); !info.Available)
+        return fail("docker is not available: {}", info.Error);
+    TRY(client.EnsureImage(context, [&](std::string_view line) { emit(fmt::format("[image] {}\n", line)); }));
+    auto access = TRY(sandboxModelEnv(context, run, models_));
+
+    auto const record = run.record();
+    Path const worktree = record.runDir();
+    runs::unlinkDepDirs(context, record.Workspace, worktree); // the container doesn't see what they link to
+    auto const files = std::make_shared<SessionFiles>();
+    files->projection = TRY(within("could not resolve the worktree git mounts", containers::ProjectWorktree(worktree)));
+    files->socket = TRY(HostSocket::open(std::move(access.server), log_));
+
+    containers::RunOpts options { .Name = "zelvik-sbx-" + record.ID,
+        .Workdir = files->projection->Workdir,
+        .Mounts = files->projection->Mounts,
+        .Env = files->projection->Env,
+        .SocketFolder = files->socket->folder(),
+        .Ports = { { access.port, HostSocket::name } } };
+    options.Env.insert(options.Env.end(), access.Env.begin(), access.Env.end());
+    client.Stop(options.Name); // an earlier process may have left one
+    TRY(registry_.RunRegisteredContainer(context, client, options, [files, &log = log_] { files->close(log); }));
+    return std::make_unique<sandboxSession>(sandboxSession::Container {
+        client, registry_, log_, options.Name, record.Cli, std::move(access.modelSlug), files });
+}
+
+containers::Info Engine::sandboxDetectCached(Context const& context)
+{
+    std::lock_guard lock(sandboxInfoMu_);
+    auto const now = clock_.steadyNow();
+    if (!sandboxInfoAt_ || now - *sandboxInfoAt_ >= sandboxDetectTTL) {
+        auto info = client.Detect(context);
+        if (context.ended()) // then it says nothing about the engine
+            return info;
+        sandboxInfo_ = std::move(info);
+        sandboxInfoAt_ = now;
+    }
+    return sandboxInfo_;
+}
+
+void Engine::sandboxShutdownAll()
+{
+    running_.cancel();
+    std::unique_lock const noneStarting(starting_);
+    registry_.StopAll(client);
+}
+
+} // namespace zelvik::sandbox

@@ -1,0 +1,190 @@
+#include "sandbox/model_access.h"
+
+#include "agentcli/command_lines.h"
+#include "api/gate.h"
+#include "base/text.h"
+#include "containers/engine.h"
+#include "gateway/forwarding.h"
+#include "launch/sign_in.h"
+#include "opencode/settings.h"
+
+#include <charconv>
+
+namespace zelvik::sandbox {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Inside the container, where the host's name leads to the server of ModelAccess.
+std::string containerURL(int port, std::string_view path)
+{
+    return fmt::format("http://{}:{}{}", containers::hostGatewayName, port, path);
+}
+
+// The gateway's route and no other.
+http::Handler gatewayServer(gateway::modelCredentialGateway& gateway)
+{
+    auto const routes = std::make_shared<api::RouteTable>();
+    gateway.registerRoutes(*routes);
+    return api::corsWrap([routes](http::Request& request, http::Reply& reply) { routes->serve(request, reply); });
+}
+
+class Preparation {
+public:
+    Preparation(Context const& context, runs::codeAgentRun const& run, ModelServices const& services)
+        : context_(context)
+        , services_(services)
+        , run_(run)
+        , record_(run.record())
+    {
+    }
+
+    Result<ModelAccess> claude()
+    {
+        auto const token = launch::readClaudeOAuthToken(services_.environment);
+        if (token.empty())
+            return fail("no Claude Code credential found on this machine - sign in to the Claude CLI first, or pick an "
+                        "OpenRouter or local model backend");
+        return subscription("anthropic", token, "CLAUDE_CODE_OAUTH_TOKEN", "ANTHROPIC_BASE_URL", "/anthropic");
+    }
+
+    Result<ModelAccess> codex()
+    {
+        auto const key = launch::readCodexAPIKey(services_.environment);
+        if (key.empty())
+            return fail("no OpenAI credential found on this machine - sign in to the Codex CLI first, or pick an "
+                        "OpenRouter or local model backend");
+        return subscription("openai", key, "OPENAI_API_KEY", "OPENAI_BASE_URL", "/openai/v1");
+    }
+
+    Result<ModelAccess> openCode()
+    {
+        auto const provider = run_.parameters().engineProvider;
+        return provider == "local" ? localModel() : openRouter(provider);
+    }
+
+private:
+    Result<ModelAccess> throughGateway()
+    {
+        auto const port = services_.config.snapshot().bridge_port;
+        if (port <= 0)
+            return fail("model credential gateway is unavailable");
+        return ModelAccess { .port = int(port), .server = gatewayServer(services_.gateway) };
+    }
+
+    std::string gatewayURL(ModelAccess const& access, std::string_view path)
+    {
+        return containerURL(access.port, fmt::format("/internal/model-gateway{}", path));
+    }
+
+    Result<std::string> grant(std::string_view provider, std::string_view credential)
+    {
+        return services_.gateway.issue(record_.ID, provider, credential, 2h, 512);
+    }
+
+    Result<ModelAccess> subscription(std::string_view provider, std::string_view credential,
+        std::string_view tokenVariable, std::string_view addressVariable, std::string_view path)
+    {
+        auto access = TRY(throughGateway());
+        access.Env = { fmt::format("{}={}", tokenVariable, TRY(grant(provider, credential))),
+            fmt::format("{}={}", addressVariable, gatewayURL(access, path)) };
+        access.modelSlug = text::trim(record_.CLIModel);
+        return access;
+    }
+
+    Result<ModelAccess> openRouter(std::string_view provider)
+    {
+        auto const key = run_.credentials.current().openRouter.APIKey;
+        if (provider != "openrouter" || text::isBlank(key)) // a key of another provider would be sent to this one
+            return fail("no OpenRouter key was delivered for the sandbox run - add an OpenRouter key in AI settings");
+        auto access = TRY(throughGateway());
+        auto effort = run_.parameters().reasoningEffort;
+        if (text::isOneOf(effort, { "off", "none" }))
+            effort.clear();
+        TRY(writeSandboxOpencodeConfig(access,
+            { .providerID = "openrouter",
+                .modelID = record_.Model,
+                .baseURL = gatewayURL(access, "/openrouter/api/v1"),
+                .reasoningEffort = effort }));
+        access.Env.push_back("OPENROUTER_API_KEY=" + TRY(grant("openrouter", key)));
+        return access;
+    }
+
+    Result<ModelAccess> localModel()
+    {
+        auto const endpoint
+            = TRY(opencode::ensureLocalLlamaBaseURL(context_, services_.config, services_.localModels, record_.Model));
+        auto const pathStart = endpoint.BaseURL.find('/', std::string_view("http://").size());
+        auto const origin = endpoint.BaseURL.substr(0, pathStart);
+        ModelAccess access;
+        auto const portStart = origin.rfind(':') + 1;
+        std::from_chars(origin.data() + portStart, origin.data() + origin.size(), access.port);
+        // The handler holds the endpoint, and so the model's server, for as long as the container is served.
+        access.server = [origin, endpoint](http::Request& request, http::Reply& reply) {
+            gateway::forwardRequest(request, reply, origin + gateway::escapePath(request.path), {});
+        };
+        TRY(writeSandboxOpencodeConfig(access,
+            { .providerID = "local",
+                .modelID = record_.Model,
+                .baseURL = containerURL(access.port, endpoint.BaseURL.substr(origin.size())) }));
+        return access;
+    }
+
+    Result<> writeSandboxOpencodeConfig(ModelAccess& access, opencode::opencodeBackend backend)
+    {
+        access.modelSlug = backend.modelSlug = fmt::format("{}/{}", backend.providerID, backend.modelID);
+        json::Object const allowed { { "*", "allow" }, { "bash", "allow" }, { "edit", "allow" },
+            { "webfetch", "allow" } };
+        auto config = opencode::opencodeRunConfig(backend, "");
+        config["permission"] = allowed;
+        if (!TRY(opencode::writeOpencodeRunConfig(context_, record_.runDir(), false, config)))
+            access.Env.push_back("OPENCODE_CONFIG_CONTENT="
+                + json::encode(json::Value(opencode::withRunConfig({ { "permission", allowed } }, config))));
+        return {};
+    }
+
+    Context const& context_;
+    ModelServices const& services_;
+    runs::codeAgentRun const& run_;
+    runs::RunRecord const record_;
+};
+
+} // namespace
+
+Result<ModelAccess> sandboxModelEnv(
+    Context const& context, runs::codeAgentRun const& run, ModelServices const& services)
+{
+    auto const cli = run.record().Cli;
+    Preparation preparation(context, run, services);
+    if (cli == "claude")
+        return preparation.claude();
+    if (cli == "codex")
+        return preparation.codex();
+    if (cli == "opencode")
+        return preparation.openCode();
+    return fail("unsupported sandbox cli: {}", cli);
+}
+
+std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string const& modelSlug, std::string const& prompt)
+{
+    auto const model = agentcli::cliModelFlag(cli, modelSlug);
+    std::vector<std::string> words { cli };
+    auto const add = [&](std::vector<std::string> const& more) { words.insert(words.end(), more.begin(), more.end()); };
+    if (cli == "claude") {
+        add({ "-p", prompt });
+        add(model);
+        add({ "--dangerously-skip-permissions" });
+    } else if (cli == "codex") {
+        add({ "--dangerously-bypass-approvals-and-sandbox", "exec" });
+        add(model);
+        add({ "--skip-git-repo-check", "--", prompt });
+    } else if (cli == "opencode") {
+        add({ "run", "-m", modelSlug, prompt });
+    } else {
+        add({ prompt });
+    }
+    return words;
+}
+
+} // namespace zelvik::sandbox

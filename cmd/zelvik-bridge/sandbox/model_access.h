@@ -1,0 +1,33 @@
+// How the coding tool of a sandboxed run reaches its model. The user's credential stays in this process: the container
+// gets a grant of the model gateway in its place.
+#pragma once
+
+#include "gateway/model_credential_gateway.h"
+#include "launch/environment.h"
+#include "llmserver/local_models.h"
+#include "runs/run.h"
+
+namespace zelvik::sandbox {
+
+struct ModelServices {
+    ConfigStore const& config;
+    launch::Environment const& environment; // with the user's credentials
+    gateway::modelCredentialGateway& gateway;
+    llmserver::LocalModels& localModels;
+};
+
+struct ModelAccess {
+    std::vector<std::string> Env; // "NAME=value", for the container
+    std::string modelSlug;        // for the tool's command line
+    int port = 0;                 // where the tool expects the server
+    http::Handler server;         // the only one that the container may reach
+};
+
+// For OpenCode, this also writes opencode.json into the run's folder.
+Result<ModelAccess> sandboxModelEnv(Context const&, runs::codeAgentRun const&, ModelServices const&);
+
+// The tool with its arguments. It asks for no permissions, because the container limits it.
+std::vector<std::string> sandboxCLIArgv(
+    std::string const& cli, std::string const& modelSlug, std::string const& prompt);
+
+} // namespace zelvik::sandbox

@@ -1,0 +1,92 @@
+#include "sandbox/model_access.h"
+
+#include "sandbox/test_sandbox.h"
+#include "testing/fake_model.h"
+
+namespace zelvik::sandbox {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+struct ModelAccessTest : SandboxTest {
+    Result<ModelAccess> access(std::shared_ptr<runs::codeAgentRun> const& run)
+    {
+        return sandboxModelEnv(forever, *run, { config, environment, gateway, localModels });
+    }
+
+    // "<status> <body>"
+    static std::string ask(ModelAccess const& access, std::string const& path, std::string const& token = "")
+    {
+        http::Request request("POST", path, "{}");
+        request.headers.set("Authorization", "Bearer " + token);
+        request.headers.set("Content-Length", "2");
+        http::RecordedReply reply;
+        access.server(request, reply);
+        return fmt::format("{} {}", reply.status(), text::trim(reply.body));
+    }
+};
+
+TEST_F(ModelAccessTest, TheContainerReachesOnlyTheGateway)
+{
+    variables.emplace_back("OPENAI_API_KEY=the-real-key");
+    launch::Environment const withKey(variables);
+    auto const access = sandboxModelEnv(forever, *makeRun("codex"), { config, withKey, gateway, localModels }).value();
+    EXPECT_EQ(access.port, 4747);
+    EXPECT_THAT(access.Env,
+        ElementsAre(StartsWith("OPENAI_API_KEY=zvg_"),
+            "OPENAI_BASE_URL=http://host.zelvik.internal:4747/internal/model-gateway/openai/v1"));
+    auto const token = access.Env[0].substr(std::string_view("OPENAI_API_KEY=").size());
+    for (auto const* const path : { "/health", "/auth", "/internal/shutdown", "/internal/permission-request" })
+        EXPECT_THAT(ask(access, path, token), StartsWith("404 "));
+    EXPECT_THAT(ask(access, "/internal/model-gateway/openai/v1/responses", "zvg_forged"), StartsWith("401 "));
+    EXPECT_THAT(ask(access, "/internal/model-gateway/openai/v1/responses", token), StartsWith("502 "));
+}
+
+TEST_F(ModelAccessTest, OpenCodeGetsItsSettingsWithoutChangingTheProjects)
+{
+    auto const run = makeRun("opencode", { .engineProvider = "openrouter", .reasoningEffort = "high" });
+    run->change([&](auto& record) { record.WorktreeDir = source; });
+    EXPECT_THAT(testing::errorText(access(run)), StartsWith("no OpenRouter key was delivered for the sandbox run"));
+
+    run->credentials.installCredentialState({}, { .APIKey = "the-real-key" }, {});
+    auto const viaFile = access(run).value();
+    EXPECT_EQ(viaFile.modelSlug, "openrouter/small");
+    EXPECT_THAT(viaFile.Env, ElementsAre(StartsWith("OPENROUTER_API_KEY=zvg_")));
+    auto const settings = readFile(source / "opencode.json").value();
+    EXPECT_THAT(settings, HasSubstr("http://host.zelvik.internal:4747/internal/model-gateway/openrouter/api/v1"));
+    EXPECT_THAT(settings, HasSubstr(R"("*": "allow")"));
+    EXPECT_THAT(settings, ::testing::Not(HasSubstr("\"ask\"")));
+    EXPECT_EQ(git(source, { "status", "--porcelain" }), "") << "the file is not committed";
+
+    git(source, { "add", "-f", "opencode.json" });
+    write(source / "opencode.json", "the project's own");
+    auto const viaVariable = access(run).value();
+    EXPECT_EQ(readFile(source / "opencode.json").value(), "the project's own");
+    EXPECT_THAT(viaVariable.Env,
+        ElementsAre(AllOf(StartsWith("OPENCODE_CONFIG_CONTENT={"), HasSubstr("host.zelvik")),
+            StartsWith("OPENROUTER_API_KEY=zvg_")));
+
+    run->changeParameters([](auto& parameters) { parameters.engineProvider = "opencode-go"; });
+    EXPECT_FALSE(access(run)) << "the key of another provider";
+}
+
+TEST_F(ModelAccessTest, ALocalModelIsReachedThroughTheContainersOwnPort)
+{
+    testing::EnvironmentVariable const engines("LLAMA_DIR", testing::fakeEnginesFolder().native());
+    testing::FakeModel const model(
+        home / "data/models/small.gguf", { .responses = { { .steps = { { .content = "Hello" } } } } });
+    auto const run = makeRun("opencode", { .engineProvider = "local" });
+    run->change([&](auto& record) { record.WorktreeDir = source; });
+    auto access = this->access(run).value();
+    EXPECT_EQ(access.modelSlug, "local/small");
+    EXPECT_THAT(access.Env, ::testing::IsEmpty());
+    EXPECT_THAT(readFile(source / "opencode.json").value(),
+        HasSubstr(fmt::format("http://host.zelvik.internal:{}/v1", access.port)));
+    EXPECT_THAT(ask(access, "/v1/chat/completions"), AllOf(StartsWith("200 "), HasSubstr("Hello")));
+    localModels.Shutdown();
+}
+
+} // namespace
+} // namespace zelvik::sandbox

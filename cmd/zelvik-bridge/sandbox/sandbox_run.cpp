@@ -1,0 +1,154 @@
+#include "sandbox/sandbox_run.h"
+
+#include "agentcli/run_answer.h"
+#include "base/text.h"
+#include "containers/run_loop.h"
+#include "generation/frames.h"
+#include "lib/codebranch/codebranch.h"
+#include "runs/run_diff.h"
+#include "runs/worktree_commit.h"
+#include "sandbox/nested_repositories.h"
+
+namespace zelvik::sandbox {
+
+namespace {
+
+class SandboxRun {
+public:
+    SandboxRun(Context const& context, SandboxRunServices const& services,
+        std::shared_ptr<runs::codeAgentRun> const& run, std::shared_ptr<generation::activeGen> const& generation)
+        : stop_(context)
+        , onShutdown_(services.engine.untilShutdown(), [this] { stop_.cancel(); })
+        , services_(services)
+        , run_(*run)
+        , generation_(*generation)
+        , credentials_(run->credentials.currentCredentialGeneration())
+    {
+    }
+
+    void execute()
+    {
+        Result<std::string> done;
+        try {
+            done = work();
+        } catch (std::exception const& error) { // otherwise the run would count as running until the bridge exits
+            done = fail("{}", error.what());
+        }
+        if (done)
+            end(runs::RunState::done, *done);
+        else if (context().ended() && saved_)
+            end(runs::RunState::stopped, "\nrun stopped\n");
+        else
+            end(runs::RunState::error, fmt::format("\nerror: {}\n", done.error().text()), done.error().text());
+        if (session_)
+            session_->Close();
+        run_.credentials.releaseCredentialState(credentials_);
+    }
+
+private:
+    Context const& context() const { return stop_.context(); }
+
+    // Returns the last text for the user.
+    Result<std::string> work()
+    {
+        auto const base
+            = TRY(within("not a git repository (or detached HEAD)", runs::resolveCodeAgentBaseBranch(context(), run_)));
+        auto const record = run_.record();
+        if (codebranch::isProtectedBranch(record.Branch))
+            return fail("refusing to operate on protected branch {}", text::quote(record.Branch));
+        run_.change([](runs::RunRecord& changed) { changed.Mode = "simple"; });
+        emit(fmt::format("Creating isolated worktree on branch {} off {}\n", record.Branch, base));
+        auto const folder
+            = TRY(services_.runs.worktrees.setupWorktree(context(), record.Workspace, record.Branch, base, record.ID));
+        run_.change([&](runs::RunRecord& changed) { changed.WorktreeDir = folder; });
+        (void)services_.runs.store.persistRunManifest(run_);
+
+        emit("Starting the sandbox container...\n");
+        session_ = TRY(services_.engine.startSandboxSession(context(), run_, emitter()));
+        emit(fmt::format("Running {} in the sandbox...\n\n", record.Cli));
+        auto const outcome = iterate(record.Task);
+        session_->stop();
+        saved_ = saveWork(folder, base, record.Task);
+        TRY(saved_);
+        if (outcome.Completed)
+            return fmt::format("\n[sandbox] completed in {} iteration(s)\n", outcome.Iterations);
+        return fail(outcome.Err ? *outcome.Err : context().check().error());
+    }
+
+    containers::LoopResult iterate(std::string const& task)
+    {
+        auto const config = services_.config.snapshot();
+        auto const iteration
+            = [&](Context const& iterationContext, int number, containers::LineCallback const& onLine) {
+                  return session_->RunTask(
+                      iterationContext, containers::IterationPrompt(task, number), [&](std::string_view line) {
+                          onLine(line);
+                          emit(fmt::format("{}\n", line));
+                      });
+              };
+        containers::LoopOpts const options { .MaxIterations = config.sandbox_max_iterations,
+            .IdleTimeout = std::chrono::seconds(config.sandbox_idle_timeout_secs) };
+        return containers::RunLoop(context(), options, iteration, emitter(), services_.clock);
+    }
+
+    // Also after a stop, so it is not interrupted.
+    Result<> saveWork(Path const& folder, std::string const& base, std::string const& task)
+    {
+        auto const always = Context::background();
+        removeNestedRepositories(folder);
+        auto const committed = runs::commitWorktree(always, folder, "code-agent: " + task);
+        auto const summed = runs::finalizeDiff(always, services_.runs.worktrees, run_, base, emitter());
+        if (!committed && !summed)
+            return fail("{}\n{}", committed.error().text(), summed.error().text());
+        return committed ? summed : committed;
+    }
+
+    void end(std::string state, std::string_view message, std::string const& error = {})
+    {
+        auto const lifecycle = run_.lockLifecycle();
+        emit(message);
+        run_.change([&](runs::RunRecord& record) {
+            record.State = state;
+            record.Error = error;
+            record.FinishedAt = { services_.clock.now() };
+        });
+        (void)services_.runs.store.persistRunManifest(run_); // without a worktree there is no place for it
+        generation_.record(generation::doneFrame);
+        auto const record = run_.record();
+        agentcli::persistRunAnswer(services_.engine.untilShutdown(), services_.answers,
+            std::to_string(record.ConversationID), record.Cli, generation_);
+        generation_.finish(error.empty() ? Result<>() : fail("{}", error));
+        if (auto const onFinished = std::exchange(run_.onFinished, nullptr))
+            onFinished(record);
+    }
+
+    void emit(std::string_view text)
+    {
+        generation_.record(generation::contentChunkFrame(text));
+        if (run_.onOutput)
+            run_.onOutput(text);
+    }
+    Emit emitter()
+    {
+        return [this](std::string_view text) { emit(text); };
+    }
+
+    Cancellation stop_;
+    OnCancel const onShutdown_;
+    SandboxRunServices const& services_;
+    runs::codeAgentRun& run_;
+    generation::activeGen& generation_;
+    std::uint64_t const credentials_;
+    std::unique_ptr<sandboxSession> session_; // null before the container runs
+    Result<> saved_;                          // whether the changes could be committed
+};
+
+} // namespace
+
+void runSandboxAgent(Context const& context, SandboxRunServices const& services,
+    std::shared_ptr<runs::codeAgentRun> const& run, std::shared_ptr<generation::activeGen> const& generation)
+{
+    SandboxRun(context, services, run, generation).execute();
+}
+
+} // namespace zelvik::sandbox

@@ -1,0 +1,145 @@
+#include "sandbox/test_sandbox.h"
+
+namespace zelvik::sandbox {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+struct SandboxRunTest : SandboxTest {
+    // What the session of the run is told, and all that the run has shown.
+    struct Ending {
+        std::optional<std::string> error;
+        std::string output;
+    };
+
+    Ending execute(std::shared_ptr<runs::codeAgentRun> const& run, Context const& context)
+    {
+        auto const generation = generations.registry.registerGeneration(run->id(), "", nullptr);
+        Ending ending;
+        generation->bindRuntime(nullptr, [&](std::string const& content, Result<> const& outcome) {
+            ending = { outcome ? std::nullopt : std::optional(outcome.error().text()), content };
+        });
+        sandbox.runSandboxAgent(context, run, generation);
+        EXPECT_TRUE(generation->isDone());
+        return ending;
+    }
+    Ending execute(std::shared_ptr<runs::codeAgentRun> const& run) { return execute(run, forever); }
+
+    // Waits until the tool has created the file.
+    void waitFor(Path const& file) const
+    {
+        for (auto const limit = forever.withTimeout(20s); !std::filesystem::exists(file) && limit.sleep(2ms);) { }
+        EXPECT_TRUE(std::filesystem::exists(file));
+    }
+};
+
+TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
+{
+    engine.add("claude",
+        { .script = "env > $CONTAINER/../env; echo mended > fix; mkdir sub; git init -q sub; echo a > sub/a\n"
+                    "echo working; [ -e $CONTAINER/../again ] && echo '<promise>COMPLETE</promise>'\n"
+                    "touch $CONTAINER/../again" });
+    auto const run = makeRun();
+    run->change([](auto& record) { record.CLIModel = "opus"; });
+    auto const ending = execute(run);
+    EXPECT_FALSE(ending.error);
+    EXPECT_THAT(ending.output,
+        AllOf(StartsWith("Creating isolated worktree on branch work off main\nStarting the sandbox container...\n"
+                         "Running claude in the sandbox...\n\n\n[sandbox] iteration 1/5\nworking\n"),
+            HasSubstr("\n[sandbox] completed in 2 iteration(s)\n")));
+
+    auto const record = run->record();
+    EXPECT_EQ(record.State, "done");
+    EXPECT_EQ(record.BaseBranch, "main");
+    EXPECT_THAT(record.Files, ::testing::ElementsAre("fix", "sub/a")) << "without run.json and nested repositories";
+    EXPECT_EQ(git(source, { "show", "work:fix" }), "mended");
+    EXPECT_EQ(git(source, { "log", "-1", "--format=%s", "work" }), "code-agent: Mend it");
+
+    EXPECT_THAT(engine.calls("claude"),
+        AllOf(Contains("-p TASK:"), Contains("Mend it"), Contains(" --model opus --dangerously-skip-permissions")));
+    auto const inContainer = readFile(engine.home() / "containers/env").value();
+    EXPECT_THAT(inContainer,
+        AllOf(HasSubstr("CLAUDE_CODE_OAUTH_TOKEN=zvg_"),
+            HasSubstr("ANTHROPIC_BASE_URL=http://host.zelvik.internal:4747/internal/model-gateway/anthropic\n"),
+            Not(HasSubstr("the-real-secret"))));
+    EXPECT_THAT(leftovers(), IsEmpty());
+}
+
+TEST_F(SandboxRunTest, AStopOrShutdownKeepsTheWorkAndLeavesNoContainer)
+{
+    engine.add("claude", { .script = "echo half > fix; touch $CONTAINER/../ready; exec sleep 100" });
+    for (bool const isShutdown : { false, true }) {
+        auto const run = makeRun();
+        Cancellation stop(forever);
+        std::jthread stopping([&] {
+            waitFor(engine.home() / "containers/ready");
+            isShutdown ? sandbox.engine.sandboxShutdownAll() : stop.cancel();
+        });
+        auto const ending = execute(run, stop.context());
+        EXPECT_FALSE(ending.error);
+        EXPECT_THAT(ending.output, HasSubstr("\nrun stopped\n"));
+        EXPECT_EQ(run->record().State, "stopped");
+        EXPECT_EQ(git(source, { "show", "work:fix" }), "half");
+        stopping.join();
+        EXPECT_THAT(leftovers(), IsEmpty());
+        EXPECT_TRUE(removeAll(engine.home() / "containers/ready"));
+    }
+    auto const late = execute(makeRun());
+    EXPECT_THAT(engine.calls("docker").back(), Not(StartsWith("run"))) << "no container starts after the shutdown";
+    EXPECT_THAT(leftovers(), IsEmpty());
+}
+
+TEST_F(SandboxRunTest, AFailureEndsTheRunWithItsReason)
+{
+    auto const touch = [this](std::string const& name) { write(engine.home() / name, ""); };
+    struct Case {
+        std::function<void(std::shared_ptr<runs::codeAgentRun> const&)> prepare;
+        std::string error;
+        bool startsContainer = false;
+    };
+    auto const working = config.snapshot();
+    std::vector<Case> const cases {
+        { [](auto& run) { run->change([](auto& record) { record.Branch = "master"; }); },
+            R"(refusing to operate on protected branch "master")" },
+        { [](auto& run) { run->change([](auto& record) { record.Workspace = "/"; }); },
+            "not a git repository (or detached HEAD): " },
+        { [&](auto&) { EXPECT_TRUE(config.change([](Config& changed) { changed.bridge_port = 0; })); },
+            "model credential gateway is unavailable" },
+        { [](auto& run) { run->change([](auto& record) { record.Cli = "codex"; }); },
+            "no OpenAI credential found on this machine - sign in to the Codex CLI first" },
+        { [](auto& run) { run->change([](auto& record) { record.Cli = "cursor"; }); },
+            "unsupported sandbox cli: cursor" },
+        { [&](auto&) { engine.add("claude", { .script = "echo half > fix; echo overloaded; exit 3" }); },
+            "exit status 3: overloaded", true },
+        { [&](auto&) { touch("broken"); }, "could not start the sandbox container: exit status 125: no space left",
+            true },
+        { [&](auto&) { engine.remove("docker"); }, "docker is not available: " },
+    };
+    for (auto const& [prepare, error, startsContainer] : cases) {
+        SCOPED_TRACE(error);
+        EXPECT_TRUE(config.change([&](Config& changed) { changed = working; }));
+        auto const callsBefore = engine.calls("docker").size();
+        auto const run = makeRun();
+        prepare(run);
+        auto const ending = execute(run);
+        EXPECT_THAT(ending.error.value_or("none"), StartsWith(error));
+        EXPECT_THAT(ending.output, HasSubstr("\nerror: " + error));
+        EXPECT_EQ(run->record().State, "error");
+        EXPECT_THAT(run->record().Error, StartsWith(error));
+        auto calls = engine.calls("docker");
+        calls.erase(calls.begin(), calls.begin() + std::ptrdiff_t(callsBefore));
+        EXPECT_EQ(std::ranges::count_if(calls, [](auto& call) { return call.starts_with("run "); }), startsContainer);
+        EXPECT_THAT(leftovers(), IsEmpty());
+    }
+    EXPECT_EQ(git(source, { "log", "--all", "--format=%s", "--", "fix" }), "code-agent: Mend it")
+        << "what a failing tool had done is committed, and kept when another run takes its branch";
+}
+
+} // namespace
+} // namespace zelvik::sandbox

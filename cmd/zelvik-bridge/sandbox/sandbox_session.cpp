@@ -1,0 +1,38 @@
+#include "sandbox/sandbox_session.h"
+
+#include "base/log.h"
+#include "sandbox/model_access.h"
+
+namespace zelvik::sandbox {
+
+void SessionFiles::close(Log& log)
+{
+    socket->close();
+    if (auto const closed = projection->Close(); !closed)
+        log("sandbox worktree projection cleanup failed: {}", closed.error().text());
+}
+
+Result<> sandboxSession::RunTask(
+    Context const& context, std::string const& prompt, containers::LineCallback const& onLine)
+{
+    return container_.client.Exec(context,
+        { .Container = container_.name,
+            .Workdir = container_.files->projection->Workdir,
+            .Argv = sandboxCLIArgv(container_.cli, container_.modelSlug, prompt) },
+        onLine);
+}
+
+void sandboxSession::stop()
+{
+    if (!std::exchange(stopped_, true))
+        container_.client.Stop(container_.name);
+}
+
+void sandboxSession::Close()
+{
+    stop();
+    container_.registry.Remove(container_.name);
+    container_.files->close(container_.log);
+}
+
+} // namespace zelvik::sandbox
