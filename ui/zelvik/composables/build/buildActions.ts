@@ -4,11 +4,11 @@ import { admitRunSession } from '../code/runActions'
 import { refreshRuns } from '../code/runs'
 import { requestBridge } from '../useBridge'
 import { toBuildRequest, toResumeRequest, type DraftPlan, type Limits, type Plan } from '../../utils/build/planForm'
-import type { RunChoice, RunTool } from '../../utils/code/runForm'
+import type { ResolvedChoice } from '../../utils/code/runForm'
 import type { CodeRun } from '../../utils/code/runs'
 
 /** Returns the bridge's id of the new run, which is in the list by then. */
-export async function startBuild(plan: Plan, draft: DraftPlan, choice: RunChoice & { tool: RunTool }, limits: Limits) {
+export async function startBuild(plan: Plan, draft: DraftPlan, choice: ResolvedChoice, limits: Limits) {
   const session = await admitRunSession(choice, choice.tool.providerId)
   const body = toBuildRequest(plan, draft, choice, limits, session)
   const { id } = await requestBridge<{ id: string }>('/code-agent/build', { method: 'POST', body })

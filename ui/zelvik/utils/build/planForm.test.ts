@@ -38,7 +38,7 @@ test('the build gets the edited plan, the planner and all limits', () => {
     preview: '',
     previewFailure: '',
   }
-  const choice = { cli: 'claude', modelId: 'opus', effort: 'high', permission: 'auto' } as const
+  const choice = { place: 'computer', cli: 'claude', modelId: 'opus', effort: 'high', permission: 'auto' } as const
   const limits = { iterations: 3, minutes: 10, fixes: 0 }
   const Caps = { MaxIterations: 3, MaxWallClockSecs: 600, MaxReviewRemediations: 0 }
   expect(toBuildRequest(plan, draft, choice, limits)).toMatchObject({

@@ -2,7 +2,7 @@
 
 import type { Admission, Provider } from '../chat/protocol'
 import { isReady } from '../chat/choices'
-import { postureOf, type RunChoice } from '../code/runForm'
+import { toToolMembers, type RunChoice } from '../code/runForm'
 import type { CodeRun } from '../code/runs'
 
 export interface Criterion {
@@ -130,14 +130,8 @@ export const toBuildRequest = (
   BuildCmd: draft.buildCommand.trim(),
   TestCmd: draft.testCommand.trim(),
   ...plannerMembers(plan),
-  Cli: choice.cli,
-  Model: choice.modelId,
-  ReasoningEffort: choice.effort,
-  Posture: postureOf(choice),
-  EngineProvider: 'subscription', // OpenCode's own account; the other tools ignore it
+  ...toToolMembers(choice, session),
   Caps: toCaps(limits),
-  RuntimeSessionID: session?.ID,
-  RuntimeSegmentID: session?.SegmentID,
 })
 
 /** The body of POST /code-agent/resume. */

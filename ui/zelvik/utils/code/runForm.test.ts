@@ -31,7 +31,9 @@ test('a choice keeps what the tool offers', () => {
     return Object.values(rest).join()
   }
   expect(resolve({})).toBe('computer,codex,big,,auto-accept-edits')
-  expect(resolve({ cli: 'codex', modelId: 'big', effort: 'high', permission: 'read' })).toBe('computer,codex,big,high,read')
+  expect(resolve({ cli: 'codex', modelId: 'big', effort: 'high', permission: 'read' })).toBe(
+    'computer,codex,big,high,read',
+  )
   expect(resolve({ cli: 'codex', modelId: 'small', effort: 'high', permission: 'ask' })).toBe(
     'computer,codex,small,,auto-accept-edits',
   )
