@@ -133,6 +133,7 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The Zelvik service cannot be reached.',
     'Check the connection and the service address. Documents on this computer stay readable.',
   ],
+  [/lifecycle/, 'The planner could not answer.', 'Try again, or choose another planner.'],
   [
     /went away before it answered/,
     'The bridge stopped while it was working on this.',

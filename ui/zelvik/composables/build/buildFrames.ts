@@ -32,7 +32,7 @@ export const framesOf = (run: CodeRun) => open(run).all
 
 /** Call it when a stream of /code-agent/attach begins. */
 export function beginFrames(run: CodeRun) {
-  if (isBuild(run)) open(run).all.push({ type: 'attached' })
+  if (isBuild(run) && framesOf(run).at(-1)?.type !== 'attached') framesOf(run).push({ type: 'attached' })
 }
 
 /** Called with each frame of the stream. */
