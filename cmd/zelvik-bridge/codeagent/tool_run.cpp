@@ -5,16 +5,17 @@
 #include "base/text.h"
 #include "codeagent/runtime_turn.h"
 #include "launch/open_router.h"
+#include "platform/child_process.h"
 #include "platform/system.h"
 
 namespace zelvik::codeagent {
 namespace {
 
-std::vector<std::string> buildAgentEnv(runs::codeAgentRun const& run)
+std::vector<std::string> buildAgentEnv(runs::codeAgentRun const& run, std::string const& folder)
 {
     auto const record = run.record();
     auto const credentials = run.credentials.current();
-    std::vector<std::string> entries { "ZELVIK_RUN_ID=" + record.ID };
+    std::vector<std::string> entries { "ZELVIK_RUN_ID=" + record.ID, "PWD=" + folder };
     if (record.ConversationID)
         entries.push_back(fmt::format("ZELVIK_CONVERSATION_ID={}", record.ConversationID));
     for (auto const& more :
@@ -24,6 +25,15 @@ std::vector<std::string> buildAgentEnv(runs::codeAgentRun const& run)
 }
 
 } // namespace
+
+void killLeftoverTool(runs::RunRecord const& run)
+{
+    for (auto const& process : ownProcesses()) {
+        // Another installation may have a run with the same id, but not the same folder.
+        if (environmentOf(process.id, "ZELVIK_RUN_ID") == run.ID && environmentOf(process.id, "PWD") == run.runDir())
+            killProcessTree(process.id);
+    }
+}
 
 std::string threadSessionKey(std::uint64_t conversationID, std::string_view cli)
 {
@@ -104,7 +114,7 @@ Result<> ToolRuns::spawn(Context const& context, runs::codeAgentRun const& run, 
     }
     invocation.arguments = std::move(arguments);
     return agentcli::spawnCLITaskArgsEnvReader(
-        context, launcher_, { record.Cli, std::move(invocation), folder, buildAgentEnv(run) }, onLine);
+        context, launcher_, { record.Cli, std::move(invocation), folder, buildAgentEnv(run, folder) }, onLine);
 }
 
 } // namespace zelvik::codeagent

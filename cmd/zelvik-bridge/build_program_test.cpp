@@ -1,0 +1,71 @@
+// An autonomous build through the real daemon, which is killed while the coding tool works.
+
+#include "test_runtime_program.h"
+#include "testing/git_sandbox.h"
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+
+
+class BuildProgram : public testing::RuntimeProgram {
+protected:
+    // The only run, as /code-agent/runs lists it.
+    json::Value listedRun() const
+    {
+        auto const listed = json::decode(send("GET", "/code-agent/runs")->body).value_or(json::Value());
+        auto const* const runs = listed.find("runs") ? listed.find("runs")->array() : nullptr;
+        return runs && !runs->empty() ? runs->front() : json::Value();
+    }
+
+    template <class Condition>
+    static bool waitUntil(Condition const& condition)
+    {
+        auto const limit = Context::background().withTimeout(30s);
+        while (!condition() && limit.sleep(5ms)) { }
+        return condition();
+    }
+};
+
+TEST_F(BuildProgram, ContinuesAfterTheBridgeWasKilled)
+{
+    constexpr auto met = R"({"results":[{"id":"c1","status":"met","reason":""}]})";
+    testing::FakeModel const model(data / "models/chat.gguf", { .responses = { { { { .content = met } } } } });
+    testing::GitSandbox const git;
+    auto const project = git.repository("project");
+    std::filesystem::create_directories(home / "bin");
+    std::filesystem::copy(git.bin() / "git", home / "bin/git", std::filesystem::copy_options::copy_symlinks);
+    auto const tool = [&](std::string_view script) {
+        std::filesystem::remove(home / "bin/codex");
+        testing::addProgram(home / "bin/codex", fmt::format("[ \"$1\" = exec ] || exit 0\n{}", script));
+    };
+
+    tool("echo half > greeting; trap '' PIPE; echo $$ > tool; exec /bin/sleep 1000");
+    startDaemon();
+    signIn();
+    json::Object const request { { "Workspace", project.native() }, { "Cli", "codex" }, { "Planner", "local" },
+        { "Spec", "Add a greeting" },
+        { "Criteria", json::Array { json::Object { { "ID", "c1" }, { "Text", "It greets" } } } },
+        { "Caps", json::Object { { "MaxIterations", 1 }, { "MaxWallClockSecs", 600 } } } };
+    auto const started = send("POST", "/code-agent/build", json::encode(json::Value(request)));
+    ASSERT_EQ(started->status, 200) << started->body;
+    auto const worktree = data / "worktrees/run-1";
+    ASSERT_TRUE(waitUntil([&] { return readFile(worktree / "tool").value_or("").ends_with('\n'); }));
+    daemon->process().kill();
+    daemon->waitForExit();
+
+    tool("read -r text < greeting; echo \"hello after $text\" > greeting");
+    startDaemon();
+    EXPECT_EQ(listedRun().textAt("state"), "stopped");
+    auto const resumed = send("POST", "/code-agent/resume", R"({"RunID":"run-1"})");
+    ASSERT_EQ(resumed->status, 200) << resumed->body;
+    ASSERT_TRUE(waitUntil([&] { return listedRun().textAt("state") != "running"; }));
+    auto const run = listedRun();
+    EXPECT_EQ(run.textAt("state"), "done") << run.textAt("error");
+    EXPECT_EQ(git.git(project, { "show", std::string(run.textAt("branch")) + ":greeting" }), "hello after half");
+    EXPECT_TRUE(argumentsOf(std::stoi(readFile(worktree / "tool").value())).empty()) << "the first tool goes on";
+}
+
+} // namespace
+} // namespace zelvik
