@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "platform/system.h"
 #include "testing/fake_codex/fake_codex.h"
+#include "testing/fake_container_engine.h"
 #include "testing/script.h"
 
 #include <gmock/gmock.h>
@@ -181,6 +182,52 @@ TEST_F(CodePageTest, CodexRunsAskInTheirSessionAndSurviveAReloadAndARestart)
     page->click("Code");
     page->click("What is here?");
     EXPECT_TRUE(page->shows("Two functions."));
+}
+
+TEST_F(CodePageTest, ARunInTheSandboxNeedsItsImageAndLeavesNoContainer)
+{
+    testing::addProgram(bin / "docker", fmt::format("PATH=$PATH:/usr/bin:/bin\n{}", testing::fakeContainerEngine));
+    add_claude("echo \"in the container\"; echo 'export const litres = 1' >water.ts; env >$CONTAINER/../variables\n"
+               "echo '<promise>COMPLETE</promise>'");
+    std::filesystem::create_directories(env.home / ".claude");
+    write(env.home / ".claude/.credentials.json", R"({"claudeAiOauth":{"accessToken":"the-real-secret"}})");
+    for (auto const* const file : { "no-image", "unpublished", "slow" })
+        write(env.home / file, "");
+    open_page();
+    page->choose("Where it runs", "In a sandbox");
+    page->choose("Tool", "Claude Code");
+    EXPECT_TRUE(page->shows("zelvik-sandbox:1.0.0 is not downloaded yet"));
+    page->click("Download the image");
+    EXPECT_TRUE(page->shows("run scripts/sandbox-image in the folder with Zelvik's source code"));
+
+    std::filesystem::remove(env.home / "unpublished");
+    page->click("Download the image");
+    EXPECT_TRUE(page->shows("Downloading the sandbox image."));
+    std::filesystem::remove(env.home / "slow");
+    page->click("Test run");
+    EXPECT_TRUE(page->shows("It works: user=agent uid=1000"));
+
+    page->type_into("Task", "Save water");
+    page->click("Start run");
+    EXPECT_TRUE(page->shows("in the container"));
+    EXPECT_TRUE(page->wait_until("document.querySelector('.bar .state').innerText === 'Done'"));
+    page->click("Changes (1)");
+    EXPECT_TRUE(page->shows("export const litres = 1"));
+    EXPECT_THAT(readFile(env.home / "containers/variables").value_or(""),
+        ::testing::AllOf(HasSubstr("CLAUDE_CODE_OAUTH_TOKEN=zvg_"), ::testing::Not(HasSubstr("the-real-secret"))));
+
+    add_claude("echo half >water.ts; echo busy; exec sleep 1000");
+    page->click("New run");
+    page->type_into("Task", "Go on");
+    EXPECT_TRUE(page->wait_until("document.querySelector('button.primary').ariaDisabled === 'false'"));
+    page->click("Start run");
+    EXPECT_TRUE(page->shows("busy"));
+    env.screen.close_window("Zelvik");
+    EXPECT_EQ(env.wait_for_exit().status, 0);
+    std::filesystem::remove(env.home / "containers/variables");
+    EXPECT_TRUE(std::filesystem::is_empty(env.home / "containers"));
+    auto const clone = env.home / "AppData/Local/Zelvik/data/repos/git-example-garden";
+    EXPECT_THAT(git(clone, { "log", "--all", "--format=%s" }), HasSubstr("code-agent: Go on"));
 }
 
 TEST_F(CodePageTest, ATerminalEchoesResizesAndIsKeptOnOtherPages)

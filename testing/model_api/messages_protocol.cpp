@@ -46,6 +46,12 @@ public:
         return request;
     }
 
+    bool wantsTitle(ModelApiRequest const& request) const override
+    {
+        auto const* const output = request.body.find("output_config");
+        return request.tools.empty() && output && output->find("format");
+    }
+
     NamedCall named(ToolCall const& call, std::string const& offered) const override
     {
         if (auto const* const command = std::get_if<CommandCall>(&call))

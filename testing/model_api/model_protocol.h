@@ -13,6 +13,7 @@ struct ModelApiRequest {
     std::string input;              // the last message of the user; the tools add messages of their own
     std::vector<std::string> tools; // the names that are offered, as in "Bash" or "mcp__zelvik__zelvik_search"
     std::string toolResult;         // what the last answer's tool call returned; empty if it had none
+    std::string authorization;      // the request's header
 };
 
 class ModelProtocol {

@@ -117,7 +117,8 @@ void ScriptedModel::handle(http::Request& request, http::Reply& reply)
     if (!body)
         return http::writeError(reply, 400, body.error().text());
 
-    auto const parsed = protocol->read(*std::move(body));
+    auto parsed = protocol->read(*std::move(body));
+    parsed.authorization = request.headers.get("Authorization");
     auto const answer = nextAnswer(*protocol, parsed);
     if (answer.status != 200) {
         json::Object const error { { "type", "api_error" }, { "message", answer.text } };

@@ -99,7 +99,7 @@ Result<runs::RunRecord> RunStarter::start(Context const& context, codeAgentRunRe
         .Branch = request.Branch,
         .State = runs::RunState::running,
         .StartedAt = { services_.task.clock.now() },
-        .Location = request.Location,
+        .Location = sandboxed ? "" : request.Location, // the sandbox always uses a worktree of the run's own
         .Transport = request.Transport,
         .ConversationID = request.ConversationID,
         .RuntimeSessionID = std::string(text::trim(request.RuntimeSessionID)),

@@ -240,6 +240,26 @@ TEST_F(Runs, RefuseWhatTheyCannotDo)
     EXPECT_THAT(runs.codeAgents().list(), IsEmpty());
 }
 
+TEST_F(Runs, TheSandboxHasALimit)
+{
+    json::Object const sandboxed { { "Transport", " Local-Sandbox" }, { "Location", "checkout" } };
+    auto const first = start(sandboxed);
+    start(sandboxed);
+    EXPECT_EQ(runs.codeAgents().get(first)->record().Location, "") << "it never works in the user's checkout";
+    json::Object request { { "Workspace", source.native() }, { "Task", "Mend it" }, { "Transport", "local-sandbox" } };
+    EXPECT_EQ(post("/code-agent/run", request),
+        R"(429 {"error":"the sandbox is already running 2 task(s); wait for one to finish or raise the limit in )"
+        R"(settings"})");
+    post("/code-agent/stop", { { "RunID", first } });
+    EXPECT_EQ(finished(first).State, "stopped");
+
+    request["Mode"] = "ask";
+    EXPECT_THAT(post("/code-agent/run", request), HasSubstr("this backend cannot run read-only"));
+    request["SubscriptionSealedCredential"] = "sealed";
+    EXPECT_EQ(post("/code-agent/run", request),
+        R"(400 {"error":"personal credentials are unavailable in the local sandbox"})");
+}
+
 TEST_F(Runs, OnlyOneRunWorksInTheUsersCheckout)
 {
     tools.add("codex", { .script = "exec sleep 1000" });

@@ -92,6 +92,12 @@ struct TestCodeAgent : ::testing::Test, testing::GitSandbox {
         .permissions = permission.broker,
         .runs = runs,
         .openCode = [](auto&&...) -> Result<> { throw std::runtime_error("the engine is broken"); },
+        .sandbox = // works until it is stopped
+        [](Context const& context, auto const& run, auto const& generation) {
+            while (context.sleep(std::chrono::hours(1))) { }
+            run->change([](runs::RunRecord& record) { record.State = runs::RunState::stopped; });
+            generation->finish();
+        },
         .listeners = { [](Context const&) {}, [](Context const&, std::string const&) {} },
         .tasks = tasks,
         .log = log,

@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr Duration queryTimeout = 15s;
-constexpr Duration startTimeout = 60s;
+constexpr Duration startTimeout = 5min; // the first time, Podman copies the image to change the owners of its files
 constexpr Duration stopTimeout = 30s;
 
 std::string firstVersion(std::string const& output)
@@ -75,12 +75,9 @@ Result<> Client::EnsureImage(Context const& context, LineCallback const& progres
 
 Result<std::string> Client::RunContainer(Context const& context, RunOpts const& options) const
 {
-    TRY(context.check());
-    // Not interrupted by the caller: the engine could go on creating the container after it was removed.
-    auto const starting = Context::background().withTimeout(startTimeout);
     auto const engine = program();
-    auto const id = TRY(
-        within("could not start the sandbox container", engine.run(starting, runArgs(engine.kind(), image_, options))));
+    auto const id = TRY(within("could not start the sandbox container",
+        engine.run(context.withTimeout(startTimeout), runArgs(engine.kind(), image_, options))));
     TRY(startRelays(context, options));
     return id;
 }

@@ -108,8 +108,7 @@ TEST_F(EngineTest, StartsAHardenedContainerForTheFoldersOwner)
     auto const [user, group] = currentUser();
     EXPECT_THAT(engines.calls("docker").back(),
         AllOf(StartsWith("run -d --init --name box "), HasSubstr(hardening),
-            HasSubstr(fmt::format(" --user {}:{} -e HOME=/home/agent --tmpfs=/home/agent:", user, group)),
-            EndsWith(mounts)));
+            HasSubstr(fmt::format(" --user {}:{} -e HOME=/home/agent --mount ", user, group)), EndsWith(mounts)));
 
     engines.remove("docker");
     add("podman", fmt::format("{} run) echo 4567cdef;;", workingPodman));

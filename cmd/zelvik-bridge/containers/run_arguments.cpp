@@ -7,17 +7,14 @@ namespace zelvik::containers {
 
 namespace {
 
-constexpr std::string_view imageHome = "/home/agent"; // of the image's user "agent", whose uid is 1000
-
 // The container's user must be the one who owns the mounted folders.
 std::vector<std::string> userArgs(EngineKind engine)
 {
     if (engine == EngineKind::Podman)
         return { "--user", "agent", "--userns=keep-id:uid=1000,gid=1000" };
-    // Docker can't map users. The image doesn't know this one, who therefore needs a home folder to write to.
+    // Docker can't map users. The image doesn't know this one, but lets everyone write to its home folder.
     auto const [user, group] = currentUser();
-    return { "--user", fmt::format("{}:{}", user, group), "-e", fmt::format("HOME={}", imageHome),
-        fmt::format("--tmpfs={}:rw,exec,nosuid,nodev,size=1g,mode=1777", imageHome) };
+    return { "--user", fmt::format("{}:{}", user, group), "-e", "HOME=/home/agent" };
 }
 
 // --mount takes a line of comma-separated values.

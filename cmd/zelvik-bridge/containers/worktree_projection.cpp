@@ -81,6 +81,11 @@ Result<std::shared_ptr<WorktreeProjection>> ProjectWorktree(Path const& path)
         TRY(overlay("git", fmt::format("gitdir: {}\n", (repository / inCommon).native()), workdir + "/.git"));
     if (auto const configuration = readFile(folders.common / "config"))
         TRY(overlay("config", publicSettings(*configuration), repository + "/config"));
+    // The submodules of other worktrees have configurations of their own.
+    if (isLinked && std::filesystem::is_directory(folders.common / "modules", failure)) {
+        TRY(within("create container git overlay", makeFolder(temporary / "modules", Access::Private)));
+        projection->Mounts.push_back({ temporary / "modules", repository + "/modules", true });
+    }
     // The worktree can seem to belong to another user.
     projection->Env = { "GIT_CONFIG_COUNT=1", "GIT_CONFIG_KEY_0=safe.directory", "GIT_CONFIG_VALUE_0=" + workdir };
     return projection;

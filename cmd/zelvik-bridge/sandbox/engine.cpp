@@ -56,8 +56,8 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
     options.Env.insert(options.Env.end(), access.Env.begin(), access.Env.end());
     client.Stop(options.Name); // an earlier process may have left one
     TRY(registry_.RunRegisteredContainer(context, client, options, [files, &log = log_] { files->close(log); }));
-    return std::make_unique<sandboxSession>(sandboxSession::Container {
-        client, registry_, log_, options.Name, record.Cli, std::move(access.modelSlug), files });
+    return std::make_unique<sandboxSession>(sandboxSession::Container { client, registry_, log_, options.Name,
+        record.Cli, std::move(access.modelSlug), std::move(access.toolOptions), files });
 }
 
 containers::Info Engine::sandboxDetectCached(Context const& context)

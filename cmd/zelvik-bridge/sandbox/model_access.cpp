@@ -55,7 +55,13 @@ public:
         if (key.empty())
             return fail("no OpenAI credential found on this machine - sign in to the Codex CLI first, or pick an "
                         "OpenRouter or local model backend");
-        return subscription("openai", key, "OPENAI_API_KEY", "OPENAI_BASE_URL", "/openai/v1");
+        auto access = TRY(subscription("openai", key, "OPENAI_API_KEY", "OPENAI_BASE_URL", "/openai/v1"));
+        // Newer versions of Codex ignore both variables unless a provider names them.
+        access.toolOptions = { "-c", "model_provider=gateway", "-c", R"(model_providers.gateway.name="Zelvik")", "-c",
+            fmt::format(R"(model_providers.gateway.base_url="{}")", gatewayURL(access, "/openai/v1")), "-c",
+            R"(model_providers.gateway.env_key="OPENAI_API_KEY")", "-c",
+            R"(model_providers.gateway.wire_api="responses")" };
+        return access;
     }
 
     Result<ModelAccess> openCode()
@@ -166,7 +172,8 @@ Result<ModelAccess> sandboxModelEnv(
     return fail("unsupported sandbox cli: {}", cli);
 }
 
-std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string const& modelSlug, std::string const& prompt)
+std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string const& modelSlug, std::string const& prompt,
+    std::vector<std::string> const& toolOptions)
 {
     auto const model = agentcli::cliModelFlag(cli, modelSlug);
     std::vector<std::string> words { cli };
@@ -178,6 +185,7 @@ std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string cons
     } else if (cli == "codex") {
         add({ "--dangerously-bypass-approvals-and-sandbox", "exec" });
         add(model);
+        add(toolOptions);
         add({ "--skip-git-repo-check", "--", prompt });
     } else if (cli == "opencode") {
         add({ "run", "-m", modelSlug, prompt });

@@ -18,16 +18,17 @@ struct ModelServices {
 
 struct ModelAccess {
     std::vector<std::string> Env; // "NAME=value", for the container
-    std::string modelSlug;        // for the tool's command line
-    int port = 0;                 // where the tool expects the server
-    http::Handler server;         // the only one that the container may reach
+    std::string modelSlug;        // for the tool's command line, like the next one
+    std::vector<std::string> toolOptions;
+    int port = 0;         // where the tool expects the server
+    http::Handler server; // the only one that the container may reach
 };
 
 // For OpenCode, this also writes opencode.json into the run's folder.
 Result<ModelAccess> sandboxModelEnv(Context const&, runs::codeAgentRun const&, ModelServices const&);
 
 // The tool with its arguments. It asks for no permissions, because the container limits it.
-std::vector<std::string> sandboxCLIArgv(
-    std::string const& cli, std::string const& modelSlug, std::string const& prompt);
+std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string const& modelSlug, std::string const& prompt,
+    std::vector<std::string> const& toolOptions = {});
 
 } // namespace zelvik::sandbox

@@ -18,7 +18,7 @@ Result<> sandboxSession::RunTask(
     return container_.client.Exec(context,
         { .Container = container_.name,
             .Workdir = container_.files->projection->Workdir,
-            .Argv = sandboxCLIArgv(container_.cli, container_.modelSlug, prompt) },
+            .Argv = sandboxCLIArgv(container_.cli, container_.modelSlug, prompt, container_.toolOptions) },
         onLine);
 }
 

@@ -25,6 +25,7 @@ public:
         std::string name;
         std::string cli;
         std::string modelSlug;
+        std::vector<std::string> toolOptions;
         std::shared_ptr<SessionFiles> files;
     };
     explicit sandboxSession(Container container)

@@ -1,56 +1,18 @@
-// The sandbox with a container engine that is a shell script. A "container" is a folder, and its programs run on this
-// computer: in the worktree, with the container's environment and the fake tools in their PATH.
+// The sandbox with a container engine that is a shell script, and a real repository.
 #pragma once
 
 #include "generation/frames.h"
 #include "runs/test_runs.h"
 #include "sandbox/sandbox.h"
+#include "testing/fake_container_engine.h"
 #include "testing/fake_tools.h"
 
 #include <thread>
 
 namespace zelvik::sandbox {
 
-// Keeps one folder for each container: $HOME/containers/<name>, with its worktree, environment and socket folder.
-inline constexpr char fakeEngine[] = R"(
-containers=$HOME/containers
-case $1 in
-version) echo 20.10.24;;
-info) echo 20.10.24;;
-image) [ ! -e $HOME/no-image ];;
-pull) echo 'pulling'; rm $HOME/no-image;;
-run)
-    [ "$2" = --rm ] && { echo 'user=agent uid=1000'; exit; }
-    [ ! -e $HOME/broken ] || { echo 'no space left' >&2; exit 125; }
-    while [ $# -gt 0 ]; do
-        case $1 in
-        --name) name=$2; mkdir -p $containers/$name; : > $containers/$name/env;;
-        -e) printf '%s\n' "$2" >> $containers/$name/env;;
-        --mount) case $2 in
-            *target=/workspace) source=${2#*source=}; ln -s "${source%%,*}" $containers/$name/worktree;;
-            *target=/run/zelvik*) source=${2#*source=}; ln -s "${source%%,*}" $containers/$name/sockets;;
-            esac;;
-        esac
-        shift
-    done
-    echo 0123;;
-exec)
-    [ "$2" != -d ] || exit 0
-    shift
-    [ "$1" != -w ] || shift 2
-    container=$containers/$1
-    [ -d $container ] || { echo "no such container: $1" >&2; exit 1; }
-    shift
-    [ "$1" != sh ] || exit 0
-    cd $container/worktree
-    set -- CONTAINER=$container PATH="$PATH" HOME=$container "$@"
-    while IFS= read -r entry; do set -- "$entry" "$@"; done < $container/env
-    exec env -i "$@";;
-kill|rm) for name; do :; done; rm -rf $containers/$name;;
-esac)";
-
 struct SandboxTest : ::testing::Test, testing::GitSandbox {
-    SandboxTest() { engine.add("docker", { .script = fakeEngine }); }
+    SandboxTest() { engine.add("docker", { .script = testing::fakeContainerEngine }); }
     ~SandboxTest() override
     {
         sandbox.engine.sandboxShutdownAll();
