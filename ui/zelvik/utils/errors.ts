@@ -86,6 +86,14 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The branch could not be pushed.',
     'The details say why. Git has to be able to sign in there without asking.',
   ],
+  [
+    /no ready lifecycle runtime/,
+    'None of the assistants that may do this is ready.',
+    'Choose another planner, or look at the page Assistants which ones are ready.',
+  ],
+  [/^lifecycle profile target is incomplete/, 'You are not signed in.', 'Sign in on the Start page.'],
+  [/^the run's worktree is no longer available/, "This build's folder is gone.", 'Start a new build.'],
+  [/^run is already in progress/, 'This build is running already.', ''],
   [/^no pending request/, 'This request is no longer open.', 'It was answered elsewhere, or the tool has gone on.'],
   [/^Bridge authentication is required/, 'You are not signed in.', 'Sign in on the Start page.'],
   [
@@ -125,6 +133,7 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The Zelvik service cannot be reached.',
     'Check the connection and the service address. Documents on this computer stay readable.',
   ],
+  [/lifecycle/, 'The planner could not answer.', 'Try again, or choose another planner.'],
   [
     /went away before it answered/,
     'The bridge stopped while it was working on this.',

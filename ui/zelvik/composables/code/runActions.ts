@@ -6,26 +6,29 @@ import { removeHeldRequest } from './runStreams'
 import { admitSession } from '../chat/sessionRoutes'
 import { requestBridge } from '../useBridge'
 import type { Resolution } from '../../utils/chat/protocol'
-import { needsSession, postureOf, toRunRequest, type RunForm } from '../../utils/code/runForm'
+import { needsSession, postureOf, toRunRequest, type RunChoice, type RunForm } from '../../utils/code/runForm'
 import { keyOf, type CodeRun } from '../../utils/code/runs'
 import { readStored, writeStored } from '../../utils/storage'
 
 const post = <T>(path: string, body: object) => requestBridge<T>(`/code-agent/${path}`, { method: 'POST', body })
 
+/** The session in which a new run asks for permission; undefined if its tool can ask without one. */
+export const admitRunSession = async (choice: RunChoice, providerId?: string) =>
+  choice.place === 'computer' && needsSession(choice.cli)
+    ? await admitSession({
+        ClientRequestID: crypto.randomUUID(),
+        LogicalConversationID: `code:${crypto.randomUUID()}`,
+        Feature: 'code-agent',
+        ProviderInstanceID: providerId!,
+        Model: choice.modelId,
+        PermissionPosture: postureOf(choice),
+        ToolProfile: 'chat:code',
+      })
+    : undefined
+
 /** Returns the bridge's id of the new run, which is in the list by then. */
 export async function startRun(form: RunForm, providerId?: string): Promise<string> {
-  const session =
-    form.place === 'computer' && needsSession(form.cli)
-      ? await admitSession({
-          ClientRequestID: crypto.randomUUID(),
-          LogicalConversationID: `code:${crypto.randomUUID()}`,
-          Feature: 'code-agent',
-          ProviderInstanceID: providerId!,
-          Model: form.modelId,
-          PermissionPosture: postureOf(form),
-          ToolProfile: 'chat:code',
-        })
-      : undefined
+  const session = await admitRunSession(form, providerId)
   const { id } = await post<{ id: string }>('run', toRunRequest(form, session))
   await refreshRuns()
   return id

@@ -3,6 +3,7 @@
 
 import { shallowReactive } from 'vue'
 import { outputOf } from './runOutput'
+import { beginFrames, receiveFrame } from '../build/buildFrames'
 import { fetchBridge } from '../useBridge'
 import { chooseStreams } from '../../utils/code/streams'
 import { keyOf, type CodeRun, type HeldRequest } from '../../utils/code/runs'
@@ -77,12 +78,17 @@ class RunStream {
       const path = `/code-agent/attach?runId=${this.run.id}`
       const response = await fetchBridge(path, { signal: this.connection.signal })
       output.beginStream()
+      beginFrames(this.run)
       replay = setTimeout(() => this.dropResolvedRequests(), REPLAY_MS)
       for await (const frame of readEventStream(response)) {
         this.frames++
         this.lastFrameAt = Date.now()
-        if (frame.event === 'permission_request') this.hold(JSON.parse(frame.data))
-        else output.receive(frame)
+        if (frame.event === 'permission_request') {
+          this.hold(JSON.parse(frame.data))
+          continue
+        }
+        output.receive(frame)
+        receiveFrame(this.run, frame)
       }
     } catch {
       // The next update opens another one.

@@ -86,7 +86,7 @@ async function keepRuns(runs: CodeRun[]) {
   const known = new Map(kept.map((run) => [keyOf(run), run]))
   const news = runs.filter((run) => {
     const before = known.get(keyOf(run))
-    if (before) return isRunning(before) && !isRunning(run)
+    if (before) return before.finishedAt !== run.finishedAt // a build can be resumed
     return isRunning(run) || Date.now() - Date.parse(run.finishedAt!) < OUTPUT_RETENTION_MS
   })
   const newKeys = new Set(news.map(keyOf))

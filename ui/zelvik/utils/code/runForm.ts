@@ -91,11 +91,10 @@ export const sandboxTools = (tools: RunTool[], localModels: Model[]): RunTool[] 
     .filter(({ cli }) => cli !== 'cursor')
     .map((tool) => ({ ...tool, obstacle: undefined, models: tool.cli === 'opencode' ? localModels : tool.models }))
 
+export type ResolvedChoice = RunChoice & { tool: RunTool }
+
 /** Keeps what the tools offer of a choice and uses defaults for the rest. Undefined without tools. */
-export function resolveRunChoice(
-  choice: Partial<RunChoice>,
-  tools: RunTool[],
-): (RunChoice & { tool: RunTool }) | undefined {
+export function resolveRunChoice(choice: Partial<RunChoice>, tools: RunTool[]): ResolvedChoice | undefined {
   const tool = tools.find(({ cli }) => cli === choice.cli) ?? tools.find(({ obstacle }) => !obstacle) ?? tools[0]
   if (!tool) return undefined
   const model = tool.models.find(({ id }) => id === choice.modelId) ?? tool.models[0]
@@ -114,29 +113,33 @@ export function resolveRunChoice(
 export const postureOf = ({ permission }: RunChoice): Posture => (permission === 'read' ? 'auto' : permission)
 
 /** The body of POST /code-agent/run. */
-export const toRunRequest = (form: RunForm, session?: Admission) =>
-  form.place === 'sandbox' ? toSandboxRequest(form) : toHostRequest(form, session)
-
-const toSandboxRequest = (form: RunForm) => ({
+export const toRunRequest = (form: RunForm, session?: Admission) => ({
   Workspace: form.project,
   Task: form.task.trim(),
-  Cli: form.cli,
   BaseBranch: form.baseBranch,
-  Transport: 'local-sandbox',
-  ...(form.cli === 'opencode' ? { EngineProvider: 'local', OpenRouterModel: form.modelId } : { Model: form.modelId }),
+  ...toToolMembers(form, session),
+  ...(form.place === 'computer' && {
+    Mode: form.permission === 'read' ? 'ask' : 'edit',
+    Images: takesImages(form.cli) ? form.images : [],
+  }),
 })
 
-const toHostRequest = (form: RunForm, session?: Admission) => ({
-  Workspace: form.project,
-  Task: form.task.trim(),
-  Cli: form.cli,
-  BaseBranch: form.baseBranch,
-  Mode: form.permission === 'read' ? 'ask' : 'edit',
-  Posture: postureOf(form),
-  Model: form.modelId,
-  ReasoningEffort: form.effort,
+/** What the requests for runs and builds say about the tool. */
+export const toToolMembers = (choice: RunChoice, session?: Admission) =>
+  choice.place === 'sandbox' ? toSandboxMembers(choice) : toHostMembers(choice, session)
+
+const toSandboxMembers = ({ cli, modelId }: RunChoice) => ({
+  Cli: cli,
+  Transport: 'local-sandbox',
+  ...(cli === 'opencode' ? { EngineProvider: 'local', OpenRouterModel: modelId } : { Model: modelId }),
+})
+
+const toHostMembers = (choice: RunChoice, session?: Admission) => ({
+  Cli: choice.cli,
+  Posture: postureOf(choice),
+  Model: choice.modelId,
+  ReasoningEffort: choice.effort,
   EngineProvider: 'subscription', // OpenCode's own account; the other tools ignore it
-  Images: takesImages(form.cli) ? form.images : [],
   RuntimeSessionID: session?.ID,
   RuntimeSegmentID: session?.SegmentID,
 })

@@ -1,5 +1,6 @@
 // The records of the bridge's /code-agent routes, as far as the pages read them, and how a run is shown.
 
+import { verdictOf, type BuildReport } from '../build/report'
 import type { ApprovalPart, QuestionPart } from '../chat/turns'
 import type { UserError } from '../errors'
 
@@ -25,6 +26,11 @@ export interface CodeRun {
   location?: string
   /** The session in whose ledger the run's events are. */
   runtimeSessionId?: string
+  // Of a build only:
+  spec?: string
+  criteria?: { ID: string; Text: string }[]
+  /** Of the last time it ran. */
+  report?: BuildReport
 }
 
 /** A request that a tool waits for, as the bridge sends it. */
@@ -51,6 +57,8 @@ export const toolNameOf = ({ cli }: CodeRun) => toolNames[cli] ?? cli
 
 export const keyOf = ({ id, startedAt }: CodeRun) => `${id}-${Date.parse(startedAt)}`
 export const isRunning = ({ state }: CodeRun) => state === 'running'
+/** A build repeats the tool's work until it has passed the checks. */
+export const isBuild = ({ criteria }: CodeRun) => Boolean(criteria?.length)
 export const isReadOnly = ({ mode }: CodeRun) => mode === 'ask'
 export const titleOfRun = ({ task }: CodeRun) => task.trim().split('\n', 1)[0]!.slice(0, 200)
 
@@ -67,12 +75,12 @@ export function stateOfRun(run: CodeRun, waits: boolean): RunState {
   switch (run.state) {
     case 'running':
       return { tone: 'busy', text: 'Working' }
-    case 'stopped':
-      return { tone: 'off', text: 'Stopped' }
     case 'error':
       return { tone: 'bad', text: 'Failed' }
+    case 'stopped':
+      return run.report?.stopped ? verdictOf(run.report) : { tone: 'off', text: 'Stopped' }
     default:
-      return { tone: 'good', text: 'Done' }
+      return run.report ? verdictOf(run.report) : { tone: 'good', text: 'Done' }
   }
 }
 

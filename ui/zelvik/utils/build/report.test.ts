@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { verdictOf, type BuildReport } from './report'
+
+const passed: BuildReport = {
+  criteria: [{ id: 'c1', text: 'It is blue', status: 'met', reason: '' }],
+  buildPassed: true,
+  testsPassed: true,
+  iterations: 1,
+  stopped: false,
+  gateVerdict: 'pass',
+}
+const unmet = { id: 'c2', text: 'It is round', status: 'unmet', reason: 'judge unavailable: model error' }
+
+test.each<[Partial<BuildReport>, string]>([
+  [{}, 'Passed'],
+  [{ criteria: [...passed.criteria!, unmet] }, '1 of 2 criteria unmet'],
+  [{ criteria: null }, 'Not judged'],
+  [{ testsPassed: false }, 'Tests fail'],
+  [{ gateVerdict: 'must-fix' }, 'Review asks for changes'],
+  [{ gateVerdict: undefined }, 'Not reviewed'],
+  [{ checkOutcomes: [{ skillId: 3, passed: false }] }, 'A check failed'],
+  [{ agentError: 'claude: exit status 1' }, 'Failed'],
+  [{ stopped: true, stopReason: 'time_limit' }, 'Out of time'],
+])('a build with %o: %s', (change, text) => {
+  const verdict = verdictOf({ ...passed, ...change })
+  expect(verdict.text).toBe(text)
+  expect(verdict.tone === 'good').toBe(!Object.keys(change).length)
+})
