@@ -58,6 +58,22 @@ protected:
         ASSERT_EQ(daemon->send("POST", "/sync").status, 200);
     }
 
+    // Whether the condition holds within two minutes. On a busy computer a tool may need that long.
+    static bool waitUntil(std::function<bool()> const& condition)
+    {
+        auto const context = Context::background().withTimeout(120s);
+        while (!condition()) {
+            if (!context.sleep(20ms))
+                return false;
+        }
+        return true;
+    }
+
+    bool isRunning(std::string const& commandLine) const
+    {
+        return std::ranges::count(remainingProcesses(), commandLine) > 0;
+    }
+
     // The command lines of the processes that were started with this test's home folder.
     std::vector<std::string> remainingProcesses() const
     {
@@ -76,5 +92,35 @@ private:
     TemporaryHome const temporary_;
     std::vector<std::string> const environment_;
 };
+
+// The parameter is the only tool that is installed: "claude", "codex" or "opencode".
+class RealTool : public RealTools, public ::testing::WithParamInterface<std::string> {
+protected:
+    RealTool()
+    {
+        for (auto const* const tool : { "claude", "codex", "opencode" }) {
+            if (tool != GetParam())
+                std::filesystem::remove(home / "bin" / tool); // or else the daemon would start it too
+        }
+    }
+
+    // A tool may need more time to start than the daemon gives it in one request.
+    bool waitUntilReady() const
+    {
+        return waitUntil([&] { return describe().Health.State == "ready"; });
+    }
+
+    airuntimeprotocol::ProviderInstance describe() const
+    {
+        auto const listed = send("GET", "/ai-runtime/provider-instance/").value();
+        auto const providers = json::decode<std::vector<airuntimeprotocol::ProviderInstance>>(listed.body).value();
+        auto const found = std::ranges::find(providers, providerId, &airuntimeprotocol::ProviderInstance::ID);
+        return found == providers.end() ? airuntimeprotocol::ProviderInstance() : *found;
+    }
+
+    std::string const providerId = GetParam() + "-desktop";
+};
+
+inline constexpr auto nameOfTool = [](auto const& info) { return info.param; };
 
 } // namespace zelvik::testing
