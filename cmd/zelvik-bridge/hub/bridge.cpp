@@ -39,7 +39,8 @@ Bridge::Bridge(Foundation prepared)
           .web = &webTools,
           .edit = &wiki.editTools })
     , mcp(foundation.stamps.Version, tools, skills.delivery(),
-          { std::bind_front(&artifacts::ArtifactTools::maybeSurfaceGeneratedArtifact, &artifacts.tools) })
+          { std::bind_front(agentchat::maybeSurfaceEditProposal, std::cref(*foundation.config)),
+              std::bind_front(&artifacts::ArtifactTools::maybeSurfaceGeneratedArtifact, &artifacts.tools) })
     , chat(*foundation.config, *foundation.cache, wiki, tools, localModels, generation, tasks, foundation.log)
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
           { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
@@ -62,6 +63,16 @@ Bridge::Bridge(Foundation prepared)
     , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics,
           std::bind_front(&providers::Providers::refreshManagedCatalogues, &providers))
     , terminals(*foundation.config, launcher)
+    , agentChat({ .config = *foundation.config,
+          .sealKey = foundation.keys.sealing ? &*foundation.keys.sealing : nullptr,
+          .launcher = launcher,
+          .sessions = toolSessions,
+          .nonces = builder.nonces,
+          .generation = generation,
+          .grounding = chat.grounding(),
+          .skills = skills.cache(),
+          .log = foundation.log,
+          .diagnostics = diagnostics })
     , openCodeEngine({ .config = *foundation.config,
           .environment = launcher.environment(),
           .localModels = localModels,
@@ -99,6 +110,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
         chat.registerRoutes(routes);
     runs.registerRoutes(routes);
     terminals.registerRoutes(routes);
+    agentChat.registerRoutes(routes);
     codeAgent.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
@@ -126,6 +138,7 @@ void Bridge::Shutdown()
 {
     std::call_once(shutdown_, [this] {
         sessions.stop();
+        agentChat.stop();
         codeAgent.stop();
         providers.stop();
         localModels.Shutdown();

@@ -2,6 +2,7 @@
 // Only hub/ includes this header; a feature gets its dependencies through its constructor.
 #pragma once
 
+#include "agentchat/agentchat.h"
 #include "artifacts/artifacts.h"
 #include "builder/builder.h"
 #include "chat/chat.h"
@@ -107,6 +108,7 @@ public:
     sessions::Sessions sessions;
     terminal::TerminalRoutes terminals;
     agentcli::ToolSessions toolSessions;
+    agentchat::AgentChat agentChat;
     opencode::Engine openCodeEngine;
     codeagent::CodeAgent codeAgent;
 };

@@ -17,6 +17,7 @@ public:
     void start() { tasks_.start("skill sync", std::bind_front(&SkillSync::runSkillSyncLoop, &sync_)); }
 
     SkillDelivery& delivery() { return delivery_; }
+    skillCache const& cache() const { return cache_; }
 
 private:
     Tasks& tasks_;
