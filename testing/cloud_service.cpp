@@ -141,6 +141,7 @@ void CloudService::registerRoutes(http::routeMux& routes, std::string const& bas
         { "/desktop-device/register", nullptr, &Service::acknowledge },
         { "/ai-runtime/offline-grant", nullptr, &Service::issueOfflineGrant },
         { "/ai-runtime/desktop-sync", nullptr, &Service::storeRuntimeSession },
+        { "/ai-agent-profile/resolve", nullptr, &Service::resolveRoleProfile },
     };
     for (auto const& [path, onGet, onPost] : table)
         add(path, std::bind_front(&Service::serve, this, onGet, onPost));

@@ -47,6 +47,7 @@ private:
     JsonResult acknowledge(http::Request const&, std::string const& body); // device registration, skill sync event
     JsonResult issueOfflineGrant(http::Request const&, std::string const& body);
     JsonResult storeRuntimeSession(http::Request const&, std::string const& body);
+    JsonResult resolveRoleProfile(http::Request const&, std::string const& body);
 
     void serve(Action onGet, Action onPost, http::Request&, http::Reply&);
     void streamSkillEvents(http::Request&, http::Reply&);

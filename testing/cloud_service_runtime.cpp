@@ -44,4 +44,22 @@ CloudService::JsonResult CloudService::storeRuntimeSession(http::Request const&,
         { "LastEventSequence", session.lastSequence }, { "LastLocalSequence", session.lastSequence } });
 }
 
+// A profile that leaves the choice of the model to the desktop, and lets any of its providers review.
+CloudService::JsonResult CloudService::resolveRoleProfile(http::Request const&, std::string const& body)
+{
+    auto const target = TRY(json::decode(body));
+    std::string const role(target.textAt("Role"));
+    auto const* const targetId = target.find("TargetID");
+    if (role.empty() || !targetId)
+        return fail("Role and TargetID are required");
+    json::Object profile { { "Role", role }, { "TenantID", workspace_.tenantId },
+        { "TaskOwnerUserID", workspace_.userId }, { "ConversationID", *targetId }, { "PermissionPosture", "ask" },
+        { "WorkspaceAccess", "read-only" } };
+    if (role == "review")
+        profile["EffectiveExecutor"] = json::Object { { "Location", "desktop" } };
+    for (auto const& [key, value] : workspace_.roleProfiles[role])
+        profile[key] = value;
+    return json::encode(profile);
+}
+
 } // namespace zelvik::testing

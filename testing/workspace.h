@@ -101,6 +101,7 @@ struct Workspace {
     std::vector<CloudTool> tools;
     std::vector<CloudTool> builderTools;
     std::vector<CloudMessage> messages;
+    std::map<std::string, json::Object> roleProfiles; // by role: what differs from the usual profile
     std::uint64_t tenantId = 1;
     std::uint64_t userId = 1; // the signed-in user, and the author of new documents
 };

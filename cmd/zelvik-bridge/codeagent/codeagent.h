@@ -36,6 +36,9 @@ public:
     // Stops every run and waits up to three seconds, so that no tool goes on and no opened credential stays on disk.
     void stop();
 
+    // For autonomous builds, which are runs too: stop() ends those that use these tasks.
+    RunStartServices const& runServices() const { return starter_.services(); }
+
     agentcli::CodexModels codexModels;
 
 private:

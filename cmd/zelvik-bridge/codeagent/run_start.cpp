@@ -2,12 +2,9 @@
 
 #include "base/text.h"
 #include "git/workspace.h"
-#include "launch/managed_tool.h"
-#include "launch/open_router.h"
 #include "lib/codebranch/codebranch.h"
 #include "opencode/engine_backend.h"
-
-#include <algorithm>
+#include "runs/sandbox_limit.h"
 
 namespace zelvik::codeagent {
 
@@ -16,17 +13,6 @@ using namespace airuntimeprotocol;
 namespace {
 
 constexpr std::size_t maxImages = 10;
-constexpr char sandboxTransport[] = "local-sandbox";
-
-std::unexpected<Error> refuse(std::string message, int status = 400)
-{
-    return fail(Error(std::move(message), Cause::HttpStatus, status));
-}
-
-Result<> orRefuse(Result<> const& result)
-{
-    return result ? result : refuse(result.error().text());
-}
 
 Result<> checkImages(codeAgentRunRequest const& request)
 {
@@ -34,19 +20,10 @@ Result<> checkImages(codeAgentRunRequest const& request)
         return {};
     if (!text::isOneOf(request.Cli, { "codex", "claude" }))
         return refuse("direct image input is supported for Codex and Claude Code runs only");
-    if (request.Transport == sandboxTransport)
+    if (request.Transport == runs::sandboxTransport)
         return refuse("direct image input is not available in the local sandbox");
     if (request.Images.size() > maxImages)
         return refuse(fmt::format("too many images: maximum {}", maxImages));
-    return {};
-}
-
-Result<> checkEngineModel(codeAgentRunRequest const& request)
-{
-    bool const needsModel
-        = request.Cli == "opencode" && launch::normalizeEngineProvider(request.EngineProvider) != "subscription";
-    if (needsModel && text::isBlank(request.OpenRouterModel))
-        return refuse("select a model for the opencode engine");
     return {};
 }
 
@@ -65,13 +42,12 @@ Result<> RunStarter::checkRequest(codeAgentRunRequest& request) const
         return refuse("task is required");
     if (request.Workspace.empty())
         return refuse("workspace is required");
-    if (!text::isOneOf(request.Cli, { "claude", "codex", "cursor", "opencode" }))
-        return refuse(fmt::format("unsupported cli: {} (expected claude, codex, cursor, or opencode)", request.Cli));
+    TRY(checkCLI(request.Cli));
     if (!text::isOneOf(request.Location, { "", runs::RunLocation::checkout, runs::RunLocation::worktree }))
         return refuse(fmt::format("unsupported location: {} (expected checkout or worktree)", request.Location));
     TRY(checkImages(request));
     TRY(orRefuse(git::validateWorkspace(request.Workspace)));
-    if (!text::isOneOf(request.Transport, { "", sandboxTransport }))
+    if (!text::isOneOf(request.Transport, { "", runs::sandboxTransport }))
         return refuse("unsupported transport: " + transport);
     return {};
 }
@@ -82,40 +58,28 @@ Result<> RunStarter::checkSandbox(codeAgentRunRequest const& request) const
         return refuse("the local sandbox is not available in this version");
     if (!text::isBlank(request.SubscriptionSealedCredential))
         return refuse("personal credentials are unavailable in the local sandbox");
-    TRY(checkEngineModel(request));
-    auto const configured = services_.config.snapshot().sandbox_max_concurrent;
-    std::size_t const limit = configured >= 1 ? std::size_t(configured) : 2;
-    if (activeSandboxRuns() >= limit)
-        return refuse(fmt::format("the sandbox is already running {} task(s); wait for one to finish or raise the "
-                                  "limit in settings",
-                          limit),
-            429);
-    return {};
+    return runs::checkSandboxLimit(services_.config.snapshot(), services_.task.runs.codeAgents());
 }
 
-Result<> RunStarter::checkTool(Context const& context, codeAgentRunRequest const& request) const
+Result<> startRunTask(Tasks& tasks, std::string const& runID, std::shared_ptr<Cancellation> const& stop,
+    std::shared_ptr<generation::activeGen> const& generation, std::function<void()> const& work)
 {
-    if (request.Cli == "opencode") {
-        if (!launch::resolveOpencodeBinary(services_.launcher.environment()))
-            return refuse("opencode is not installed (update the desktop app to get the bundled engine)");
-        return checkEngineModel(request);
-    }
-    if (!services_.launcher.resolveCLILaunch(context, request.Cli).found)
-        return refuse(launch::cliNotFoundMessage(request.Cli));
-    return {};
-}
-
-std::size_t RunStarter::activeSandboxRuns() const
-{
-    return std::size_t(std::ranges::count_if(services_.task.runs.codeAgents().list(),
-        [](auto const& record) { return record.Transport == sandboxTransport && record.running(); }));
+    auto const untilStopped = [=](Context const& untilShutdown) {
+        OnCancel const onShutdown(untilShutdown, [&] { stop->cancel(); });
+        work();
+    };
+    if (tasks.start("code-agent " + runID, untilStopped))
+        return {};
+    generation->finish(fail("the bridge is stopping"));
+    return refuse("the bridge is stopping", 503);
 }
 
 Result<runs::RunRecord> RunStarter::start(Context const& context, codeAgentRunRequest request) const
 {
     TRY(checkRequest(request));
-    bool const sandboxed = request.Transport == sandboxTransport;
-    TRY(sandboxed ? checkSandbox(request) : checkTool(context, request));
+    bool const sandboxed = request.Transport == runs::sandboxTransport;
+    TRY(sandboxed ? checkSandbox(request) : checkTool(context, services_.launcher, request.Cli));
+    TRY(checkEngineModel(request.Cli, request.EngineProvider, request.OpenRouterModel));
 
     auto& registry = services_.task.runs.codeAgents(); // also restores the earlier runs, whose numbers are taken
     auto const number = registry.nextRunNumber();
@@ -123,10 +87,8 @@ Result<runs::RunRecord> RunStarter::start(Context const& context, codeAgentRunRe
         request.Branch = TRY(codebranch::deriveBranchName(request.Task, number));
     if (codebranch::isProtectedBranch(request.Branch))
         return refuse("refusing to operate directly on a protected branch: " + request.Branch);
-    for (auto const& branch : { request.Branch, request.BaseBranch }) {
-        if (git::isUnsafeName(branch))
-            return refuse("a branch name must not begin with \"-\" or \"+\": " + branch);
-    }
+    for (auto const& branch : { request.Branch, request.BaseBranch })
+        TRY(checkBranchName(branch));
 
     runs::RunRecord record {
         .ID = fmt::format("run-{}", number),
@@ -189,15 +151,13 @@ Result<runs::RunRecord> RunStarter::start(Context const& context, codeAgentRunRe
     services_.mirror.appendCodeAgentRuntimeEvent(
         binding, EventKind::messageCompleted, { .Text = record.Task, .Role = "user" });
 
-    auto const work = [this, stop, run, generation, sandboxed](Context const& untilShutdown) {
-        OnCancel const onShutdown(untilShutdown, [&] { stop->cancel(); });
+    auto const started = startRunTask(services_.tasks, record.ID, stop, generation, [=, this] {
         sandboxed ? services_.sandbox(stop->context(), run, generation)
                   : runCodeAgent(stop->context(), services_.task, run, generation);
-    };
-    if (!services_.tasks.start("code-agent " + record.ID, work)) {
+    });
+    if (!started) {
         registry.remove(record.ID);
-        generation->finish(fail("the bridge is stopping"));
-        return refuse("the bridge is stopping", 503);
+        return fail(started.error());
     }
     return record;
 }

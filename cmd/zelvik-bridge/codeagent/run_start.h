@@ -1,6 +1,7 @@
 // Checks a run request and starts the run.
 #pragma once
 
+#include "codeagent/run_checks.h"
 #include "codeagent/run_request.h"
 #include "codeagent/run_task.h"
 #include "device/device.h"
@@ -23,12 +24,19 @@ struct RunStartServices {
     Log& log;
 };
 
+// Carries out a registered run in the background. `work` must return soon after `stop` is cancelled, which also happens
+// at shutdown. If the bridge is stopping already, finishes the generation and fails with the response's status.
+Result<> startRunTask(Tasks&, std::string const& runID, std::shared_ptr<Cancellation> const& stop,
+    std::shared_ptr<generation::activeGen> const&, std::function<void()> const& work);
+
 class RunStarter {
 public:
     explicit RunStarter(RunStartServices services)
         : services_(std::move(services))
     {
     }
+
+    RunStartServices const& services() const { return services_; }
 
     // Returns the run as it was registered; its task goes on in the background. An error has Cause::HttpStatus and the
     // status of the response as its code; nothing of the run is left then.
@@ -37,8 +45,6 @@ public:
 private:
     Result<> checkRequest(codeAgentRunRequest&) const;
     Result<> checkSandbox(codeAgentRunRequest const&) const;
-    Result<> checkTool(Context const&, codeAgentRunRequest const&) const;
-    std::size_t activeSandboxRuns() const;
 
     RunStartServices const services_;
 };

@@ -110,14 +110,9 @@ private:
             folder = TRY(
                 services_.runs.worktrees.setupWorktree(context_, record.Workspace, record.Branch, base, record.ID));
         }
-        run_.change([&](runs::RunRecord& changed) { changed.WorktreeDir = folder; });
-
-        auto const install = runs::prepareWorktreeDependencies(context_, record.Workspace, folder, base);
-        if (install.ran)
-            progress(fmt::format("Preparing branch-matched dependencies with {}", install.command));
-        if (!install.ok)
-            return fail("prepare branch-matched dependencies: {}", text::trim(install.output));
-        return {};
+        return useWorktree(context_, run_, folder, base, [&](std::string const& command) {
+            progress(fmt::format("Preparing branch-matched dependencies with {}", command));
+        });
     }
 
     Result<> runTool(runs::RunRecord const& record)
@@ -238,6 +233,18 @@ private:
 };
 
 } // namespace
+
+Result<> useWorktree(Context const& context, runs::codeAgentRun& run, Path const& folder, std::string const& base,
+    std::function<void(std::string const& command)> const& onInstall)
+{
+    run.change([&](runs::RunRecord& record) { record.WorktreeDir = folder; });
+    auto const install = runs::prepareWorktreeDependencies(context, run.record().Workspace, folder, base);
+    if (install.ran)
+        onInstall(install.command);
+    if (!install.ok)
+        return fail("prepare branch-matched dependencies: {}", text::trim(install.output));
+    return {};
+}
 
 void runCodeAgent(Context const& context, RunTaskServices const& services,
     std::shared_ptr<runs::codeAgentRun> const& run, std::shared_ptr<generation::activeGen> const& generation)

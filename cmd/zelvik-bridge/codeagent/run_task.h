@@ -22,6 +22,11 @@ struct RunTaskServices {
     Clock const& clock;
 };
 
+// Makes a new worktree the run's working folder, and installs the dependencies that its branch needs. Calls `onInstall`
+// with the command if there is something to install.
+Result<> useWorktree(Context const&, runs::codeAgentRun&, Path const& folder, std::string const& base,
+    std::function<void(std::string const& command)> const& onInstall);
+
 // Returns when the run is in its final state and its generation has finished. The context is the run's own: cancelling
 // it stops the run, and its deadline is the run's time limit. Whatever the tool had done by then is committed.
 void runCodeAgent(Context const&, RunTaskServices const&, std::shared_ptr<runs::codeAgentRun> const&,

@@ -28,15 +28,19 @@ struct StageRequest {
     std::string schema; // of the answer, as JSON; empty for free text
 
     // Without this, the skills become part of the instructions. With it, it writes the input: the profile's skills, the
-    // first of the list, must appear in it in full.
+    // first of the list, must appear in it in full, as ClampSkills() writes them.
     std::function<std::string(std::vector<Skill> const&)> inputWithSkills;
     std::vector<Skill> extraSkills; // in addition to the profile's, as far as they fit
 };
 
+enum class StageStep { Profile, Skills, Selection, Completion };
+
 struct StageResult {
-    Result<std::string> answer;
-    // Also of a failed stage. Failure->Code then names the step: "profile_resolution", "skill_resolution", "selection",
-    // "completion", or what the model call itself has reported.
+    Result<std::string> answer;             // the model's text; with a schema, it matches that
+    StageStep step = StageStep::Completion; // that the stage has reached: the one that failed if there is no answer
+
+    // Also of a failed stage. Its Failure is then set. Its Code is "profile_resolution", "skill_resolution",
+    // "selection", "completion", or what the model call itself has reported, such as "time_limit".
     runs::lifecycleStageEvidence evidence;
 };
 

@@ -17,6 +17,12 @@ struct GitFailure {
     std::string message;
 };
 
+Error failureOf(Exit exit, std::string_view message)
+{
+    return Error(fmt::format("exit status {}", exit.status))
+        .withDetail(GitFailure { std::string(text::trim(message)) });
+}
+
 } // namespace
 
 Result<std::string> gitRun(Context const& context, Path const& folder, std::vector<std::string> arguments)
@@ -36,13 +42,23 @@ Result<std::string> gitRunEnv(
         outputLimit));
     if (!output.exit.succeeded()) {
         TRY(context.check());
-        auto const message = output.out + output.err;
-        return fail(Error(fmt::format("exit status {}", output.exit.status))
-                        .withDetail(GitFailure { std::string(text::trim(message)) }));
+        return fail(failureOf(output.exit, output.out + output.err));
     }
     if (output.truncated)
         return fail("git wrote more than {} MiB", outputLimit >> 20);
     return std::move(output.out);
+}
+
+Result<> gitStream(Context const& context, Path const& folder, std::vector<std::string> arguments,
+    std::function<void(std::string_view)> const& onOutput)
+{
+    std::string message;
+    auto const keepMessage = [&](std::string_view piece) { message += text::firstBytes(piece, 4096 - message.size()); };
+    auto const git = TRY(ChildProcess::start({ .program = "git", .arguments = std::move(arguments), .folder = folder },
+        { .onOutputBytes = onOutput, .onErrorBytes = keepMessage }));
+    if (auto const exit = TRY(git->wait(context)); !exit.succeeded())
+        return fail(failureOf(exit, message));
+    return {};
 }
 
 std::string gitMessage(Error const& error)

@@ -4,6 +4,7 @@
 #include "base/context.h"
 #include "platform/files.h"
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,6 +24,10 @@ struct GitOptions {
 Result<std::string> gitRun(Context const&, Path const& folder, std::vector<std::string> arguments);
 Result<std::string> gitRunEnv(
     Context const&, Path const& folder, GitOptions const&, std::vector<std::string> arguments);
+
+// The same for output of any size, which is passed on in pieces as git writes it.
+Result<> gitStream(Context const&, Path const& folder, std::vector<std::string> arguments,
+    std::function<void(std::string_view piece)> const& onOutput);
 
 // Everything that the failed git command wrote, trimmed; or the error's text if git did not run. It can contain
 // addresses with passwords: see sanitizeCodeAgentGitDiagnostic().

@@ -94,6 +94,10 @@ Bridge::Bridge(Foundation prepared)
           .tasks = tasks,
           .log = foundation.log,
           .diagnostics = diagnostics })
+    , completions(*foundation.config, runtime, skills)
+    , interview(*foundation.config, localModels, completions, runtime,
+          foundation.keys.sealing ? &*foundation.keys.sealing : nullptr, foundation.log, diagnostics)
+    , builds({ codeAgent.runServices(), completions, nullptr }, localModels)
 {
 }
 
@@ -112,6 +116,8 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     terminals.registerRoutes(routes);
     agentChat.registerRoutes(routes);
     codeAgent.registerRoutes(routes);
+    interview.registerRoutes(routes);
+    builds.registerRoutes(routes);
     sync.registerRoutes(routes);
     settings.registerRoutes(routes);
     sessions.registerRoutes(routes);
@@ -139,7 +145,7 @@ void Bridge::Shutdown()
     std::call_once(shutdown_, [this] {
         sessions.stop();
         agentChat.stop();
-        codeAgent.stop();
+        codeAgent.stop(); // the builds too
         providers.stop();
         localModels.Shutdown();
         speech.Shutdown();

@@ -5,14 +5,17 @@
 #include "agentchat/agentchat.h"
 #include "artifacts/artifacts.h"
 #include "builder/builder.h"
+#include "builds/builds.h"
 #include "chat/chat.h"
 #include "codeagent/codeagent.h"
+#include "completions/completions.h"
 #include "core/console_log.h"
 #include "core/diagnostic_log.h"
 #include "device/device.h"
 #include "embeddings/embeddings.h"
 #include "generation/generation.h"
 #include "launch/tool_launcher.h"
+#include "lifecycle/interview_route.h"
 #include "llmserver/model_setup.h"
 #include "mcp/server.h"
 #include "opencode/engine.h"
@@ -111,6 +114,9 @@ public:
     agentchat::AgentChat agentChat;
     opencode::Engine openCodeEngine;
     codeagent::CodeAgent codeAgent;
+    completions::Completions completions;
+    lifecycle::InterviewRoute interview;
+    builds::Builds builds;
 };
 
 } // namespace zelvik

@@ -8,6 +8,23 @@ namespace zelvik::llmserver {
 namespace {
 
 constexpr std::size_t errorBodyLimit = 2048;
+constexpr std::size_t completionLimit = 1 << 20;
+
+struct Completion {
+    struct Message {
+        std::string content;
+
+        static constexpr auto fields = json::fields(json::field("content", &Message::content));
+    };
+    struct Choice {
+        Message message;
+
+        static constexpr auto fields = json::fields(json::field("message", &Choice::message));
+    };
+    std::vector<Choice> choices;
+
+    static constexpr auto fields = json::fields(json::field("choices", &Completion::choices));
+};
 
 http::ClientRequest completionRequest(std::string_view baseURL, std::string body, Duration timeout)
 {
@@ -32,6 +49,40 @@ std::string errorMessage(json::Value const& error)
 Result<http::ClientResponse> postLLM(Context const& context, std::string_view baseURL, std::string body)
 {
     return http::send(context, completionRequest(baseURL, std::move(body), completionTimeout));
+}
+
+Result<std::string> completeLocalOpenAIChat(
+    Context const& context, std::string_view baseURL, std::string_view modelID, CompletionPrompt const& prompt)
+{
+    using json::Array, json::Object;
+    Object body { { "model", modelID }, { "stream", false },
+        { "messages",
+            Array { Object { { "role", "system" }, { "content", prompt.system } },
+                Object { { "role", "user" }, { "content", prompt.user } } } } };
+    // llama-server enforces the type "json_object" only together with a schema.
+    if (prompt.json)
+        body["response_format"] = Object { { "type", "json_object" }, { "schema", Object { { "type", "object" } } } };
+
+    auto request = completionRequest(baseURL, json::encode(json::Value(std::move(body))), completionTimeout);
+    request.bodyLimit = completionLimit;
+    request.truncateAtLimit = true;
+    bool hasStatus = false;
+    request.onHeaders = [&](http::ClientResponse const&) { hasStatus = true; };
+    auto const response = http::send(context, request);
+    if (!response)
+        return fail(hasStatus ? response.error().within("read local model completion") : response.error());
+    if (response->status != 200)
+        return fail("local model HTTP {}: {}", response->status, readErrBody(*response));
+    if (response->truncated)
+        return fail("local model completion exceeded the response limit");
+
+    auto const completion = json::decode<Completion>(response->body);
+    if (!completion || completion->choices.empty())
+        return fail("malformed completion from local model");
+    auto const answer = text::trim(completion->choices.front().message.content);
+    if (answer.empty())
+        return fail("local model returned an empty completion");
+    return std::string(answer);
 }
 
 std::string readErrBody(http::ClientResponse const& response)

@@ -12,6 +12,16 @@ constexpr Duration completionTimeout = std::chrono::seconds(300);
 // Posts the JSON body to the server's /v1/chat/completions and returns the whole response, whatever its status.
 Result<http::ClientResponse> postLLM(Context const&, std::string_view baseURL, std::string body);
 
+struct CompletionPrompt {
+    std::string system;
+    std::string user;
+    bool json = false; // the answer must be a JSON object
+};
+
+// One answer, not streamed, from any OpenAI-compatible server. It is trimmed and never empty.
+Result<std::string> completeLocalOpenAIChat(
+    Context const&, std::string_view baseURL, std::string_view modelID, CompletionPrompt const&);
+
 // The first 2048 bytes of the body, trimmed.
 std::string readErrBody(http::ClientResponse const&);
 

@@ -88,6 +88,17 @@ Result<std::string> LocalModels::pickLocalModel() const
     return model->ID;
 }
 
+bool LocalModels::localModelAvailable() const
+{
+    auto const config = config_.snapshot();
+    if (!text::isBlank(config.preferred_local_model))
+        return true;
+    auto const installed = ListInstalled();
+    if (!installed)
+        log_("[code-agent] list installed models failed, treating as no local model: {}", installed.error().text());
+    return installed && std::ranges::find(*installed, ModelKind::Llm, &Installed::Kind) != installed->end();
+}
+
 Engine LocalModels::resolvedEngine(Context const& context) const
 {
     return llmserver::resolvedEngine(context, config_.snapshot().local_model_engine, log_);
@@ -99,6 +110,16 @@ Result<Endpoint> LocalModels::ensureRunning(Context const& context, Installed co
     if (!servers)
         return fail(errShuttingDown);
     return servers->ensureRunning(context, model, resolvedEngine(context), mode);
+}
+
+Result<std::string> LocalModels::localCompleteModel(
+    Context const& context, std::string_view modelID, CompletionPrompt const& prompt)
+{
+    auto const model = TRY(findInstalledModel(modelID));
+    if (config_.snapshot().local_models_disabled)
+        return fail("local models are disabled on this device");
+    auto const endpoint = TRY(within("start local model", ensureRunning(context, model, serverMode::Chat)));
+    return completeLocalOpenAIChat(context, endpoint.BaseURL, model.ID, prompt);
 }
 
 void LocalModels::prewarm()

@@ -6,6 +6,7 @@
 
 #include "base/lazy.h"
 #include "core/config_file.h"
+#include "llmserver/chat_client.h"
 #include "llmserver/manager.h"
 #include "llmserver/tool_support.h"
 
@@ -33,6 +34,9 @@ public:
     // The id of the model that the settings prefer, even if it is not installed, else of the first chat model.
     Result<std::string> pickLocalModel() const;
 
+    // Whether pickLocalModel() names a model. Failures are logged and count as no model.
+    bool localModelAvailable() const;
+
     // ---- Servers
 
     // Probes the hardware when the setting is "auto", so call it once per request.
@@ -45,6 +49,9 @@ public:
 
     // Manager::ensureRunning() with the resolved engine. Fails with errShuttingDown after Shutdown().
     Result<Endpoint> ensureRunning(Context const&, Installed const&, serverMode);
+
+    // One answer of an installed chat model, whose server is started if necessary.
+    Result<std::string> localCompleteModel(Context const&, std::string_view modelID, CompletionPrompt const&);
 
     // Starts the preferred model's server in the background, unless local models are disabled.
     void prewarm();

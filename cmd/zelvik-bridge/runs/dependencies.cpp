@@ -22,6 +22,15 @@ Result<bool> findsChangedManifest(Context const& context, Path const& folder, st
     return !TRY(git::gitRun(context, folder, std::move(command))).empty();
 }
 
+DependencyInstall install(Context const& context, Path const& worktree)
+{
+    auto command = installCommandFor(worktree);
+    if (command.empty())
+        return {};
+    auto result = runShellCommand(context, worktree, command);
+    return { std::move(command), std::move(result.output), true, result.ok };
+}
+
 } // namespace
 
 bool dependencyManifestsDifferFromBase(Context const& context, Path const& source, std::string const& baseBranch)
@@ -55,11 +64,16 @@ DependencyInstall prepareWorktreeDependencies(
     if (!dependencyManifestsDifferFromBase(context, source, baseBranch))
         return {};
     unlinkDepDirs(context, source, worktree);
-    auto command = installCommandFor(worktree);
-    if (command.empty())
+    return install(context, worktree);
+}
+
+DependencyInstall installChangedDependencies(
+    Context const& context, Path const& source, Path const& worktree, std::string const& baseBranch)
+{
+    if (!manifestChangedOnBranch(context, worktree, baseBranch) || installCommandFor(worktree).empty())
         return {};
-    auto result = runShellCommand(context, worktree, command);
-    return { std::move(command), std::move(result.output), true, result.ok };
+    unlinkDepDirs(context, source, worktree);
+    return install(context, worktree);
 }
 
 } // namespace zelvik::runs

@@ -20,6 +20,10 @@ struct DependencyInstall {
 DependencyInstall prepareWorktreeDependencies(
     Context const&, Path const& source, Path const& worktree, std::string const& baseBranch);
 
+// The same for a branch that has changed such a file itself, if the project has an install command.
+DependencyInstall installChangedDependencies(
+    Context const&, Path const& source, Path const& worktree, std::string const& baseBranch);
+
 // Whether a file such as package.json has changed: in the checkout compared to the base (true if git fails), or on the
 // worktree's branch since it left the base (false if git fails).
 bool dependencyManifestsDifferFromBase(Context const&, Path const& source, std::string const& baseBranch);

@@ -16,8 +16,9 @@ public:
 
     void start() { tasks_.start("skill sync", std::bind_front(&SkillSync::runSkillSyncLoop, &sync_)); }
 
-    SkillDelivery& delivery() { return delivery_; }
     skillCache const& cache() const { return cache_; }
+    SkillSync& sync() { return sync_; }
+    SkillDelivery& delivery() { return delivery_; }
 
 private:
     Tasks& tasks_;

@@ -1,0 +1,70 @@
+#include "builds/agent_task.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace zelvik::builds {
+namespace {
+
+constexpr std::string_view opening
+    = "You are implementing this spec on the current branch. Make the code changes needed to satisfy every acceptance "
+      "criterion and make the build and tests pass.\n"
+      "\n"
+      "HOW TO WORK EFFICIENTLY:\n"
+      "- Make the edits that are needed directly. Don't read a file again that you have just written, and don't run "
+      "`git status` or `git diff` repeatedly to confirm your own edits.\n"
+      "- Run the test command at most once, as a sanity check, and then stop: a separate gate runs the full build and "
+      "all tests after your turn.\n"
+      "- Don't commit. The harness commits your work and opens the pull request.\n"
+      "- End your turn as soon as the edits are in place, instead of exploring further.\n";
+
+constexpr std::size_t outputLines = 40;
+constexpr std::size_t evidenceLines = 80;
+
+} // namespace
+
+std::string buildAgentTask(std::string_view spec, std::vector<runs::acceptanceCriterion> const& criteria,
+    std::vector<runs::criterionResult> const& previous, std::int64_t iteration, std::string_view lastTestOut)
+{
+    auto task = fmt::format("{}\nSPEC:\n{}\n\nACCEPTANCE CRITERIA:\n", opening, text::trim(spec));
+    for (auto const& criterion : criteria)
+        task += fmt::format("- {}\n", criterion.Text);
+    if (iteration <= 1)
+        return task;
+
+    task += fmt::format("\nThis is iteration {}. Previous attempt did not fully pass.\n", iteration);
+    auto const isUnmet = [](runs::criterionResult const& result) { return result.Status != "met"; };
+    if (std::ranges::any_of(previous, isUnmet))
+        task += "Still unmet:\n";
+    for (auto const& result : previous) {
+        if (isUnmet(result))
+            task += fmt::format("- {} ({})\n", result.Text, result.Reason);
+    }
+    if (auto const output = text::tailLines(lastTestOut, outputLines); !output.empty())
+        task += fmt::format("\nLatest test output:\n{}\n", output);
+    return task;
+}
+
+std::string remediationTask(std::vector<runs::reviewFinding> const& findings)
+{
+    std::vector<std::string> lines;
+    for (auto const& finding : findings)
+        lines.push_back(fmt::format("- {}: {}", finding.Severity, finding.Message));
+    if (lines.empty())
+        lines.emplace_back("- The independent reviewer returned must-fix without structured findings. Re-check the "
+                           "full diff against repository rules.");
+    return fmt::format("\nINDEPENDENT REVIEW FINDINGS TO REMEDIATE:\n{}\nAddress every finding, then stop so the "
+                       "harness can rebuild, retest, and review again.\n",
+        text::join(lines, "\n"));
+}
+
+std::string verificationEvidence(std::string_view kind, std::string_view command, bool passed, std::string_view output)
+{
+    if (text::isBlank(command))
+        return {};
+    return fmt::format("{0} COMMAND: {1}\n{0} STATUS: {2}\n{0} OUTPUT:\n{3}", kind, command,
+        passed ? "PASSED" : "FAILED", text::tailLines(output, evidenceLines));
+}
+
+} // namespace zelvik::builds

@@ -1,0 +1,21 @@
+// What the coding tool is told in one iteration of a build.
+#pragma once
+
+#include "runs/build_report.h"
+#include "runs/build_request.h"
+
+namespace zelvik::builds {
+
+// The task of an iteration, counted from 1. The previous iteration's results and verification text are in it from the
+// second one on.
+std::string buildAgentTask(std::string_view spec, std::vector<runs::acceptanceCriterion> const&,
+    std::vector<runs::criterionResult> const& previous, std::int64_t iteration, std::string_view lastTestOut);
+
+// What a review has found, to be added to the next iteration's task.
+std::string remediationTask(std::vector<runs::reviewFinding> const&);
+
+// How the build or the test command went, for the judge and for the next iteration's task. The kind is "BUILD" or
+// "TEST". Empty without a command.
+std::string verificationEvidence(std::string_view kind, std::string_view command, bool passed, std::string_view output);
+
+} // namespace zelvik::builds

@@ -1,0 +1,50 @@
+// The loop of an autonomous build: the coding tool works, the build and test commands and the judge decide whether the
+// acceptance criteria are met, and a reviewer may send the tool back to work.
+#pragma once
+
+#include "lifecycle/review.h"
+#include "runs/build_report.h"
+#include "runs/build_request.h"
+#include "runs/dependencies.h"
+#include "runs/shell_command.h"
+
+#include <functional>
+
+namespace zelvik::builds {
+
+using EmitText = std::function<void(std::string_view)>;
+using EmitFrame = std::function<void(json::Object)>;
+
+// The steps of one build. The loop has no other effects, and calls them one at a time.
+struct autoBuildDeps {
+    // One turn of the coding tool, whose output goes to the function.
+    std::function<Result<>(Context const&, std::string const& task, EmitText const&)> runAgent;
+
+    // Runs the build or the test command.
+    std::function<runs::ShellResult(Context const&, Path const& folder, std::string const& command)> runCmd;
+
+    // Commits what has changed, and returns all changes since the base branch.
+    std::function<Result<std::string>(Context const&)> snapshot;
+
+    // Installs the project's dependencies if the branch needs others than its base.
+    std::function<runs::DependencyInstall(Context const&)> prepare;
+
+    // One result for each criterion. `verification` says how the build and test commands went.
+    std::function<std::vector<runs::criterionResult>(Context const&, std::string const& spec,
+        std::vector<runs::acceptanceCriterion> const&, std::string const& diff, std::string const& verification)>
+        judge;
+
+    // The next three may be missing.
+    std::function<lifecycle::reviewResult(Context const&, std::string const& diff)> review;
+    std::function<std::vector<runs::checkSkillOutcome>(
+        Context const&, std::string const& diff, std::string const& verification)>
+        checks;
+    std::function<std::vector<runs::lifecycleStageEvidence>()> lifecycleEvidence;
+};
+
+// Returns when every criterion is met, after `maxIter` iterations, when the coding tool fails, or when the context
+// ends. Whatever happens, the last frame is the report.
+runs::buildReport autonomousLoop(Context const&, runs::codeAgentBuildRequest const&, autoBuildDeps const&,
+    std::int64_t maxIter, EmitFrame const&, EmitText const&);
+
+} // namespace zelvik::builds

@@ -1,0 +1,274 @@
+#include "builds/autonomous_loop.h"
+
+#include "base/text.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik::builds {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+Result<> const agentFailure = fail("codex: 401");
+Result<std::string> const noDiff = fail("disk full");
+lifecycle::reviewResult const mustFix { .Verdict = "must-fix", .Findings = { { "major", "Say please" } } };
+
+// A build whose steps succeed, unless a test says otherwise. Each call and each frame is one entry of `log`.
+struct ScriptedBuild {
+    ScriptedBuild()
+    {
+        deps.runAgent = [this](Context const&, std::string const& task, EmitText const&) {
+            tasks.push_back(task);
+            log.emplace_back("agent");
+            return next(agent, Result<>());
+        };
+        deps.runCmd = [this](Context const&, Path const& folder, std::string const& command) {
+            EXPECT_EQ(folder, "/work tree");
+            log.push_back(command);
+            return runs::ShellResult { command + " says hello\n", next(command == "make" ? builds : tests, true) };
+        };
+        deps.snapshot = [this](Context const&) {
+            log.emplace_back("snapshot");
+            return next(snapshots, Result<std::string>("the diff"));
+        };
+        deps.judge = [this](auto&&, auto&&, auto const& criteria, auto const& diff, auto const& verification) {
+            EXPECT_EQ(diff, "the diff");
+            judged = verification;
+            std::vector<runs::criterionResult> results;
+            for (auto const& criterion : criteria)
+                results.push_back({ criterion.ID, criterion.Text, next(statuses, std::string("met")), "because" });
+            return results;
+        };
+        deps.review = [this](auto&&...) {
+            log.emplace_back("review");
+            return next(reviews, lifecycle::reviewResult { .Verdict = "pass", .Reviewer = "codex" });
+        };
+        deps.checks = [this](auto&&...) {
+            log.emplace_back("checks");
+            return std::vector<runs::checkSkillOutcome> { { 7, false, "no" } };
+        };
+    }
+
+    // The first of the scripted results, if any is left.
+    template <class T>
+    static T next(std::vector<T>& scripted, T otherwise)
+    {
+        if (scripted.empty())
+            return otherwise;
+        T const result = scripted.front();
+        scripted.erase(scripted.begin());
+        return result;
+    }
+
+    runs::buildReport run()
+    {
+        auto const onFrame = [this](json::Object frame) {
+            log.push_back("<" + std::string(json::Value(frame).textAt("type")) + ">");
+            frames.push_back(json::encode(json::Value(std::move(frame))));
+        };
+        return autonomousLoop(
+            context, request, deps, maxIter, onFrame, [this](std::string_view text) { said += text; });
+    }
+
+    Cancellation stop { Context::background() };
+    Context context = stop.context();
+    std::int64_t maxIter = 3;
+    runs::codeAgentBuildRequest request { .Workspace = "/work tree",
+        .Spec = " Add a greeting. ",
+        .Criteria = { { "c1", "It greets" }, { "c3", "It is polite" } },
+        .TestCmd = "make test",
+        .BuildCmd = "make",
+        .Caps = { .MaxReviewRemediations = 1 } };
+    autoBuildDeps deps;
+
+    std::vector<Result<>> agent;
+    std::vector<Result<std::string>> snapshots;
+    std::vector<bool> builds;
+    std::vector<bool> tests;
+    std::vector<std::string> statuses; // criterion by criterion
+    std::vector<lifecycle::reviewResult> reviews;
+
+    std::vector<std::string> log;
+    std::vector<std::string> tasks;
+    std::vector<std::string> frames;
+    std::string judged;
+    std::string said;
+};
+
+// Such as "iterations=1 gate=pass", with whatever else says how the build has ended.
+std::string outline(runs::buildReport const& report)
+{
+    auto line = fmt::format("iterations={}", report.Iterations);
+    auto const add = [&](char const* name, std::string const& value) {
+        if (!value.empty())
+            line += fmt::format(" {}={}", name, value);
+    };
+    add("gate", report.GateVerdict);
+    add("remediations", report.ReviewRemediations ? std::to_string(report.ReviewRemediations) : "");
+    add("checks", report.CheckOutcomes.empty() ? "" : "run");
+    add("stopped", report.Stopped ? report.StopReason : "");
+    add("error", report.AgentError);
+    return line;
+}
+
+TEST(AutonomousLoop, AnIterationTakesItsStepsInOrder)
+{
+    ScriptedBuild build;
+    EXPECT_EQ(outline(build.run()), "iterations=1 gate=pass checks=run");
+    EXPECT_THAT(build.log,
+        ElementsAre("<iteration>", "agent", "snapshot", "make", "<test>", "make test", "<test>", "snapshot",
+            "<criterion>", "<criterion>", "review", "<gate>", "checks", "<check>", "<report>"));
+    EXPECT_EQ(build.judged,
+        "BUILD COMMAND: make\nBUILD STATUS: PASSED\nBUILD OUTPUT:\nmake says hello\n\n"
+        "TEST COMMAND: make test\nTEST STATUS: PASSED\nTEST OUTPUT:\nmake test says hello");
+    EXPECT_THAT(build.tasks.at(0),
+        AllOf(HasSubstr("\n\nSPEC:\nAdd a greeting.\n\nACCEPTANCE CRITERIA:\n- It greets\n- It is polite\n"),
+            Not(HasSubstr("This is iteration"))));
+}
+
+TEST(AutonomousLoop, EndsAsItsStepsDecide)
+{
+    struct {
+        char const* name;
+        void (*script)(ScriptedBuild&);
+        char const* end;
+    } const cases[] = {
+        { "a criterion stays unmet", [](auto& b) { b.statuses.assign(6, "unmet"); }, "iterations=3" },
+        { "a status other than met",
+            [](auto& b) {
+                b.statuses = { "met", "Met" }, b.maxIter = 1;
+            },
+            "iterations=1" },
+        { "the build fails", [](auto& b) { b.builds = { false }, b.maxIter = 1; }, "iterations=1" },
+        { "the tests fail once", [](auto& b) { b.tests = { false }; }, "iterations=2 gate=pass checks=run" },
+        { "there are no criteria", [](auto& b) { b.request.Criteria.clear(); }, "iterations=3" },
+        { "no iteration is allowed, and the build was stopped",
+            [](auto& b) {
+                b.maxIter = 0;
+                b.stop.cancel();
+            },
+            "iterations=0" },
+        { "the tool fails", [](auto& b) { b.agent = { agentFailure }; }, "iterations=1 error=codex: 401" },
+        { "its work can't be committed", [](auto& b) { b.snapshots = { noDiff }; },
+            "iterations=1 error=snapshot build changes: disk full" },
+        { "what the tests leave can't be committed",
+            [](auto& b) {
+                b.snapshots = { "diff", noDiff };
+            },
+            "iterations=1 error=snapshot tested changes: disk full" },
+        { "the review asks for one change", [](auto& b) { b.reviews = { mustFix }; },
+            "iterations=2 gate=pass remediations=1 checks=run" },
+        { "the review is never satisfied", [](auto& b) { b.reviews.assign(9, mustFix); },
+            "iterations=2 gate=must-fix remediations=1 checks=run" },
+        { "no iteration is left for the remediation", [](auto& b) { b.reviews = { mustFix }, b.maxIter = 1; },
+            "iterations=1 gate=must-fix checks=run" },
+        { "fewer than no remediations",
+            [](auto& b) {
+                b.request.Caps.MaxReviewRemediations = -3;
+                b.reviews = { mustFix };
+            },
+            "iterations=1 gate=must-fix checks=run" },
+        { "more than ten remediations",
+            [](auto& b) {
+                b.request.Caps.MaxReviewRemediations = 25;
+                b.reviews.assign(99, mustFix);
+                b.maxIter = 50;
+            },
+            "iterations=11 gate=must-fix remediations=10 checks=run" },
+        { "stopped before it begins", [](auto& b) { b.stop.cancel(); }, "iterations=0 stopped=cancelled" },
+        { "no time at all", [](auto& b) { b.context = b.context.withTimeout({}); }, "iterations=0 stopped=time_limit" },
+        { "stopped while the tool works",
+            [](auto& b) {
+                b.deps.runAgent = [&b](auto&&...) {
+                    b.stop.cancel();
+                    return agentFailure;
+                };
+            },
+            "iterations=1 stopped=cancelled" },
+        { "stopped before the review",
+            [](auto& b) {
+                b.deps.judge = [&b](auto&&...) {
+                    b.stop.cancel();
+                    return std::vector<runs::criterionResult> { { .ID = "c1", .Status = "met" },
+                        { .ID = "c3", .Status = "met" } };
+                };
+            },
+            "iterations=1 stopped=cancelled" },
+        { "stopped during the review",
+            [](auto& b) {
+                b.deps.review = [&b](auto&&...) {
+                    b.stop.cancel();
+                    return mustFix;
+                };
+            },
+            "iterations=1 gate=must-fix stopped=cancelled" },
+    };
+    for (auto const& [name, script, end] : cases) {
+        ScriptedBuild build;
+        script(build);
+        EXPECT_EQ(outline(build.run()), end) << name;
+        EXPECT_EQ(build.log.back(), "<report>") << name;
+    }
+}
+
+TEST(AutonomousLoop, TheNextTaskSaysWhatIsMissing)
+{
+    ScriptedBuild build;
+    build.tests = { false };
+    build.statuses = { "met", "unmet" };
+    build.reviews = { mustFix, { .Verdict = "must-fix" } };
+    build.request.Caps.MaxReviewRemediations = 5;
+    build.maxIter = 4;
+    build.run();
+    ASSERT_EQ(build.tasks.size(), 4u);
+    EXPECT_THAT(build.tasks[1],
+        AllOf(HasSubstr("\nThis is iteration 2. Previous attempt did not fully pass.\n"
+                        "Still unmet:\n- It is polite (because)\n\nLatest test output:\nBUILD COMMAND: make\n"),
+            EndsWith("TEST STATUS: FAILED\nTEST OUTPUT:\nmake test says hello\n")));
+    EXPECT_THAT(build.tasks[2],
+        AllOf(Not(HasSubstr("Still unmet")), HasSubstr("TEST STATUS: PASSED"),
+            EndsWith("\nINDEPENDENT REVIEW FINDINGS TO REMEDIATE:\n- major: Say please\nAddress every finding, then "
+                     "stop so the harness can rebuild, retest, and review again.\n")));
+    EXPECT_THAT(build.tasks[3], HasSubstr("REMEDIATE:\n- The independent reviewer returned must-fix without"));
+}
+
+TEST(AutonomousLoop, WithoutCommandsNothingIsVerified)
+{
+    ScriptedBuild build;
+    build.request.BuildCmd = build.request.TestCmd = " ";
+    build.deps.review = nullptr;
+    build.deps.checks = nullptr;
+    auto const report = build.run();
+    EXPECT_TRUE(report.BuildPassed && report.TestsPassed);
+    EXPECT_EQ(build.judged, "");
+    EXPECT_THAT(build.log, Not(Contains("<test>")));
+    EXPECT_EQ(build.frames.back(),
+        R"({"buildPassed":true,"buildResult":null,"checkOutcomes":null,"criteria":[)"
+        R"({"id":"c1","text":"It greets","status":"met","reason":"because"},)"
+        R"({"id":"c3","text":"It is polite","status":"met","reason":"because"}],"gateDegraded":false,)"
+        R"("gateFindings":null,"gateReviewer":"","gateVerdict":"","iterations":1,"lifecycleEvidence":null,)"
+        R"("reviewRemediations":0,"stopReason":"","stopped":false,"testResult":null,"testsPassed":true,)"
+        R"("type":"report"})");
+}
+
+TEST(AutonomousLoop, ShowsTheEndOfLongOutput)
+{
+    ScriptedBuild build;
+    std::string lines;
+    for (int number = 1; number <= 100; ++number)
+        lines += fmt::format("line {}\n", number);
+    build.deps.prepare = [](auto&&) { return runs::DependencyInstall { "npm install", "added\n", true, false }; };
+    build.deps.runCmd = [&](auto&&...) { return runs::ShellResult { lines, true }; };
+    auto const report = build.run();
+    EXPECT_EQ(build.frames.at(1), R"({"cmd":"npm install","ok":false,"output":"added","type":"test"})");
+    EXPECT_THAT(report.BuildResult->Output, AllOf(::testing::StartsWith("line 61\n"), EndsWith("\nline 100")));
+    EXPECT_THAT(build.judged, AllOf(HasSubstr("OUTPUT:\nline 21\n"), Not(HasSubstr("line 20\n"))));
+}
+
+} // namespace
+} // namespace zelvik::builds

@@ -1,0 +1,124 @@
+#include "base/text.h"
+#include "builds/build_execution.h"
+#include "builds/build_start.h"
+#include "lifecycle/planner.h"
+#include "runs/shell_command.h"
+#include "runs/workspace_inspection.h"
+
+namespace zelvik::builds {
+
+using codeagent::refuse;
+
+namespace {
+
+constexpr std::size_t maxContinuationContext = 128 << 10;
+
+Result<> checkContinuation(
+    Context const& context, runs::codeAgentResumeRequest const& request, runs::RunRecord const& record)
+{
+    if (request.AutomationReview && record.State != runs::RunState::done)
+        return refuse("The previous build must finish before review starts", 409);
+    if (request.ContinuationAttemptID) {
+        auto const inspection = runs::inspectAutomationWorkspace(context, record);
+        auto const& expected = request.ExpectedWorkspaceFingerprint;
+        if (!inspection || expected.empty() || inspection->fingerprint != expected)
+            return refuse("The retained workspace changed since inspection. Review its current state before "
+                          "continuing.",
+                409);
+    }
+    if (record.Mode != "autonomous")
+        return refuse("only autonomous builds can be resumed");
+    if (record.WorktreeDir.empty() || !runs::dirExists(record.WorktreeDir))
+        return refuse("the run's worktree is no longer available; start a new build");
+    if (request.ContinuationContext.size() > maxContinuationContext)
+        return refuse("continuation context is too large");
+    bool const hasLimits
+        = request.Runtime && request.Runtime->Caps.MaxIterations > 0 && request.Runtime->Caps.MaxWallClockSecs > 0;
+    if (request.ContinuationAttemptID && !hasLimits)
+        return refuse("approved continuation runtime limits are required");
+    return {};
+}
+
+// A restart forgets the sealed credentials, but not that they were needed.
+Result<> checkSealedCredentials(runs::RunRecord const& record, runs::RunParameters const& parameters)
+{
+    bool const isMissing = (record.SubscriptionNeeded && parameters.subscriptionSealed.empty())
+        || (record.BackendCredentialNeeded && parameters.backend.Sealed.empty())
+        || (record.PlannerBackendCredentialNeeded && parameters.plannerBackend.Sealed.empty());
+    if (isMissing)
+        return refuse("the personal subscription authorization is no longer available; start a new build");
+    return {};
+}
+
+} // namespace
+
+Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgentResumeRequest request) const
+{
+    auto const run = runs_.task.runs.codeAgents().get(text::trim(request.RunID));
+    if (!run)
+        return refuse("run not found", 404);
+    auto record = run->record();
+    if (request.ContinuationAttemptID && request.ContinuationAttemptID == record.ContinuationAttemptID)
+        return json::Object { { "id", record.ID }, { "state", record.State } };
+    auto const claim = run->tryLockResume(context); // held until the task has started
+    if (!claim)
+        return refuse("the request was cancelled", 503);
+    if (!*claim)
+        return refuse("run is already in progress", 409);
+
+    record = run->record();
+    auto parameters = run->parameters();
+    auto const before = record;
+    TRY(checkContinuation(context, request, record));
+    TRY(codeagent::checkTool(context, runs_.launcher, record.Cli));
+    TRY(checkSealedCredentials(record, parameters));
+    // The provider isn't saved. One that needs no key is local, or a subscription, whose models are "provider/model".
+    if (record.Cli == "opencode" && parameters.engineProvider.empty())
+        parameters.engineProvider = record.Model.contains('/') ? "subscription" : "local";
+    if (parameters.backend.Model.empty())
+        parameters.backend.Model = record.Model;
+    auto credentials = openCredentials(record, parameters);
+    if (!credentials)
+        return refuse(credentials.error().text());
+
+    if (!text::isBlank(request.ContinuationContext))
+        record.Spec += "\n\n" + request.ContinuationContext;
+    record.ContinuationAttemptID = request.ContinuationAttemptID;
+    record.State = runs::RunState::running;
+    record.Error.clear();
+    record.FinishedAt = {};
+    auto const runtime = request.Runtime.value_or(
+        runs::codeAgentBuildRequest { .Caps = { .MaxIterations = 10, .MaxWallClockSecs = 1800 } });
+    setCallbacks(parameters, runtime);
+    runs::codeAgentBuildRequest const build {
+        .Planner = lifecycle::effectivePlanner(runs_.config, localModels_, record.Planner),
+        .PlannerModel = record.PlannerModel,
+        .PlannerReasoningEffort = record.PlannerReasoningEffort,
+        .Spec = record.Spec,
+        .Criteria = record.Criteria,
+        .TestCmd = record.TestCmd,
+        .BuildCmd = record.BuildCmd,
+        .Caps = runtime.Caps,
+        .ReviewSkillIDs = runtime.ReviewSkillIDs,
+        .GateSkillSnapshots = runtime.GateSkillSnapshots,
+        .CheckSkillIDs = runtime.CheckSkillIDs,
+        .Resume = true,
+    };
+
+    auto const stop = std::make_shared<Cancellation>(Context::background());
+    run->credentials.installCredentialState(
+        std::move(credentials->subscription), std::move(credentials->agent), std::move(credentials->planner));
+    run->change([&](runs::RunRecord& changed) { changed = record; });
+    run->changeParameters([&](runs::RunParameters& changed) { changed = parameters; });
+    run->setCancel([stop] { stop->cancel(); });
+    (void)runs_.task.runs.store.persistRunManifest(*run);
+    if (auto const started = startTask(run, build, stop); !started) {
+        run->change([&](runs::RunRecord& changed) { changed = before; });
+        (void)runs_.task.runs.store.persistRunManifest(*run);
+        return fail(started.error());
+    }
+    return json::Object { { "id", record.ID }, { "branch", record.Branch }, { "state", record.State },
+        { "conversationId", record.ConversationID } };
+}
+
+} // namespace zelvik::builds

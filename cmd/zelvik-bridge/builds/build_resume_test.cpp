@@ -1,0 +1,130 @@
+#include "builds/test_builds.h"
+
+namespace zelvik::builds {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+struct Resume : TestBuilds {
+    json::Object caps(int iterations, int seconds)
+    {
+        return { { "Caps", json::Object { { "MaxIterations", iterations }, { "MaxWallClockSecs", seconds } } } };
+    }
+    std::string resume(json::Object more)
+    {
+        more.insert({ "RunID", id });
+        return post("/code-agent/resume", more);
+    }
+
+    std::string id = "run-1";
+};
+
+TEST_F(Resume, ContinuesWithANoteInTheSameWorktree)
+{
+    tools.add("codex", { .script = "echo bye > greeting" });
+    auto const first = finished(startBuild({ { "Caps", caps(1, 600)["Caps"] } }));
+    EXPECT_FALSE(first.Report->TestsPassed);
+
+    tools.add("codex", { .script = R"(read -r text < greeting; echo "hello after $text" > greeting; echo "$*")" });
+    EXPECT_THAT(resume({ { "ContinuationContext", "Say hello." } }),
+        StartsWith(
+            fmt::format(R"(200 {{"branch":"{}","conversationId":0,"id":"run-1","state":"running")", first.Branch)));
+    auto const second = finished(id);
+    EXPECT_EQ(second.State, "done") << second.Error;
+    EXPECT_EQ(second.Report->GateVerdict, "pass");
+    EXPECT_EQ(git(source, { "show", second.Branch + ":greeting" }), "hello after bye");
+    EXPECT_THAT(output(id),
+        AllOf(
+            StartsWith("Resuming on the existing worktree (branch "), HasSubstr("It must be polite.\n\nSay hello.\n")));
+}
+
+TEST_F(Resume, EndsAtItsTimeLimit)
+{
+    tools.add("codex", { .script = "echo bye > greeting" });
+    finished(startBuild({ { "Caps", caps(1, 600)["Caps"] } }));
+    tools.add("codex", { .script = "exec sleep 1000" });
+    EXPECT_THAT(resume({ { "Runtime", caps(3, 1) } }), StartsWith("200 "));
+    auto const record = finished(id);
+    EXPECT_EQ(record.State, "stopped") << record.Error;
+    EXPECT_EQ(record.Report->StopReason, "time_limit");
+}
+
+// As after "kill -9": the record says that the build is running, git was interrupted, and nothing is committed.
+TEST_F(Resume, ContinuesABuildOfAKilledBridge)
+{
+    auto const folder = runs.worktrees.setupWorktree(forever, source, "work", "main", id).value();
+    runs::codeAgentRun const killed({ .ID = id,
+                                        .Workspace = source,
+                                        .Cli = "codex",
+                                        .BaseBranch = "main",
+                                        .Branch = "work",
+                                        .State = "running",
+                                        .Mode = "autonomous",
+                                        .WorktreeDir = folder,
+                                        .Spec = "Add a greeting",
+                                        .Criteria = { { "c1", "It greets" } },
+                                        .Planner = "claude",
+                                        .PlannerModel = "model-a" },
+        {}, nullptr);
+    ASSERT_TRUE(runs.store.persistRunManifest(killed));
+    write(folder / "draft", "unsaved");
+    write(folder / git(folder, { "rev-parse", "--git-path", "index.lock" }), "");
+
+    tools.add("codex", { .script = "echo hello > greeting" });
+    EXPECT_EQ(finished(startBuild()).ID, "run-2") << "run-1 is taken";
+    EXPECT_THAT(resume({}), StartsWith("200 "));
+    auto const record = finished(id);
+    EXPECT_EQ(record.State, "done") << record.Error;
+    EXPECT_EQ(git(source, { "show", "work:draft" }), "unsaved");
+}
+
+TEST_F(Resume, RefusesWhatItCannotContinue)
+{
+    tools.add("codex", { .script = "echo hello > greeting" });
+    EXPECT_EQ(refusal("/code-agent/resume", { { "RunID", id } }), "404 run not found");
+    auto const finishedBuild = finished(startBuild());
+    auto const run = runs.codeAgents().get(id);
+    auto const inspected = json::decode(call("GET", "/code-agent/runs?inspectRunId=" + id).body).value();
+    std::string const fingerprint((*inspected.find("runs")->array())[0].textAt("workspaceFingerprint"));
+    auto const limits = caps(1, 60);
+
+    struct {
+        void (*change)(runs::RunRecord&);
+        json::Object request;
+        char const* reply;
+    } const cases[] = {
+        { [](auto& record) { record.State = "running"; }, {}, "409 run is already in progress" },
+        { [](auto& record) { record.State = "stopped"; }, { { "AutomationReview", true } },
+            "409 The previous build must finish before review starts" },
+        { [](auto&) {}, { { "ContinuationAttemptID", 5 }, { "Runtime", limits } },
+            "409 The retained workspace changed since inspection." },
+        { [](auto&) {}, { { "ContinuationAttemptID", 5 }, { "ExpectedWorkspaceFingerprint", fingerprint } },
+            "400 approved continuation runtime limits are required" },
+        { [](auto& record) { record.Mode = "simple"; }, {}, "400 only autonomous builds can be resumed" },
+        { [](auto& record) { record.WorktreeDir += "-gone"; }, {}, "400 the run's worktree is no longer" },
+        { [](auto&) {}, { { "ContinuationContext", std::string((128 << 10) + 1, 'x') } },
+            "400 continuation context is too large" },
+        { [](auto& record) { record.Cli = "cursor"; }, {}, "400 cursor" },
+        { [](auto& record) { record.SubscriptionNeeded = true; }, {},
+            "400 the personal subscription authorization is no longer available; start a new build" },
+    };
+    for (auto [change, request, reply] : cases) {
+        run->change(change);
+        auto const before = json::encode(run->record());
+        request["RunID"] = id;
+        EXPECT_THAT(refusal("/code-agent/resume", request), StartsWith(reply));
+        EXPECT_EQ(json::encode(run->record()), before);
+        run->change([&](runs::RunRecord& record) { record = finishedBuild; });
+    }
+
+    json::Object const attempt { { "ContinuationAttemptID", 5 }, { "ExpectedWorkspaceFingerprint", fingerprint },
+        { "Runtime", limits } };
+    EXPECT_THAT(resume(attempt), StartsWith("200 "));
+    EXPECT_EQ(finished(id).State, "done");
+    EXPECT_EQ(resume(attempt), R"(200 {"id":"run-1","state":"done"})") << "a repeated attempt does nothing";
+}
+
+} // namespace
+} // namespace zelvik::builds

@@ -1,0 +1,135 @@
+#include "builds/build_steps.h"
+
+#include "base/text.h"
+#include "git/git.h"
+#include "lifecycle/check_skills.h"
+#include "lifecycle/judge.h"
+#include "runs/run_diff.h"
+#include "runs/worktree_commit.h"
+
+namespace zelvik::builds {
+namespace {
+
+constexpr std::size_t keptOutput = 600; // bytes of the coding tool's output, to explain its failure
+
+} // namespace
+
+BuildSteps::BuildSteps(Context const& context, Build const& build)
+    : build_(build)
+    , conventions_(lifecycle::readBaseReviewCriteria(context, build.run.record().runDir(), build.base))
+    , reviewSkills_(build.services.completions.skills.gateSkillFetcher(
+          build.request.ReviewSkillIDs, build.request.GateSkillSnapshots))
+{
+}
+
+autoBuildDeps BuildSteps::deps()
+{
+    autoBuildDeps steps {
+        .runAgent = std::bind_front(&BuildSteps::runAgent, this),
+        .runCmd = runs::runShellCommand,
+        .snapshot = std::bind_front(&BuildSteps::snapshot, this),
+        .prepare = std::bind_front(&BuildSteps::prepare, this),
+        .judge =
+            [this](Context const& context, auto const&... what) {
+                return lifecycle::judgeCriteria(context, build_.services.completions, build_.run, what...);
+            },
+        .review = std::bind_front(&BuildSteps::review, this),
+        .lifecycleEvidence = [this] { return build_.run.snapshotLifecycleEvidence(); },
+    };
+    if (!build_.request.CheckSkillIDs.empty())
+        steps.checks = std::bind_front(&BuildSteps::runChecks, this);
+    return steps;
+}
+
+Result<> BuildSteps::runAgent(Context const& context, std::string const& task, EmitText const& emitText)
+{
+    if (build_.sandbox)
+        return build_.sandbox(context, task, [&](std::string_view line) { emitText(fmt::format("{}\n", line)); });
+
+    auto const& services = build_.services.runs.task;
+    auto const record = build_.run.record();
+    auto const& folder = record.runDir();
+    if (auto const turn
+        = services.runtimeTurns.runCodeAgentAdapterTurn(context, build_.run, folder, task, build_.generation))
+        return *turn;
+
+    std::string output;
+    auto const onOutput = [&](std::string_view text) {
+        emitText(text);
+        output += text;
+        if (output.size() > keptOutput)
+            output.erase(0, output.size() - keptOutput);
+    };
+    auto const worked = record.Cli == "opencode"
+        ? services.openCode(context, build_.run, task, onOutput)
+        : services.tools.runEditTurn(context, build_.run, folder, task, {}, onOutput);
+    if (worked || text::isBlank(output))
+        return within(record.Cli, worked);
+    return fail("{}: {}: {}", record.Cli, worked.error().text(), text::trim(output));
+}
+
+Result<std::string> BuildSteps::snapshot(Context const& context)
+{
+    TRY(commitIteration(build_));
+    auto diff = runs::committedPatch(context, build_.run.record());
+    if (!diff)
+        return fail(git::withGitMessage(diff.error()).within("collect code-agent branch diff"));
+    return diff;
+}
+
+runs::DependencyInstall BuildSteps::prepare(Context const& context)
+{
+    if (hasInstalled_)
+        return {};
+    auto const record = build_.run.record();
+    auto install = runs::installChangedDependencies(context, record.Workspace, record.runDir(), build_.base);
+    hasInstalled_ = install.ran;
+    return install;
+}
+
+lifecycle::reviewResult BuildSteps::review(Context const& context, std::string const& diff)
+{
+    if (auto const reason = limiter_.exceeded(); !reason.empty()) {
+        build_.warn(reason);
+        return {};
+    }
+    ++limiter_.count;
+    auto const skills = completions::fetchOrgSkills(context, reviewSkills_);
+    if (!skills)
+        return { .Findings = { { "major", skills.error().text() } } };
+
+    auto result
+        = lifecycle::runLifecycleReview(context, build_.services.completions, build_.run, diff, conventions_, *skills);
+    if (!result.Failure)
+        return result;
+    auto const& failure = result.Failure->text();
+    if (auto const signal = lifecycle::rateLimitSignal(failure); !signal.empty()) {
+        limiter_.rateLimited = true;
+        build_.warn(fmt::format("Code review paused: the review model ({}) reported a {}. Skipping further review to "
+                                "protect your subscription.",
+            result.Reviewer, signal));
+    }
+    result.Findings.push_back({ "major", "the independent review could not run on the device: " + failure });
+    return result;
+}
+
+std::vector<runs::checkSkillOutcome> BuildSteps::runChecks(
+    Context const& context, std::string const& diff, std::string const& verification)
+{
+    auto& completions = build_.services.completions;
+    auto const& [ids, snapshots] = std::tie(build_.request.CheckSkillIDs, build_.request.GateSkillSnapshots);
+    return lifecycle::runCheckSkillsWithFetcher(context, completions, build_.run,
+        { .skillIDs = ids,
+            .diff = diff,
+            .verification = verification,
+            .contextSkills
+            = completions::fetchOrgSkills(context, reviewSkills_).value_or(std::vector<completions::Skill>()),
+            .fetcher = completions.skills.gateSkillFetcher(ids, snapshots) });
+}
+
+Result<> commitIteration(Build const& build)
+{
+    return runs::commitWorktree(Context::background(), build.run.record().runDir(), "autonomous build iteration");
+}
+
+} // namespace zelvik::builds

@@ -1,0 +1,55 @@
+// Lends sandboxed coding tools access to the model providers. A tool gets a grant token in place of the user's
+// credential, and calls the provider through the route /internal/model-gateway/<provider>/…, which puts the credential
+// in.
+#pragma once
+
+#include "api/route_table.h"
+#include "base/clock.h"
+
+#include <array>
+#include <map>
+#include <mutex>
+
+namespace zelvik::gateway {
+
+// Thread-safe. Grants live in memory only and end with the process.
+class modelCredentialGateway {
+public:
+    // The base address of each provider, by its name.
+    using ProviderURLs = std::map<std::string, std::string, std::less<>>;
+
+    explicit modelCredentialGateway(ProviderURLs providers, Clock const& clock = systemClock())
+        : providerURLs_(std::move(providers))
+        , clock_(clock)
+    {
+    }
+
+    // Returns a token that stands for the credential on this provider's route, until the lifetime (12 hours at most) or
+    // the number of requests (4096 at most) is used up.
+    Result<std::string> issue(std::string_view runID, std::string_view provider, std::string_view credential,
+        Duration lifetime, int requestLimit);
+
+    // Uses up one request. Nothing if the token is not valid for this provider.
+    std::optional<std::string> redeem(std::string_view token, std::string_view provider);
+
+    void registerRoutes(api::RouteTable&);
+
+private:
+    struct modelCredentialGrant {
+        std::string RunID;
+        std::string Provider;
+        std::string Credential;
+        SteadyTime ExpiresAt;
+        int Remaining = 0;
+    };
+
+    bool exchangeGrant(http::Request&, http::Reply&);
+    void handleModelCredentialGateway(http::Request&, http::Reply&);
+
+    ProviderURLs const providerURLs_;
+    Clock const& clock_;
+    std::mutex mu_;                                      // guards grants_
+    std::map<std::string, modelCredentialGrant> grants_; // by the SHA-256 of the token
+};
+
+} // namespace zelvik::gateway
