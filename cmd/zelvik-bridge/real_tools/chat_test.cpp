@@ -9,7 +9,7 @@ namespace {
 
 using ::testing::HasSubstr;
 
-class ChatOnATool : public testing::RealTool {
+class ChatOnATool : public testing::RealTools, public ::testing::WithParamInterface<std::string> {
 protected:
     // Adds the user's message to the conversation and returns the answer.
     std::string ask(std::string const& input)
@@ -30,10 +30,12 @@ private:
     json::Array messages_;
 };
 
-INSTANTIATE_TEST_SUITE_P(, ChatOnATool, ::testing::Values("claude", "codex"), testing::nameOfTool);
+auto const nameOf = [](auto const& info) { return info.param; };
+INSTANTIATE_TEST_SUITE_P(, ChatOnATool, ::testing::Values("claude", "codex"), nameOf);
 
 TEST_P(ChatOnATool, SearchesTheWikiAndContinuesItsSession)
 {
+    keepOnly({ GetParam() });
     startDaemon();
     model.script({ testing::callMcpTool("zelvik_search", { { "query", "tomatoes" } }), testing::say("See the rota."),
         testing::say("On Mondays.") });

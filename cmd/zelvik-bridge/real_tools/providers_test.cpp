@@ -17,17 +17,19 @@ using ::testing::Not;
 
 auto const isInterrupted = AnyOf("status.changed cancelled", "status.changed interrupted");
 
-class ToolProvider : public testing::RealTool {
+class ToolProvider : public testing::RealTools, public ::testing::WithParamInterface<std::string> {
 protected:
     void SetUp() override
     {
+        keepOnly({ GetParam() });
         startDaemon();
-        ASSERT_TRUE(waitUntilReady()) << describe().Health.Message;
+        waitUntilReady(GetParam());
     }
 
     void beginSession()
     {
-        admit(providerId, { { "PermissionPosture", "auto-accept-edits" }, { "ToolProfile", "chat:general" } });
+        admit(GetParam() + "-desktop",
+            { { "PermissionPosture", "auto-accept-edits" }, { "ToolProfile", "chat:general" } });
     }
 
     // Runs the conversation's next turn. `onEvent` gets each event when it arrives.
@@ -75,11 +77,12 @@ private:
     int turns_ = 0;
 };
 
-INSTANTIATE_TEST_SUITE_P(, ToolProvider, ::testing::Values("claude", "codex", "opencode"), testing::nameOfTool);
+auto const nameOf = [](auto const& info) { return info.param; };
+INSTANTIATE_TEST_SUITE_P(, ToolProvider, ::testing::Values("claude", "codex", "opencode"), nameOf);
 
 TEST_P(ToolProvider, ListsItsModels)
 {
-    EXPECT_THAT(describe().Models, Not(IsEmpty()));
+    EXPECT_THAT(describe(GetParam()).Models, Not(IsEmpty()));
 }
 
 TEST_P(ToolProvider, RemembersTheConversation)
