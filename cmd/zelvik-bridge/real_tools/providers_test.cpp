@@ -21,27 +21,15 @@ class ToolProvider : public testing::RealTools, public ::testing::WithParamInter
 protected:
     void SetUp() override
     {
-        for (auto const* const tool : { "claude", "codex", "opencode" }) {
-            if (tool != GetParam())
-                std::filesystem::remove(home / "bin" / tool); // or else the daemon would start it too
-        }
+        keepOnly({ GetParam() });
         startDaemon();
-        // On a busy computer a tool may need more time to start than the daemon gives it in one request.
-        auto const context = Context::background().withTimeout(120s);
-        while (describe().Health.State != "ready" && context.sleep(100ms)) { }
-    }
-
-    airuntimeprotocol::ProviderInstance describe() const
-    {
-        auto const listed = send("GET", "/ai-runtime/provider-instance/").value();
-        auto const providers = json::decode<std::vector<airuntimeprotocol::ProviderInstance>>(listed.body).value();
-        auto const found = std::ranges::find(providers, providerId, &airuntimeprotocol::ProviderInstance::ID);
-        return found == providers.end() ? airuntimeprotocol::ProviderInstance() : *found;
+        waitUntilReady(GetParam());
     }
 
     void beginSession()
     {
-        admit(providerId, { { "PermissionPosture", "auto-accept-edits" }, { "ToolProfile", "chat:general" } });
+        admit(GetParam() + "-desktop",
+            { { "PermissionPosture", "auto-accept-edits" }, { "ToolProfile", "chat:general" } });
     }
 
     // Runs the conversation's next turn. `onEvent` gets each event when it arrives.
@@ -83,7 +71,6 @@ protected:
         return commands;
     }
 
-    std::string const providerId = GetParam() + "-desktop";
     Path const workspace = data / "ai-runtime/providers/workspace"; // where the tools run
 
 private:
@@ -93,11 +80,9 @@ private:
 auto const nameOf = [](auto const& info) { return info.param; };
 INSTANTIATE_TEST_SUITE_P(, ToolProvider, ::testing::Values("claude", "codex", "opencode"), nameOf);
 
-TEST_P(ToolProvider, IsReadyAndListsItsModels)
+TEST_P(ToolProvider, ListsItsModels)
 {
-    auto const provider = describe();
-    EXPECT_EQ(provider.Health.State, "ready") << provider.Health.Message;
-    EXPECT_THAT(provider.Models, Not(IsEmpty()));
+    EXPECT_THAT(describe(GetParam()).Models, Not(IsEmpty()));
 }
 
 TEST_P(ToolProvider, RemembersTheConversation)
@@ -145,11 +130,8 @@ TEST_P(ToolProvider, EndsARunningCommandWhenItIsInterrupted)
 {
     beginSession();
     model.script({ testing::runCommandOutsideSandbox("sleep 1234") });
-    auto const context = Context::background().withTimeout(120s);
-    auto const isRunning = [&] { return std::ranges::count(remainingProcesses(), "sleep 1234") > 0; };
     std::jthread const interrupter([&] {
-        while (!isRunning() && context.sleep(20ms)) { }
-        EXPECT_TRUE(isRunning());
+        EXPECT_TRUE(waitUntil([&] { return isRunning("sleep 1234"); }));
         interrupt();
     });
     auto const events = ask("Wait", [&](EventEnvelope const& event) {
@@ -157,8 +139,7 @@ TEST_P(ToolProvider, EndsARunningCommandWhenItIsInterrupted)
             answer(*event.Data.Approval, "allow");
     });
     EXPECT_THAT(testing::outline(events), Contains(isInterrupted));
-    while (isRunning() && context.sleep(20ms)) { }
-    EXPECT_FALSE(isRunning());
+    EXPECT_TRUE(waitUntil([&] { return !isRunning("sleep 1234"); }));
 }
 
 } // namespace

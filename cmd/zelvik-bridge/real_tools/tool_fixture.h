@@ -36,6 +36,15 @@ protected:
         EXPECT_THAT(remainingProcesses(), ::testing::IsEmpty());
     }
 
+    // Uninstalls the others. A daemon starts every tool that is installed.
+    void keepOnly(std::vector<std::string> const& tools)
+    {
+        for (std::string const tool : { "claude", "codex", "opencode" }) {
+            if (!std::ranges::count(tools, tool))
+                std::filesystem::remove(home / "bin" / tool);
+        }
+    }
+
     // Runs a tool in the project folder. After two minutes it is killed, and the status is -1.
     Output runTool(std::string program, std::vector<std::string> arguments) const
     {
@@ -56,6 +65,37 @@ protected:
         RuntimeProgram::startDaemon(environment);
         signIn();
         ASSERT_EQ(daemon->send("POST", "/sync").status, 200);
+    }
+
+    // The tool as a provider of the AI runtime.
+    airuntimeprotocol::ProviderInstance describe(std::string const& tool) const
+    {
+        auto const listed = send("GET", "/ai-runtime/provider-instance/").value();
+        auto const providers = json::decode<std::vector<airuntimeprotocol::ProviderInstance>>(listed.body).value();
+        auto const found = std::ranges::find(providers, tool + "-desktop", &airuntimeprotocol::ProviderInstance::ID);
+        return found == providers.end() ? airuntimeprotocol::ProviderInstance() : *found;
+    }
+
+    // A tool may need more time to start than the daemon gives it in one request.
+    void waitUntilReady(std::string const& tool) const
+    {
+        ASSERT_TRUE(waitUntil([&] { return describe(tool).Health.State == "ready"; })) << describe(tool).Health.Message;
+    }
+
+    // Whether the condition holds within two minutes. On a busy computer a tool may need that long.
+    static bool waitUntil(std::function<bool()> const& condition)
+    {
+        auto const context = Context::background().withTimeout(120s);
+        while (!condition()) {
+            if (!context.sleep(20ms))
+                return false;
+        }
+        return true;
+    }
+
+    bool isRunning(std::string const& commandLine) const
+    {
+        return std::ranges::count(remainingProcesses(), commandLine) > 0;
     }
 
     // The command lines of the processes that were started with this test's home folder.

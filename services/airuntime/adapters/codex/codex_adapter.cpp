@@ -83,10 +83,12 @@ public:
         auto const session = router_.find(segmentId).value_or(nullptr);
         if (!session)
             return {};
-        // Once its context has ended, supervise() interrupts the turn.
-        auto const interrupted = session->context().ended() ? Result<>() : interruptTurn(context, *session);
-        if (interrupted)
-            session->complete({ .status = "interrupted" });
+        Result<> interrupted;
+        if (!session->context().ended()) { // otherwise supervise() interrupts the turn, unless it is already over
+            interrupted = interruptTurn(context, *session);
+            if (interrupted)
+                session->complete({ .status = "interrupted" });
+        }
         end(context, *session);
         return interrupted;
     }

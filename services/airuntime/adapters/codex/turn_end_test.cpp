@@ -36,6 +36,19 @@ TEST_F(CodexAdapterTest, InterruptsTheTurnWhenItsContextEnds)
     EXPECT_EQ(lastParams("turn/interrupt").textAt("turnId"), "turn-1");
 }
 
+// The caller's Stop() and the adapter's own reaction to the cancelled context run at the same time.
+TEST_F(CodexAdapterTest, InterruptsEachTurnThatIsCancelledAndThenStopped)
+{
+    start({ .turns = std::vector<testing::CodexTurn>(5, { .steps = { { .hang = true } } }) });
+    for (std::size_t turn = 1; turn <= 5; ++turn) {
+        Cancellation caller(context);
+        auto const handle = adapter->Start(caller.context(), codexRequest()).value();
+        caller.cancel();
+        EXPECT_TRUE(adapter->Stop(context, "segment-1"));
+        ASSERT_EQ(tool->messages("turn/interrupt").size(), turn);
+    }
+}
+
 TEST_F(CodexAdapterTest, InterruptsATurnWhoseStartWasGivenUp)
 {
     start({ .turns = { { .replyWhenFile = home / "go", .steps = { { .hang = true } } } } });

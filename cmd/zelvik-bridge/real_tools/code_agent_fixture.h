@@ -1,0 +1,77 @@
+// Fixture for runs of the code agent on the real tools.
+#pragma once
+
+#include "base/text.h"
+#include "generation/frames.h"
+#include "runs/run_record.h"
+#include "tool_fixture.h"
+
+namespace zelvik::testing {
+
+// The project is a git repository with one commit on "main", which its remote "origin" has too.
+class CodeAgentProject : public RealTools {
+protected:
+    CodeAgentProject()
+    {
+        auto const remote = (home / "remote").native();
+        git({ "init", "-q", "-b", "main" });
+        git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-q", "--allow-empty", "-m",
+            "New" });
+        git({ "init", "-q", "--bare", remote });
+        git({ "remote", "add", "origin", remote });
+        git({ "push", "-q", "origin", "main" });
+    }
+
+    // Runs git in the project and returns its trimmed output.
+    std::string git(std::vector<std::string> arguments) const
+    {
+        auto const output = runTool("git", std::move(arguments));
+        EXPECT_EQ(output.exit.status, 0) << output.err;
+        return std::string(text::trim(output.out));
+    }
+
+    // Starts a run and returns its id.
+    std::string startRun(std::string const& path, json::Object const& request) const
+    {
+        auto const started = send("POST", path, json::encode(request)).value();
+        EXPECT_EQ(started.status, 200) << started.body;
+        return std::string(json::decode(started.body).value().textAt("id"));
+    }
+
+    // Follows the run to its end and answers what it asks.
+    runs::RunRecord finish(std::string const& id)
+    {
+        std::string pending;
+        (void)send("GET", "/code-agent/attach?runId=" + id, {}, [&](std::string_view piece) -> Result<> {
+            pending += piece;
+            for (std::size_t end; (end = pending.find("\n\n")) != pending.npos; pending.erase(0, end + 2)) {
+                auto const held = generation::parseSSEEventPayload(pending.substr(0, end + 2), "permission_request");
+                if (!held.empty())
+                    decide(TRY(json::decode(held)));
+            }
+            return {};
+        });
+        return json::decode<RunList>(send("GET", "/code-agent/runs?inspectRunId=" + id).value().body)
+            .value()
+            .runs.at(0);
+    }
+
+    // The user refuses only commands with the word "unwanted".
+    void decide(json::Value const& held)
+    {
+        auto const& command = asked.emplace_back(held.textAt("command"));
+        json::Object const decision { { "ReqID", held.textAt("reqId") },
+            { "Verdict", command.contains("unwanted") ? "deny" : "allow" } };
+        EXPECT_EQ(send("POST", "/code-agent/permission-decision", json::encode(decision)).value().status, 200);
+    }
+
+    std::vector<std::string> asked; // the commands that the user was asked about
+
+private:
+    struct RunList {
+        std::vector<runs::RunRecord> runs;
+        static constexpr auto fields = json::fields(json::field("runs", &RunList::runs));
+    };
+};
+
+} // namespace zelvik::testing

@@ -1,0 +1,78 @@
+// Runs of the code agent on the real tools.
+
+#include "code_agent_fixture.h"
+
+namespace zelvik {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+class CodeAgentRun : public testing::CodeAgentProject, public ::testing::WithParamInterface<std::string> {
+protected:
+    void SetUp() override
+    {
+        keepOnly({ GetParam() });
+        startDaemon();
+        if (GetParam() == "codex") { // it asks for permission only in a session
+            waitUntilReady("codex");
+            admit("codex-desktop",
+                { { "Feature", "code-agent" }, { "PermissionPosture", posture }, { "ToolProfile", "chat:code" } });
+        }
+    }
+
+    // Starts the conversation's next run and returns its id.
+    std::string start(std::string const& task) const
+    {
+        json::Object const request { { "Workspace", project.native() }, { "Task", task }, { "Cli", GetParam() },
+            { "Branch", branch }, { "Location", "worktree" }, { "ConversationID", 5 }, { "Posture", posture },
+            { "EngineProvider", "subscription" }, { "RuntimeSessionID", session.ID },
+            { "RuntimeSegmentID", session.SegmentID } };
+        return startRun("/code-agent/run", request);
+    }
+
+    static constexpr char posture[] = "auto-accept-edits";
+    std::string const branch = "mend-kettle";
+};
+
+auto const nameOf = [](auto const& info) { return info.param; };
+INSTANTIATE_TEST_SUITE_P(, CodeAgentRun, ::testing::Values("claude", "codex", "opencode"), nameOf);
+
+TEST_P(CodeAgentRun, CommitsWhatTheUserAllowsAndNeverPushes)
+{
+    model.script({ testing::writeFile("parts.txt", "fuse\n"), testing::runCommandOutsideSandbox("touch wanted"),
+        testing::runCommandOutsideSandbox("touch unwanted"),
+        testing::runCommandOutsideSandbox("git push origin HEAD:main"), testing::say("Mended.") });
+    auto const run = finish(start("Mend the kettle"));
+    EXPECT_EQ(run.State, "done") << run.Error;
+    EXPECT_EQ(model.requests().size(), 5u);
+    EXPECT_THAT(asked, ElementsAre(HasSubstr("touch wanted"), HasSubstr("touch unwanted")));
+    EXPECT_EQ(git({ "diff", "--name-only", "main", branch }), "parts.txt\nwanted");
+    EXPECT_EQ(git({ "show", branch + ":parts.txt" }), "fuse");
+    EXPECT_EQ(git({ "ls-remote", "--heads", "origin" }), git({ "rev-parse", "main" }) + "\trefs/heads/main");
+}
+
+TEST_P(CodeAgentRun, ContinuesTheThreadAndKeepsTheWorkOfAStoppedTurn)
+{
+    model.script({ testing::writeFile("parts.txt", "fuse\n"), testing::say("The fuse was blown."),
+        testing::writeFile("bill.txt", "2 euros\n"), testing::runCommandOutsideSandbox("sleep 1234") });
+    EXPECT_EQ(finish(start("Mend the kettle")).State, "done");
+
+    auto const id = start("Write the bill");
+    std::jthread const stopper([&] {
+        EXPECT_TRUE(waitUntil([&] { return isRunning("sleep 1234"); }));
+        EXPECT_EQ(send("POST", "/code-agent/stop", json::encode(json::Object { { "RunID", id } })).value().status, 200);
+    });
+    auto const run = finish(id);
+    EXPECT_EQ(run.State, "stopped") << run.Error;
+    EXPECT_TRUE(waitUntil([&] { return !isRunning("sleep 1234"); }));
+    EXPECT_EQ(git({ "log", "--reverse", "--format=%s", "--name-only", "main.." + branch }),
+        "code-agent: Mend the kettle\n\nparts.txt\ncode-agent: Write the bill\n\nbill.txt");
+
+    ASSERT_EQ(model.requests().size(), 4u);
+    bool const remembers = json::encode(model.requests()[2].body).contains("The fuse was blown.");
+    EXPECT_EQ(remembers, GetParam() != "opencode") << "OpenCode begins a new session for each run";
+}
+
+} // namespace
+} // namespace zelvik
