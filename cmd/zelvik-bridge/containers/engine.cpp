@@ -15,6 +15,12 @@ constexpr Duration queryTimeout = 15s;
 constexpr Duration startTimeout = 5min; // the first time, Podman copies the image to change the owners of its files
 constexpr Duration stopTimeout = 30s;
 
+// For a shell in the container; the arguments are the ports.
+constexpr char waitScript[] = R"(command -v socat >/dev/null || { echo 'the sandbox image has no socat'; exit 1; }
+for port; do
+    until socat -u /dev/null "TCP:127.0.0.1:$port" 2>/dev/null; do sleep 0.05; done
+done)";
+
 std::string firstVersion(std::string const& output)
 {
     static RE2 const version(R"((\d+\.\d+[\w.-]*))");
@@ -87,10 +93,7 @@ Result<> Client::startRelays(Context const& context, RunOpts const& options) con
 {
     if (options.Ports.empty())
         return {};
-    std::vector<std::string> waitForPorts { "exec", options.Name, "sh", "-c",
-        "command -v socat >/dev/null || { echo 'the sandbox image has no socat'; exit 1; }\n"
-        "for port; do until socat -u /dev/null TCP:127.0.0.1:$port 2>/dev/null; do sleep 0.05; done; done",
-        "sh" };
+    std::vector<std::string> waitForPorts { "exec", options.Name, "sh", "-c", waitScript, "sh" };
     for (auto const& [port, socket] : options.Ports) {
         // If it fails, so does the next command, with a better message.
         (void)program().run(context.withTimeout(queryTimeout),
