@@ -121,17 +121,26 @@ TEST_F(Builds, AFailureBeforeTheFirstIterationIsSaved)
     EXPECT_THAT(finished(startBuild()).Error, StartsWith("not a git repository (or detached HEAD): "));
 }
 
-TEST_F(Builds, AStopDuringThePreparationIsNoFailure)
+TEST_F(Builds, SayFirstWhichPlannerHadToBeReplaced)
 {
-    auto const run = std::make_shared<runs::codeAgentRun>(
-        runs::RunRecord { .ID = "run-1", .Workspace = source, .Cli = "codex", .Branch = "work", .State = "running" },
+    auto const run = std::make_shared<runs::codeAgentRun>(runs::RunRecord { .ID = "run-1",
+                                                              .Workspace = source,
+                                                              .Cli = "codex",
+                                                              .BaseBranch = "main",
+                                                              .Branch = "work",
+                                                              .State = "running" },
         runs::RunParameters {}, nullptr);
     auto const generation = generations.registry.registerGeneration("run-1", "codex", nullptr);
+    auto const watched = generation->subscribe();
     Cancellation stop(forever);
     stop.cancel();
-    runAutonomousBuild(stop.context(), { codeAgent.runServices(), completions, nullptr }, run, {}, generation);
-    EXPECT_EQ(run->record().State + run->record().Error, "stopped");
-    EXPECT_TRUE(generation->isDone());
+    runAutonomousBuild(stop.context(), { codeAgent.runServices(), completions, nullptr }, run,
+        { .Planner = "cloud", .PlannerRequested = "local" }, generation);
+    EXPECT_EQ(**watched.frames->pop(forever),
+        R"(data: {"effective":"cloud","reason":"no local model is installed, so planning fell back to the hosted )"
+        R"(model","requested":"local","type":"planner"})"
+        "\n\n");
+    EXPECT_EQ(run->record().State + run->record().Error, "stopped") << "a stop before the first iteration";
 }
 
 TEST_F(Builds, AreRecordedInTheirSession)
