@@ -4,6 +4,8 @@
 #include "testing/fake_codex/fake_codex.h"
 #include "testing/script.h"
 
+#include <future>
+
 namespace zelvik {
 namespace {
 
@@ -84,6 +86,31 @@ TEST_F(CodingToolProgram, NothingIsLeftWhenTheBridgeEndsInMidTurn)
     });
     EXPECT_EQ(daemon->waitForExit(), 0);
     EXPECT_TRUE(tools().empty());
+}
+
+TEST_F(CodingToolProgram, NothingIsLeftWhenTheBridgeEndsInMidChat)
+{
+    testing::addProgram(home / "bin/codex", R"(PATH=/usr/bin:/bin
+case "$*" in --version) echo 1; exit;; 'login status') exit;; app-server) exit 1;; esac
+setsid sleep 1000 &
+touch "$HOME/started"
+sleep 1000)");
+    startDaemon();
+    auto asking = std::async(std::launch::async, [&] {
+        return daemon->send(
+            "POST", "/code-agent/chat", R"({"cli":"codex","messages":[{"role":"user","content":"Hi"}]})");
+    });
+    auto const limit = Context::background().withTimeout(20s);
+    while (!std::filesystem::exists(home / "started") && limit.sleep(5ms)) { }
+    EXPECT_FALSE(std::filesystem::is_empty(data / "chat-cli"));
+
+    http::Headers token;
+    token.set("Authorization", "Bearer " + config().shutdown_token);
+    EXPECT_EQ(daemon->send("POST", "/internal/shutdown", {}, token).status, 202);
+    EXPECT_THAT(asking.get().body, HasSubstr("[DONE]"));
+    EXPECT_EQ(daemon->waitForExit(), 0);
+    EXPECT_TRUE(tools().empty());
+    EXPECT_TRUE(std::filesystem::is_empty(data / "chat-cli"));
 }
 
 TEST_F(CodingToolProgram, AToolThatIsInstalledLaterIsFoundByTheNextRegistration)

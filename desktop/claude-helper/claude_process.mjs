@@ -7,8 +7,6 @@ import { killMarkedProcesses } from './process_sweep.mjs'
 
 export const program = () => process.env.ZELVIK_CLAUDE_CLI_PATH || 'claude'
 
-// Requests that need the user's consent come to us. Without the two "ask" rules, Claude Code allows some commands and
-// files by itself.
 const baseArguments = [
   '-p',
   ...['--input-format', 'stream-json'],
@@ -16,13 +14,21 @@ const baseArguments = [
   '--verbose',
   '--include-partial-messages',
   '--replay-user-messages',
-  ...['--permission-prompt-tool', 'stdio'],
-  ...['--permission-mode', 'default'],
   ...['--setting-sources', ''],
   '--strict-mcp-config',
-  ...['--settings', JSON.stringify({ permissions: { ask: ['Bash', 'Read'] } })],
   ...['--allowedTools', 'mcp__zelvik'],
 ]
+
+// Requests that need the user's consent come to us. Without the two "ask" rules, Claude Code allows some commands and
+// files by itself.
+const askingUser = [
+  ...['--permission-prompt-tool', 'stdio'],
+  ...['--permission-mode', 'default'],
+  ...['--settings', JSON.stringify({ permissions: { ask: ['Bash', 'Read'] } })],
+]
+
+// Claude Code reads files in its folder and refuses what would need consent.
+const askingNobody = ['--permission-mode', 'dontAsk']
 
 const answerTimeout = 30_000 // ms
 export const exitTimeout = 5_000
@@ -33,9 +39,9 @@ export class ClaudeProcess {
   #waiting = new Map() // control request id to what settles its promise
 
   // onMessage gets everything but the replies to request().
-  constructor({ options = [], folder, onMessage = () => {} }) {
+  constructor({ options = [], folder, unattended, onMessage = () => {} }) {
     const [name, value] = this.#mark.split('=')
-    this.#child = spawn(program(), [...baseArguments, ...options], {
+    this.#child = spawn(program(), [...baseArguments, ...(unattended ? askingNobody : askingUser), ...options], {
       cwd: folder || undefined,
       env: { ...process.env, [name]: value },
       stdio: ['pipe', 'pipe', 'inherit'],

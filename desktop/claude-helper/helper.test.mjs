@@ -156,6 +156,11 @@ test('passes the request on', async () => {
   ])
     assert.equal(JSON.parse(options)[JSON.parse(options).indexOf(name) + 1], value)
 
+  await helper.start('arguments', { unattended: true })
+  const [, unattended] = await helper.end()
+  assert.match(unattended, /"--permission-mode","dontAsk"/)
+  assert.doesNotMatch(unattended, /--permission-prompt-tool/)
+
   const jsonSchema = { type: 'object', properties: { a: { type: 'number' } } }
   await helper.start('initialize', { instructions: 'Be kind', response: { format: 'json', jsonSchema } })
   const { appendSystemPrompt, jsonSchema: asked } = JSON.parse((await helper.end())[1])

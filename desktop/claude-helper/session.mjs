@@ -23,6 +23,7 @@ export class Session {
     this.#claude = new ClaudeProcess({
       options: [resumes ? '--resume' : '--session-id', reference, ...optionsOf(request)],
       folder: request.cwd,
+      unattended: request.unattended,
       onMessage: (message) => this.#receive(message),
     })
     this.permissions = new Permissions({

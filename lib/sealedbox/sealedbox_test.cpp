@@ -1,23 +1,11 @@
-#include "lib/sealedbox/sealedbox.h"
-
-#include "base/crypto.h"
+#include "lib/sealedbox/test_seal.h"
 
 #include <gtest/gtest.h>
-#include <sodium.h>
 
 namespace zelvik {
 namespace {
 
-// As the cloud does it.
-std::string sealFor(Keypair const& receiver, std::string_view message)
-{
-    auto const key = crypto::decodeBase64(receiver.PublicBase64()).value();
-    std::string box(message.size() + crypto_box_SEALBYTES, '\0');
-    crypto_box_seal(reinterpret_cast<unsigned char*>(box.data()),
-        reinterpret_cast<unsigned char const*>(message.data()), message.size(),
-        reinterpret_cast<unsigned char const*>(key.data()));
-    return crypto::base64(box);
-}
+using testing::sealFor;
 
 TEST(Keypair, OpensWhatWasSealedForIt)
 {

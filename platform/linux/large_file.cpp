@@ -4,6 +4,7 @@
 #include "platform/linux/system_error.h"
 #include "platform/program.h"
 
+#include <algorithm>
 #include <sys/stat.h>
 
 namespace zelvik {
@@ -11,6 +12,7 @@ namespace zelvik {
 namespace {
 
 constexpr std::size_t pieceSize = 256 << 10;
+constexpr std::size_t minPieceSize = 4 << 10;
 constexpr std::size_t writebackInterval = 8 << 20;
 
 } // namespace
@@ -20,10 +22,12 @@ Result<> readInPieces(
 {
     // Without O_NONBLOCK, opening a named pipe would wait for a writer.
     auto const file = TRY(openFile(path, O_RDONLY | O_NONBLOCK));
-    if (struct stat status {}; fstat(file.number(), &status) != 0 || !S_ISREG(status.st_mode))
+    struct stat status { };
+    if (fstat(file.number(), &status) != 0 || !S_ISREG(status.st_mode))
         return fail("read {}: not a regular file", path.native());
 
-    std::string buffer(pieceSize, '\0');
+    // No larger than the file, as clearing the buffer would take most of the time for a small one.
+    std::string buffer(std::clamp(std::size_t(status.st_size), minPieceSize, pieceSize), '\0');
     while (true) {
         TRY(context.check());
         ssize_t const count = read(file.number(), buffer.data(), buffer.size());

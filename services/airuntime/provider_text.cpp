@@ -3,11 +3,15 @@
 #include "base/text.h"
 #include "lib/airuntimeprotocol/redaction.h"
 
+#include <algorithm>
+
 namespace zelvik::airuntime {
 
 using namespace airuntimeprotocol;
 
 namespace {
+
+constexpr std::string_view userFolders[] = { "/home/", "/root/", "/Users/", "/mnt/" };
 
 std::string sanitizeWhole(std::string_view text, std::vector<std::string> const& roots)
 {
@@ -36,12 +40,25 @@ std::vector<std::string> workspaceRoots(ExecutionRequest const& request)
     return { request.WorkingDirectory, request.NativeWorkingDirectory };
 }
 
+// Programs read structured output. A route such as "/api/clock" or a comment in a style sheet looks like a path but
+// must stay as it is, so only the workspace and the users' folders count.
+std::string sanitizeValue(std::string_view text, std::vector<std::string> const& roots)
+{
+    auto const display = [&](std::string_view path) {
+        bool const isInUserFolder = !path.starts_with('/') // a Windows path
+            || std::ranges::any_of(userFolders, [&](std::string_view folder) { return path.starts_with(folder); });
+        return isInUserFolder || SafeRepositoryRelativePath(path, roots) ? RepositoryPathDisplay(path, roots)
+                                                                         : std::string(path);
+    };
+    return replaceAbsolutePaths(redactSecretAssignments(text), display);
+}
+
 // The reader limits the depth.
 void copySanitized(json::Reader& reader, json::Writer& writer, std::vector<std::string> const& roots)
 {
     switch (reader.next()) {
     case json::Reader::Kind::Text:
-        return writer.text(sanitizeWhole(reader.readText(), roots));
+        return writer.text(sanitizeValue(reader.readText(), roots));
     case json::Reader::Kind::List:
         writer.open('[');
         for (reader.enter('['); reader.more(']');) {

@@ -25,7 +25,8 @@ std::string sanitizeTextForWorkspace(
 std::string sanitizeDeltaForWorkspace(
     std::string_view, airuntimeprotocol::ExecutionRequest const&, TextLimit = TextLimit::Characters);
 
-// For JSON that a model was asked for. Sanitises each text in it and cuts nothing, so that it stays valid.
+// For JSON that a model was asked for. Sanitises each text in it and cuts nothing, so that it stays valid. Of the paths
+// outside the workspace it hides only those in users' folders.
 std::string sanitizeStructuredOutput(json::Raw const&, airuntimeprotocol::ExecutionRequest const&);
 
 } // namespace zelvik::airuntime

@@ -66,8 +66,10 @@ TEST(ProviderText, BoundsByCharactersOrBytes)
 TEST(ProviderText, KeepsStructuredOutputValid)
 {
     auto const sanitize = [](std::string json) { return sanitizeStructuredOutput({ json }, requestInWorkspace()); };
-    EXPECT_EQ(sanitize(R"({"b":["token: abc", "<c:/users/me/repo/a>", 1.50, null], "a": "see \"/tmp/x\""})"),
+    EXPECT_EQ(sanitize(R"({"b":["token: abc", "<c:/users/me/repo/a>", 1.50, null], "a": "see \"/home/x\""})"),
         R"({"b":["token=[redacted]","<a>",1.50,null],"a":"see \"local path\""})");
+    auto const page = R"({"html":"<style>/* wide */</style><p>GET /api/clock<br/>"})";
+    EXPECT_EQ(sanitize(page), page);
     std::string const longText = "\"" + std::string(20'000, 'a') + "\"";
     EXPECT_EQ(sanitize(longText), longText);
 }

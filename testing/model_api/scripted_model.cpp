@@ -32,8 +32,8 @@ static std::optional<ModelProtocol::NamedCall> nameCall(
     auto const* const mcp = std::get_if<McpCall>(&call);
     if (!mcp)
         return protocol.named(call, {});
-    auto const offered
-        = std::ranges::find_if(request.tools, [&](std::string const& name) { return name.ends_with("_" + mcp->tool); });
+    auto const offered = std::ranges::find_if(
+        request.tools, [&](std::string const& name) { return name == mcp->tool || name.ends_with("_" + mcp->tool); });
     if (offered == request.tools.end())
         return {};
     return protocol.named(call, *offered);

@@ -244,6 +244,14 @@ std::vector<std::string> cliServiceTierArgs(
     return insertCLIArgsBeforeSeparator(std::move(arguments), { "-c", R"(service_tier="fast")" });
 }
 
+std::vector<std::string> codexArgsWithImages(std::vector<std::string> arguments, std::vector<std::string> const& images)
+{
+    std::vector<std::string> options;
+    for (auto const& image : images)
+        options.insert(options.end(), { "--image", image });
+    return insertCLIArgsBeforeSeparator(std::move(arguments), options);
+}
+
 std::vector<std::string> insertCLIArgsBeforeSeparator(
     std::vector<std::string> arguments, std::vector<std::string> const& additions)
 {

@@ -59,6 +59,10 @@ std::vector<std::string> cliServiceTierArgs(
 
 std::string normalizeServiceTier(std::string_view cli, std::string_view tier); // "fast" or empty
 
+// Codex takes images as files. The names are relative to the folder in which it runs.
+std::vector<std::string> codexArgsWithImages(
+    std::vector<std::string> arguments, std::vector<std::string> const& images);
+
 // Inserts the additions before the first "--", behind which only the task follows, or at the end.
 std::vector<std::string> insertCLIArgsBeforeSeparator(
     std::vector<std::string> arguments, std::vector<std::string> const& additions);

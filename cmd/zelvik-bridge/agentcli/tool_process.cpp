@@ -33,7 +33,7 @@ Result<> spawnCLITaskArgsEnvReader(
     command.environment = launcher.cliChildEnv(mode, std::move(process.environment));
     command.input = std::move(process.invocation.input);
     command.killDescendants = true; // npm's wrappers start the real tool, and tools run commands
-    if (mode.viaWSL && command.input.empty())
+    if (mode.viaWSL && process.usesPseudoConsole && command.input.empty())
         return launch::spawnInPseudoConsole(context, command, onLine);
     return runWithPipes(context, command, onLine);
 }

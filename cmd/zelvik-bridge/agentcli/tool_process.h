@@ -13,6 +13,7 @@ struct ToolProcess {
     Invocation invocation;
     std::string folder;
     std::vector<std::string> environment; // "NAME=value", in addition to what every tool gets
+    bool usesPseudoConsole = true;        // for a tool inside WSL without input
 };
 
 // Calls onLine for each line of either stream, with its line break; one at a time, but lines of the two streams may

@@ -50,6 +50,36 @@ Result<> checkSealedCredentials(runs::RunRecord const& record, runs::RunParamete
     return {};
 }
 
+// The engine's provider isn't saved either. One that needs no key is local, or a subscription, whose models are named
+// "provider/model".
+void restoreEngineBackend(runs::RunRecord const& record, runs::RunParameters& parameters)
+{
+    if (record.Cli != "opencode" || !parameters.engineProvider.empty())
+        return;
+    parameters.engineProvider = record.Model.contains('/') ? "subscription" : "local";
+    parameters.backend.Model = record.Model;
+}
+
+// The build as its record describes it, within the limits and with the skills of the new request.
+runs::codeAgentBuildRequest taskRequest(
+    runs::RunRecord const& record, std::string const& planner, runs::codeAgentBuildRequest const& runtime)
+{
+    return {
+        .Planner = planner,
+        .PlannerModel = record.PlannerModel,
+        .PlannerReasoningEffort = record.PlannerReasoningEffort,
+        .Spec = record.Spec,
+        .Criteria = record.Criteria,
+        .TestCmd = record.TestCmd,
+        .BuildCmd = record.BuildCmd,
+        .Caps = runtime.Caps,
+        .ReviewSkillIDs = runtime.ReviewSkillIDs,
+        .GateSkillSnapshots = runtime.GateSkillSnapshots,
+        .CheckSkillIDs = runtime.CheckSkillIDs,
+        .Resume = true,
+    };
+}
+
 } // namespace
 
 Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgentResumeRequest request) const
@@ -72,11 +102,7 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     TRY(checkContinuation(context, request, record));
     TRY(codeagent::checkTool(context, runs_.launcher, record.Cli));
     TRY(checkSealedCredentials(record, parameters));
-    // The provider isn't saved. One that needs no key is local, or a subscription, whose models are "provider/model".
-    if (record.Cli == "opencode" && parameters.engineProvider.empty())
-        parameters.engineProvider = record.Model.contains('/') ? "subscription" : "local";
-    if (parameters.backend.Model.empty())
-        parameters.backend.Model = record.Model;
+    restoreEngineBackend(record, parameters);
     auto credentials = openCredentials(record, parameters);
     if (!credentials)
         return refuse(credentials.error().text());
@@ -90,20 +116,7 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     auto const runtime = request.Runtime.value_or(
         runs::codeAgentBuildRequest { .Caps = { .MaxIterations = 10, .MaxWallClockSecs = 1800 } });
     setCallbacks(parameters, runtime);
-    runs::codeAgentBuildRequest const build {
-        .Planner = lifecycle::effectivePlanner(runs_.config, localModels_, record.Planner),
-        .PlannerModel = record.PlannerModel,
-        .PlannerReasoningEffort = record.PlannerReasoningEffort,
-        .Spec = record.Spec,
-        .Criteria = record.Criteria,
-        .TestCmd = record.TestCmd,
-        .BuildCmd = record.BuildCmd,
-        .Caps = runtime.Caps,
-        .ReviewSkillIDs = runtime.ReviewSkillIDs,
-        .GateSkillSnapshots = runtime.GateSkillSnapshots,
-        .CheckSkillIDs = runtime.CheckSkillIDs,
-        .Resume = true,
-    };
+    auto const planner = lifecycle::effectivePlanner(runs_.config, localModels_, record.Planner);
 
     auto const stop = std::make_shared<Cancellation>(Context::background());
     run->credentials.installCredentialState(
@@ -112,7 +125,7 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     run->changeParameters([&](runs::RunParameters& changed) { changed = parameters; });
     run->setCancel([stop] { stop->cancel(); });
     (void)runs_.task.runs.store.persistRunManifest(*run);
-    if (auto const started = startTask(run, build, stop); !started) {
+    if (auto const started = startTask(run, taskRequest(record, planner, runtime), stop); !started) {
         run->change([&](runs::RunRecord& changed) { changed = before; });
         (void)runs_.task.runs.store.persistRunManifest(*run);
         return fail(started.error());

@@ -40,7 +40,7 @@ TEST_F(Resume, ContinuesWithANoteInTheSameWorktree)
             StartsWith("Resuming on the existing worktree (branch "), HasSubstr("It must be polite.\n\nSay hello.\n")));
 }
 
-TEST_F(Resume, EndsAtItsTimeLimit)
+TEST_F(Resume, EndsAtItsTimeLimitOrWhenItIsStopped)
 {
     tools.add("codex", { .script = "echo bye > greeting" });
     finished(startBuild({ { "Caps", caps(1, 600)["Caps"] } }));
@@ -49,6 +49,10 @@ TEST_F(Resume, EndsAtItsTimeLimit)
     auto const record = finished(id);
     EXPECT_EQ(record.State, "stopped") << record.Error;
     EXPECT_EQ(record.Report->StopReason, "time_limit");
+
+    EXPECT_THAT(resume({}), StartsWith("200 "));
+    EXPECT_EQ(post("/code-agent/stop", { { "RunID", id } }), R"(200 {"stopped":true})");
+    EXPECT_EQ(finished(id).State, "stopped");
 }
 
 // As after "kill -9": the record says that the build is running, git was interrupted, and nothing is committed.
@@ -78,6 +82,28 @@ TEST_F(Resume, ContinuesABuildOfAKilledBridge)
     auto const record = finished(id);
     EXPECT_EQ(record.State, "done") << record.Error;
     EXPECT_EQ(git(source, { "show", "work:draft" }), "unsaved");
+}
+
+TEST_F(Resume, KnowsTheEngineOfABuildFromBeforeARestart)
+{
+    tools.add("opencode");
+    for (auto const& [name, provider] : { std::pair("llama", "local"), { "anthropic/opus", "subscription" } }) {
+        auto const folder = runs.worktrees.setupWorktree(forever, source, "work", "main", id).value();
+        auto const run = std::make_shared<runs::codeAgentRun>(runs::RunRecord { .ID = id,
+                                                                  .Workspace = source,
+                                                                  .Cli = "opencode",
+                                                                  .Branch = "work",
+                                                                  .State = "stopped",
+                                                                  .Mode = "autonomous",
+                                                                  .WorktreeDir = folder,
+                                                                  .Model = name,
+                                                                  .CLIModel = name },
+            runs::RunParameters {}, nullptr);
+        runs.codeAgents().put(run);
+        EXPECT_THAT(resume({}), StartsWith("200 "));
+        EXPECT_EQ(finished(id).Model, name);
+        EXPECT_EQ(run->parameters().engineProvider, provider);
+    }
 }
 
 TEST_F(Resume, RefusesWhatItCannotContinue)

@@ -1,5 +1,5 @@
+#include "builds/build_task.h"
 #include "builds/test_builds.h"
-
 #include "platform/child_process.h"
 
 namespace zelvik::builds {
@@ -119,6 +119,52 @@ TEST_F(Builds, AFailureBeforeTheFirstIterationIsSaved)
 
     git(source, { "checkout", "--detach" });
     EXPECT_THAT(finished(startBuild()).Error, StartsWith("not a git repository (or detached HEAD): "));
+}
+
+TEST_F(Builds, AStopDuringThePreparationIsNoFailure)
+{
+    auto const run = std::make_shared<runs::codeAgentRun>(
+        runs::RunRecord { .ID = "run-1", .Workspace = source, .Cli = "codex", .Branch = "work", .State = "running" },
+        runs::RunParameters {}, nullptr);
+    auto const generation = generations.registry.registerGeneration("run-1", "codex", nullptr);
+    Cancellation stop(forever);
+    stop.cancel();
+    runAutonomousBuild(stop.context(), { codeAgent.runServices(), completions, nullptr }, run, {}, generation);
+    EXPECT_EQ(run->record().State + run->record().Error, "stopped");
+    EXPECT_TRUE(generation->isDone());
+}
+
+TEST_F(Builds, AreRecordedInTheirSession)
+{
+    using namespace airuntimeprotocol;
+    tools.add("codex");
+    auto const instance = testing::sampleProviderInstance("codex-desktop");
+    auto const provider = std::make_shared<testing::FakeAdapter>(instance);
+    EXPECT_TRUE(runtime.registry.Register(forever, provider));
+    struct {
+        testing::FakeAdapter::Script tool;
+        char const* end;
+    } const cases[] = {
+        { [](testing::FakeAdapter::Turn& turn) {
+             write(Path(turn.request.WorkingDirectory) / "greeting", "hello\n");
+             turn.answer("Made it");
+         },
+            "status.changed completed" },
+        { [](testing::FakeAdapter::Turn& turn) { turn.emit(EventKind::error, { .Message = "signed out" }); },
+            "error coding_harness_failed" },
+    };
+    for (auto const& [tool, end] : cases) {
+        provider->setScript(tool);
+        auto const session = ledger->Admit({ 1, 1 },
+            { .ClientRequestID = end, .Feature = "code", .Surface = "desktop", .ProviderInstanceID = instance.ID },
+            instance);
+        ASSERT_TRUE(session);
+        finished(startBuild({ { "RuntimeSessionID", session->ID }, { "RuntimeSegmentID", session->SegmentID } }));
+        auto const events = testing::outline(ledger->ListEvents({ 1, 1 }, session->ID, 0, 500).value());
+        EXPECT_EQ(events.front(), "message.completed Add a greeting\nIt must be polite.");
+        EXPECT_EQ(events.at(1), "plan.updated");
+        EXPECT_EQ(events.back(), end);
+    }
 }
 
 TEST_F(Builds, NoReviewFollowsARateLimit)

@@ -7,6 +7,7 @@
 #include "launch/open_router.h"
 #include "platform/child_process.h"
 #include "platform/system.h"
+#include "toolcontext/conversation_id.h"
 
 namespace zelvik::codeagent {
 namespace {
@@ -16,10 +17,8 @@ std::vector<std::string> buildAgentEnv(runs::codeAgentRun const& run, std::strin
     auto const record = run.record();
     auto const credentials = run.credentials.current();
     std::vector<std::string> entries { "ZELVIK_RUN_ID=" + record.ID, "PWD=" + folder };
-    if (record.ConversationID)
-        entries.push_back(fmt::format("ZELVIK_CONVERSATION_ID={}", record.ConversationID));
-    for (auto const& more :
-        { credentials.subscriptionEnv, launch::openRouterCLIEnv(record.Cli, credentials.openRouter) })
+    for (auto const& more : { toolcontext::conversationEnv(std::to_string(record.ConversationID)),
+             credentials.subscriptionEnv, launch::openRouterCLIEnv(record.Cli, credentials.openRouter) })
         entries.insert(entries.end(), more.begin(), more.end());
     return entries;
 }
@@ -106,12 +105,8 @@ Result<> ToolRuns::spawn(Context const& context, runs::codeAgentRun const& run, 
     arguments = agentcli::cliReasoningArgs(record.Cli, std::move(arguments), parameters.reasoningEffort);
     arguments = agentcli::cliServiceTierArgs(record.Cli, std::move(arguments), parameters.serviceTier);
     arguments = launch::applyOpenRouterArgs(record.Cli, std::move(arguments), run.credentials.current().openRouter);
-    if (record.Cli == "codex") {
-        std::vector<std::string> options;
-        for (auto const& image : images)
-            options.insert(options.end(), { "--image", image });
-        arguments = agentcli::insertCLIArgsBeforeSeparator(std::move(arguments), options);
-    }
+    if (record.Cli == "codex")
+        arguments = agentcli::codexArgsWithImages(std::move(arguments), images);
     invocation.arguments = std::move(arguments);
     return agentcli::spawnCLITaskArgsEnvReader(
         context, launcher_, { record.Cli, std::move(invocation), folder, buildAgentEnv(run, folder) }, onLine);

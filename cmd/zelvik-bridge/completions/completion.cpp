@@ -28,7 +28,12 @@ std::string trimmed(std::string_view text)
 // Adds a later failure to the outcome, on a line of its own.
 void addFailure(Result<>& outcome, Error const& error)
 {
-    outcome = outcome ? fail(error) : fail("{}\n{}", outcome.error().text(), error.text());
+    if (outcome) {
+        outcome = fail(error);
+        return;
+    }
+    auto const& first = outcome.error();
+    outcome = fail(Error(fmt::format("{}\n{}", first.text(), error.text()), first.cause(), first.code()));
 }
 
 // Returns whether the stream has ended before the context.

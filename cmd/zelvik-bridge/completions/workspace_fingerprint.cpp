@@ -43,7 +43,8 @@ Result<> hashLifecycleWorkspacePath(
         digest.add(piece);
         return Result<>();
     };
-    TRY(within("read workspace file " + quote(name), readInPieces(context, file, addPiece)));
+    if (auto const read = readInPieces(context, file, addPiece); !read)
+        return fail(read.error().within("read workspace file " + quote(name)));
     digest.add("\0"sv);
     return {};
 }

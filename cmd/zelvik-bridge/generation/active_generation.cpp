@@ -10,7 +10,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr std::size_t subscriberCapacity = 256;
 constexpr auto retention = 60s;
 
 struct FrameText {
@@ -91,12 +90,12 @@ void activeGen::bindRuntime(RecordHook record, FinishHook finish)
     runtimeFinish_ = std::move(finish);
 }
 
-Subscription activeGen::subscribe()
+Subscription activeGen::subscribe(std::size_t capacity)
 {
     std::lock_guard lock(mutex_);
     Subscription subscription { content_, grounding_, nullptr };
     if (!finishedAt_) {
-        subscription.frames = std::make_shared<FrameQueue>(subscriberCapacity);
+        subscription.frames = std::make_shared<FrameQueue>(capacity);
         std::erase_if(subscribers_, [](auto const& subscriber) { return subscriber.expired(); });
         subscribers_.push_back(subscription.frames);
     }

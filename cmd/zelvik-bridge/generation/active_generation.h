@@ -18,8 +18,8 @@ using FrameQueue = Queue<std::shared_ptr<std::string const>>;
 struct Subscription {
     std::string content;
     std::string grounding; // the data of the latest grounding_sources frame
-    // Null if the generation has finished; otherwise closed when it does. While it holds 256 frames, further ones are
-    // dropped for this client.
+    // Null if the generation has finished; otherwise closed when it does. While it is full, further frames are dropped
+    // for this client.
     std::shared_ptr<FrameQueue> frames;
 
     bool done() const { return !frames; }
@@ -55,7 +55,7 @@ public:
     // The hooks run on the thread that calls record() or finish(), with no lock held.
     void bindRuntime(RecordHook, FinishHook);
 
-    Subscription subscribe();
+    Subscription subscribe(std::size_t capacity = 256); // of its queue, in frames
     bool hasSubscribers() const;
 
     genSnapshot snapshot() const;

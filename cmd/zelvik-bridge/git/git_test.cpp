@@ -31,13 +31,19 @@ TEST_F(GitTest, KeepsWarningsOutOfTheOutput)
     auto const both = run(forever, { .program = "git", .arguments = command, .folder = checkout });
     ASSERT_THAT(both->err, StartsWith("warning: ")) << "git warns in this situation";
     EXPECT_EQ(gitRun(forever, checkout, command).value(), "README\n");
+    std::string streamed;
+    ASSERT_TRUE(gitStream(forever, checkout, command, [&](std::string_view piece) { streamed += piece; }));
+    EXPECT_EQ(streamed, "README\n");
 }
 
 TEST_F(GitTest, ReportsWhatGitSaidWhenItFails)
 {
-    auto const failed = gitRun(forever, repository("app"), { "rev-parse", "--verify", "nowhere" });
+    auto const checkout = repository("app");
+    auto const failed = gitRun(forever, checkout, { "rev-parse", "--verify", "nowhere" });
     EXPECT_EQ(errorText(failed), "exit status 128");
     EXPECT_EQ(gitMessage(failed.error()), "fatal: Needed a single revision");
+    auto const stream = gitStream(forever, checkout, { "rev-parse", "--verify", "nowhere" }, [](auto) {});
+    EXPECT_EQ(gitMessage(stream.error()), "fatal: Needed a single revision");
     EXPECT_EQ(withGitMessage(failed.error()).text(), "exit status 128 (fatal: Needed a single revision)");
 }
 

@@ -39,7 +39,8 @@ Bridge::Bridge(Foundation prepared)
           .web = &webTools,
           .edit = &wiki.editTools })
     , mcp(foundation.stamps.Version, tools, skills.delivery(),
-          { std::bind_front(&artifacts::ArtifactTools::maybeSurfaceGeneratedArtifact, &artifacts.tools) })
+          { std::bind_front(agentchat::maybeSurfaceEditProposal, std::cref(*foundation.config)),
+              std::bind_front(&artifacts::ArtifactTools::maybeSurfaceGeneratedArtifact, &artifacts.tools) })
     , chat(*foundation.config, *foundation.cache, wiki, tools, localModels, generation, tasks, foundation.log)
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
           { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
@@ -62,6 +63,16 @@ Bridge::Bridge(Foundation prepared)
     , sessions(*foundation.config, runtime, builder.events, untilStop(), foundation.log, diagnostics,
           std::bind_front(&providers::Providers::refreshManagedCatalogues, &providers))
     , terminals(*foundation.config, launcher)
+    , agentChat({ .config = *foundation.config,
+          .sealKey = foundation.keys.sealing ? &*foundation.keys.sealing : nullptr,
+          .launcher = launcher,
+          .sessions = toolSessions,
+          .nonces = builder.nonces,
+          .generation = generation,
+          .grounding = chat.grounding(),
+          .skills = skills.cache(),
+          .log = foundation.log,
+          .diagnostics = diagnostics })
     , openCodeEngine({ .config = *foundation.config,
           .environment = launcher.environment(),
           .localModels = localModels,
@@ -112,6 +123,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     terminals.registerRoutes(routes);
     modelCredentials.registerRoutes(routes);
     sandbox.registerRoutes(routes);
+    agentChat.registerRoutes(routes);
     codeAgent.registerRoutes(routes);
     interview.registerRoutes(routes);
     builds.registerRoutes(routes);
@@ -148,6 +160,7 @@ void Bridge::Shutdown()
 {
     std::call_once(shutdown_, [this] {
         sessions.stop();
+        agentChat.stop();
         codeAgent.stop(); // the builds too
         sandbox.engine.sandboxShutdownAll();
         providers.stop();

@@ -2,6 +2,7 @@
 // Only hub/ includes this header; a feature gets its dependencies through its constructor.
 #pragma once
 
+#include "agentchat/agentchat.h"
 #include "artifacts/artifacts.h"
 #include "builder/builder.h"
 #include "builds/builds.h"
@@ -112,6 +113,7 @@ public:
     sessions::Sessions sessions;
     terminal::TerminalRoutes terminals;
     agentcli::ToolSessions toolSessions;
+    agentchat::AgentChat agentChat;
     opencode::Engine openCodeEngine;
     gateway::modelCredentialGateway modelCredentials;
     sandbox::Sandbox sandbox;

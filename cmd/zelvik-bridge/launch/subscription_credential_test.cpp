@@ -1,27 +1,14 @@
 #include "launch/subscription_credential.h"
 
-#include "base/crypto.h"
 #include "base/json.h"
 #include "device/device_key.h"
+#include "lib/sealedbox/test_seal.h"
 #include "testing/temporary_home.h"
 
 #include <gtest/gtest.h>
-#include <sodium.h>
 
 namespace zelvik::launch {
 namespace {
-
-// Seals a message the way the cloud does.
-std::string seal(std::string_view message, Keypair const& to)
-{
-    auto const publicKey = crypto::decodeBase64(to.PublicBase64()).value();
-    std::string box(message.size() + crypto_box_SEALBYTES, '\0');
-    auto const bytes = [](auto const& text) { return reinterpret_cast<unsigned char const*>(text.data()); };
-    EXPECT_EQ(
-        crypto_box_seal(reinterpret_cast<unsigned char*>(box.data()), bytes(message), message.size(), bytes(publicKey)),
-        0);
-    return crypto::base64(box);
-}
 
 class SubscriptionTest : public ::testing::Test {
 protected:
@@ -45,7 +32,8 @@ TEST_F(SubscriptionTest, WritesTheCredentialFileForEachTool)
             Case { "codex", "codex_auth_json", "CODEX_HOME=", ".codex", "auth.json" } }) {
         Path outer;
         {
-            auto prepared = prepareSubscriptionEnvironment(tool, type, " " + seal(credential, key_) + "\n", &key_);
+            auto prepared
+                = prepareSubscriptionEnvironment(tool, type, " " + testing::sealFor(key_, credential) + "\n", &key_);
             ASSERT_TRUE(prepared) << prepared.error().text();
             auto const kept = std::move(*prepared); // the files must survive a move
             ASSERT_EQ(kept.entries().size(), 1u);
@@ -67,7 +55,8 @@ TEST_F(SubscriptionTest, WritesTheCredentialFileForEachTool)
 TEST_F(SubscriptionTest, OpenCodeGetsItsKeyInAVariable)
 {
     auto const prepared
-        = prepareSubscriptionEnvironment("opencode", "opencode_go_key", seal("sk-\"1\"", key_), &key_).value();
+        = prepareSubscriptionEnvironment("opencode", "opencode_go_key", testing::sealFor(key_, "sk-\"1\""), &key_)
+              .value();
     ASSERT_EQ(prepared.entries().size(), 1u);
     EXPECT_EQ(prepared.entries()[0], R"(OPENCODE_AUTH_CONTENT={"opencode-go":{"key":"sk-\"1\"","type":"api"}})");
 }
@@ -80,11 +69,11 @@ TEST_F(SubscriptionTest, WithoutACredentialNothingIsPrepared)
 
 TEST_F(SubscriptionTest, ReportsWhyACredentialIsRejected)
 {
-    auto const json = seal("{}", key_);
+    auto const json = testing::sealFor(key_, "{}");
     EXPECT_EQ(prepareSubscriptionEnvironment("codex", "codex_auth_json", json, nullptr).error().text(),
         "this agent cannot open the personal subscription credential");
 
-    auto const sealedToAnotherKey = seal("{}", Keypair::Generate().value());
+    auto const sealedToAnotherKey = testing::sealFor(Keypair::Generate().value(), "{}");
     EXPECT_EQ(errorOf("cursor", "", sealedToAnotherKey), "could not open the personal subscription credential");
     EXPECT_EQ(errorOf("codex", "codex_auth_json", "no base64"), "could not open the personal subscription credential");
     EXPECT_EQ(errorOf("cursor", "codex_auth_json", json), "unsupported personal subscription CLI");
@@ -92,8 +81,8 @@ TEST_F(SubscriptionTest, ReportsWhyACredentialIsRejected)
         errorOf("codex", "claude_credentials", json), "the personal subscription credential does not match codex");
     EXPECT_EQ(
         errorOf("opencode", "codex_auth_json", json), "the personal subscription credential does not match OpenCode");
-    EXPECT_EQ(
-        errorOf("codex", "codex_auth_json", seal("{} x", key_)), "the personal subscription credential is malformed");
+    EXPECT_EQ(errorOf("codex", "codex_auth_json", testing::sealFor(key_, "{} x")),
+        "the personal subscription credential is malformed");
 }
 
 } // namespace

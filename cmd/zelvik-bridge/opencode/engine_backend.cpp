@@ -12,22 +12,25 @@ std::string normalizeReasoningEffort(std::string_view effort)
 }
 
 Result<launch::openRouterOverride> unsealOpenRouter(
-    runs::SealedBackend const& backend, Keypair const* sealKey, Log& log)
+    runs::SealedBackend const& backend, Keypair const* sealKey, Log& log, SealedKeyErrors const& errors)
 {
+    auto const refuse = [](std::string_view message) { return fail(Error(std::string(message))); };
     auto const address = text::trim(backend.BaseURL);
     auto const sealed = text::trim(backend.Sealed);
     if (address.empty() || sealed.empty())
-        return fail("the selected opencode backend requires a sealed credential");
+        return refuse(errors.incomplete);
     if (!sealKey)
-        return fail("this agent cannot open the selected opencode credential");
-    auto key = sealKey->Open(sealed);
-    if (!key) {
-        log("opencode: could not unseal the OpenRouter key (re-register this device?): {}", key.error().text());
-        return fail("could not open the selected opencode credential");
+        return refuse(errors.noDeviceKey);
+    auto opened = sealKey->Open(sealed);
+    if (!opened) {
+        log("{} (re-register this device?): {}", errors.logged, opened.error().text());
+        return refuse(errors.notOpened);
     }
-    if (key->empty())
-        return fail("the selected opencode credential is empty");
-    return launch::openRouterOverride { std::string(address), std::string(text::trim(backend.Model)), *std::move(key) };
+    crypto::ScopedWipe const wipe(*opened);
+    std::string key(text::trim(*opened));
+    if (key.empty())
+        return refuse(errors.empty);
+    return launch::openRouterOverride { std::string(address), std::string(text::trim(backend.Model)), std::move(key) };
 }
 
 Result<launch::openRouterOverride> applyEngineBackend(runs::RunRecord& record, runs::RunParameters& parameters,

@@ -1,10 +1,8 @@
 #include "opencode/engine_backend.h"
 
+#include "lib/sealedbox/test_seal.h"
 #include "opencode/test_engine.h"
 #include "testing/fake_model.h"
-
-#include "base/crypto.h"
-#include <sodium.h>
 
 namespace zelvik::opencode {
 namespace {
@@ -84,14 +82,7 @@ TEST_F(BackendTest, KeepsTheServerOfALocalModelRunning)
 TEST_F(BackendTest, OpensTheKeyThatARequestDelivers)
 {
     auto const keys = Keypair::Generate().value();
-    auto const seal = [&](std::string_view key) {
-        auto const publicKey = crypto::decodeBase64(keys.PublicBase64()).value();
-        std::string box(key.size() + crypto_box_SEALBYTES, '\0');
-        auto const bytes = [](auto const& text) { return reinterpret_cast<unsigned char const*>(text.data()); };
-        EXPECT_EQ(
-            crypto_box_seal(reinterpret_cast<unsigned char*>(box.data()), bytes(key), key.size(), bytes(publicKey)), 0);
-        return crypto::base64(box);
-    };
+    auto const seal = std::bind_front(testing::sealFor, keys);
     auto const apply = [&](std::string const& cli, std::string const& provider, runs::SealedBackend const& backend,
                            Keypair const* with) -> std::string {
         runs::RunRecord record { .Cli = cli, .CLIModel = "own" };

@@ -15,8 +15,11 @@ struct Classification {
     std::string_view eventIdPrefix; // fixed, so that a repeated pass adds no second event
 };
 
-Classification classify(std::string_view effectState, bool hasNativeRef, bool hasRequest)
+Classification classify(std::string_view surface, std::string_view effectState, bool hasNativeRef, bool hasRequest)
 {
+    // The stage that has asked for this answer ended with the daemon, so continuing the turn would only cost money.
+    if (surface.starts_with("lifecycle:"))
+        return { TurnStatus::failed, "recovery:stage-ended:" };
     if (effectState == "legacy_running" || (effectState == "started" && !hasNativeRef))
         return { TurnStatus::outcomeUnknown, "recovery:outcome-unknown:" };
     if (effectState == "admitted" && !hasRequest)
@@ -35,14 +38,15 @@ struct strandedTurn {
 Result<std::vector<strandedTurn>> readRunningTurns(DB& db)
 {
     auto rows = TRY(readRows(db, R"(
-        SELECT tenant_id, owner_user_id, session_id, segment_id, request_id, effect_state, length(native_effect_ref),
-               length(execution_request)
-        FROM ai_runtime_turns WHERE status = 'running' ORDER BY created_at)"));
+        SELECT t.tenant_id, t.owner_user_id, t.session_id, t.segment_id, t.request_id, s.surface, t.effect_state,
+               length(t.native_effect_ref), length(t.execution_request)
+        FROM ai_runtime_turns t JOIN ai_runtime_sessions s ON s.id = t.session_id
+        WHERE t.status = 'running' ORDER BY t.created_at)"));
     std::vector<strandedTurn> turns;
     while (TRY(rows.next())) {
         turns.push_back({ { static_cast<std::uint64_t>(rows.integer(0)), static_cast<std::uint64_t>(rows.integer(1)) },
             std::string(rows.text(2)), std::string(rows.text(3)), std::string(rows.text(4)),
-            classify(rows.text(5), rows.integer(6) > 0, rows.integer(7) > 0) });
+            classify(rows.text(5), rows.text(6), rows.integer(7) > 0, rows.integer(8) > 0) });
     }
     return turns;
 }

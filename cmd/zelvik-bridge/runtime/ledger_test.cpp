@@ -256,6 +256,15 @@ TEST_F(Ledger, ClassifiesRunningTurnsByTheirLastStep)
             "status.changed recovering", "status.changed outcome_unknown"));
 }
 
+TEST_F(Ledger, DoesNotContinueAModelCallWhoseCallerIsGone)
+{
+    auto request = admissionRequest("client-2");
+    request.Surface = "lifecycle:judge";
+    strandTurn(admit(request), "judgement", Step::ReferenceBound);
+    ASSERT_TRUE(ledger->RecoverRunningTurns());
+    EXPECT_EQ(turnStatus("judgement"), "failed");
+}
+
 TEST_F(Ledger, ATurnThatCannotBeUnsealedIsParkedAndTheOthersAreClaimed)
 {
     strandTurn(session, "damaged", Step::ReferenceBound);

@@ -19,6 +19,7 @@ public:
     skillCache const& cache() const { return cache_; }
     SkillSync& sync() { return sync_; }
     SkillDelivery& delivery() { return delivery_; }
+    skillCache const& cache() const { return cache_; }
 
 private:
     Tasks& tasks_;

@@ -1,5 +1,6 @@
 #include "terminal/terminal_routes.h"
 
+#include "agentcli/chat_workspace.h"
 #include "agentcli/command_lines.h"
 #include "api/origins.h"
 #include "base/text.h"
@@ -82,13 +83,6 @@ std::optional<std::string> requestedTool(http::Request const& request, http::Rep
 
 } // namespace
 
-Result<Path> chatCLIWorkspace(ConfigStore const& config)
-{
-    Path const folder = Path(config.snapshot().local_data_dir) / "chat-cli";
-    TRY(within("create chat workspace", makeFolder(folder, Access::Ordinary)));
-    return folder;
-}
-
 void TerminalRoutes::registerRoutes(api::RouteTable& routes)
 {
     routes.add({ "/code-agent/terminal", api::Guard::localClient(), api::Profile::Desktop,
@@ -113,7 +107,7 @@ void TerminalRoutes::handleCodeAgentTerminal(http::Request& request, http::Reply
     auto const mode = launcher_.resolveCLILaunch(request.context, *cli);
     if (!mode.found)
         return sendError(page, launch::cliNotFoundMessage(*cli), 1000, "cli not found");
-    auto const folder = chatCLIWorkspace(config_);
+    auto const folder = agentcli::chatCLIWorkspace(config_);
     if (!folder)
         return sendError(page, "could not prepare workspace: " + folder.error().text(), 1011, "workspace");
     auto const terminal = launch::startTerminalPTY(request.context, launcher_, folder->native(), mode);
@@ -130,7 +124,7 @@ void TerminalRoutes::handleCodeAgentOpenTerminal(http::Request& request, http::R
     auto const cli = requestedTool(request, reply);
     if (!cli)
         return;
-    auto const folder = chatCLIWorkspace(config_);
+    auto const folder = agentcli::chatCLIWorkspace(config_);
     if (!folder)
         return http::writeError(reply, 500, "could not prepare workspace: " + folder.error().text());
     auto const mode = launcher_.resolveCLILaunch(request.context, *cli);

@@ -7,9 +7,6 @@
 
 namespace zelvik::terminal {
 
-// The folder in which chats and terminals work; created if missing.
-Result<Path> chatCLIWorkspace(ConfigStore const&);
-
 class TerminalRoutes {
 public:
     TerminalRoutes(ConfigStore const& config, launch::ToolLauncher& launcher)

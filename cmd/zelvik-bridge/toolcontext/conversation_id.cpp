@@ -10,6 +10,13 @@ bool isCloudConversationID(std::string_view id)
     return parseLocalToolID(id) != 0;
 }
 
+std::vector<std::string> conversationEnv(std::string_view conversationID)
+{
+    if (!isCloudConversationID(conversationID))
+        return {};
+    return { fmt::format("ZELVIK_CONVERSATION_ID={}", text::trim(conversationID)) };
+}
+
 std::uint64_t trailingRuntimeResourceID(std::string_view id)
 {
     auto const last = text::split(text::trim(id), ':').back();

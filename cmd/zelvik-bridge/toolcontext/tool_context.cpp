@@ -9,14 +9,10 @@
 
 namespace zelvik::toolcontext {
 
-namespace {
-
-bool hasBuilder(std::string_view feature, std::uint64_t site, std::uint64_t designSystem)
+bool localBuilderContextValid(std::string_view feature, std::uint64_t siteID, std::uint64_t designSystemID)
 {
-    return (feature == "site" && site != 0) || (feature == "design" && designSystem != 0);
+    return (feature == "site" && siteID != 0) || (feature == "design" && designSystemID != 0);
 }
-
-} // namespace
 
 ToolNonce newLocalToolNonce()
 {
@@ -25,7 +21,7 @@ ToolNonce newLocalToolNonce()
 
 std::vector<std::string> localBuilderContextEnv(ToolNonce const& nonce, codeAgentChatRequest const& request)
 {
-    if (nonce.text.empty() || !hasBuilder(request.Feature, request.SiteID, request.DesignSystemID))
+    if (nonce.text.empty() || !localBuilderContextValid(request.Feature, request.SiteID, request.DesignSystemID))
         return {};
     return {
         "ZELVIK_TOOL_FEATURE=" + request.Feature,
@@ -49,7 +45,7 @@ std::optional<localBuilderContext> localBuilderContextFromEnv()
         .VisualReferenceFileIDs = parseLocalToolIDs(environment("ZELVIK_TOOL_VISUAL_REFERENCE_FILE_IDS")),
     };
     if (context.ConversationID.empty() || context.Nonce.empty()
-        || !hasBuilder(context.Feature, context.SiteID, context.DesignSystemID))
+        || !localBuilderContextValid(context.Feature, context.SiteID, context.DesignSystemID))
         return std::nullopt;
     return context;
 }

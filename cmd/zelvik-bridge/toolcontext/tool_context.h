@@ -35,6 +35,9 @@ struct localBuilderContext {
     std::vector<std::uint64_t> VisualReferenceFileIDs;
 };
 
+// Whether a chat works on a site or a design system.
+bool localBuilderContextValid(std::string_view feature, std::uint64_t siteID, std::uint64_t designSystemID);
+
 ToolNonce newLocalToolNonce(); // empty only if the random source fails
 
 // The environment entries that give a tool process its builder context; none for a chat without a builder.

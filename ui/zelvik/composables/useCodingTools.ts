@@ -33,10 +33,14 @@ const providerIds: Record<string, string> = {
 export const cliOf = ({ id }: CodingTool) => providerIds[id]!.replace('-desktop', '')
 
 /** Asks each tool, which takes some seconds. */
+export const loadCodingTools = async (signal: AbortSignal) =>
+  (await requestBridge<{ adapters: CodingTool[] }>('/setup/adapters', { signal })).adapters
+
+/** The tools with their providers. */
 export const useCodingTools = () =>
   useQuery(async (signal) => {
-    const [{ adapters }, providers] = await Promise.all([
-      requestBridge<{ adapters: CodingTool[] }>('/setup/adapters', { signal }),
+    const [adapters, providers] = await Promise.all([
+      loadCodingTools(signal),
       requestBridge<Provider[]>('/ai-runtime/provider-instance/?refresh=true', { signal }).catch(() => []),
     ])
     return adapters.map((tool) => ({ ...tool, provider: providers.find(({ id }) => id === providerIds[tool.id]) }))

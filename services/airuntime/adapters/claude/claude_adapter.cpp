@@ -121,6 +121,7 @@ private:
             .Model = request.ModelID,
             .ReasoningEffort = request.ReasoningEffort,
             .PermissionPosture = request.PermissionPosture,
+            .Unattended = request.Profile == "structured",
             .Instructions = request.Instructions,
             .Input = request.Input,
             .Attachments = std::move(attachments),

@@ -202,6 +202,8 @@ private:
                 request.Attachments.empty() ? json::Raw() : json::Raw { json::encode(request.Attachments) } },
             { "response", json::Raw { json::encode(request.Response) } },
         };
+        if (request.Unattended)
+            object["unattended"] = true;
         if (!request.MCPServers.empty())
             object["mcpServers"] = json::Raw { json::encode(request.MCPServers) };
         return object;

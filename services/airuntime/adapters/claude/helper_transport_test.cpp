@@ -50,6 +50,7 @@ TEST_F(HelperTransportTest, WritesEveryKeyOfARequest)
     NativeRequest const request {
         .SegmentID = "t",
         .ResumeSessionID = "r",
+        .Unattended = true,
         .Attachments = { { "image", "image/png", "AA==" } },
         .Response = { .Format = "json" },
         .MCPServers = { { "zelvik", { "stdio", "bridge", { "--mode" } } } },
@@ -60,6 +61,7 @@ TEST_F(HelperTransportTest, WritesEveryKeyOfARequest)
     EXPECT_THAT(line, HasSubstr(R"("mcpServers":{"zelvik":{"type":"stdio","command":"bridge","args":["--mode"]}})"));
     EXPECT_THAT(line, HasSubstr(R"("nativeSessionRef":"r","op":"resume")"));
     EXPECT_THAT(line, HasSubstr(R"("response":{"format":"json"})"));
+    EXPECT_THAT(line, HasSubstr(R"("unattended":true)"));
 
     ASSERT_TRUE(helper->ResolvePermission(context, "n", { "p", "allow", "once" }));
     EXPECT_EQ(log.pop(context).value(),

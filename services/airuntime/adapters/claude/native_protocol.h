@@ -36,6 +36,7 @@ struct NativeRequest {
     std::string Model;
     std::string ReasoningEffort;
     std::string PermissionPosture;
+    bool Unattended = false; // refuses what the user would have to allow
     std::string Instructions;
     std::string Input;
     std::vector<ResolvedAttachment> Attachments;

@@ -79,6 +79,11 @@ void handlePermissionRequest(Session& session, RPCConnection& agent, json::Raw c
             return;
         }
     }
+    if (session.request.Profile == "structured") { // nobody is there to ask
+        auto option = selectPermissionOption(params.options, "deny", "");
+        (void)agent.respond(id, option ? selected(*std::move(option)) : cancelled());
+        return;
+    }
     auto approval = describeApproval(params.toolCall, session.request);
     auto const rpcId = rpcIDString(id);
     approval.RequestID = firstNonBlank({ rpcId, params.toolCall.toolCallId });

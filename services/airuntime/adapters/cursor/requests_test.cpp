@@ -117,6 +117,16 @@ TEST_F(CursorRequests, AllowsToolsByItselfOnlyWhereThePostureSaysSo)
     }
 }
 
+TEST_F(CursorRequests, RefusesWhatNobodyCanAllow)
+{
+    start({ .turns = { { { askPermission(R"({"toolCallId":"1","title":"x","kind":"edit"})") } } } });
+    request.Profile = "structured";
+    auto handle = adapter->Start(context, request).value();
+    EXPECT_THAT(
+        outline(readAllEvents(handle.Events)), ElementsAre("status.changed running", "status.changed completed"));
+    EXPECT_EQ(lastResponse().find("result")->find("outcome")->textAt("optionId"), "reject");
+}
+
 TEST_F(CursorRequests, AnswersSeveralQuestionsAtOnce)
 {
     start({ .turns = { { { { .request = "cursor/ask_question", .params = { R"({"toolCallId":"?","questions":[

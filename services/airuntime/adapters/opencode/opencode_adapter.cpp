@@ -122,8 +122,9 @@ public:
 
     Result<SessionHandle> Start(Context const& context, ExecutionRequest const& request) override
     {
-        return start(context, request,
-            [&](ServerClient const& client) { return sanitized(client.createSession(context, "Zelvik session")); });
+        return start(context, request, [&](ServerClient const& client) {
+            return sanitized(client.createSession(context, "Zelvik session", request.Profile == "structured"));
+        });
     }
 
     Result<> Steer(Context const& context, std::string_view segmentId, std::string_view input) override

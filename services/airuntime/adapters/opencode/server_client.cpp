@@ -76,6 +76,21 @@ json::Value promptBody(Prompt const& prompt)
     return body;
 }
 
+// Permission rules; the last one that matches counts.
+json::Array readingOnly()
+{
+    json::Array rules;
+    auto const add = [&](char const* permission, char const* pattern, char const* action) {
+        rules.push_back(json::Object { { "permission", permission }, { "pattern", pattern }, { "action", action } });
+    };
+    add("*", "*", "deny");
+    for (auto const* tool : { "read", "glob", "grep", "list" })
+        add(tool, "*", "allow");
+    for (auto const* secrets : { "*.env", "*.env.*" })
+        add("read", secrets, "deny");
+    return rules;
+}
+
 } // namespace
 
 ServerClient::ServerClient(std::string_view baseURL, std::string directory)
@@ -84,11 +99,13 @@ ServerClient::ServerClient(std::string_view baseURL, std::string directory)
 {
 }
 
-Result<std::string> ServerClient::createSession(Context const& context, std::string_view title) const
+Result<std::string> ServerClient::createSession(Context const& context, std::string_view title, bool unattended) const
 {
     json::Object body { { "title", title } };
     if (!directory_.empty())
         body["directory"] = directory_;
+    if (unattended)
+        body["permission"] = readingOnly();
     auto const session = TRY(post(context, "/session", std::move(body)));
     auto const id = session.textAt("id");
     if (text::isBlank(id))

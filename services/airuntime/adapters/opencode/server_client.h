@@ -46,7 +46,9 @@ public:
     // Every request names the directory that OpenCode is to work in; empty for the server's own.
     ServerClient(std::string_view baseURL, std::string directory);
 
-    Result<std::string> createSession(Context const&, std::string_view title) const; // returns its id
+    // Returns its id. Nobody answers the requests of an unattended session: it may read the project, and is refused
+    // everything else.
+    Result<std::string> createSession(Context const&, std::string_view title, bool unattended = false) const;
     Result<> abort(Context const&, std::string_view sessionId) const;
 
     // Waits until OpenCode has finished the whole turn. Returns the last message, as {info, parts}.

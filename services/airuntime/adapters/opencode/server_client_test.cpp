@@ -23,6 +23,7 @@ TEST(OpencodeClient, SendsTheDirectoryAndEscapedIdsWithEveryCall)
     FakeOpencode server;
     ServerClient const client(server.url() + "//", R"(C:\My Work)");
     auto const id = client.createSession(context, "Title").value();
+    EXPECT_TRUE(client.createSession(context, "", true));
     EXPECT_TRUE(client.abort(context, id));
     EXPECT_FALSE(client.abort(context, "a?b"));
     EXPECT_TRUE(client.promptAsync(context, id, "more"));
@@ -35,6 +36,14 @@ TEST(OpencodeClient, SendsTheDirectoryAndEscapedIdsWithEveryCall)
     std::string const query = "?directory=C%3A%5CMy+Work";
     EXPECT_THAT(server.calls(),
         ElementsAre("POST /session" + query + R"( {"directory":"C:\\My Work","title":"Title"})",
+            "POST /session" + query
+                + R"( {"directory":"C:\\My Work","permission":[{"action":"deny","pattern":"*","permission":"*"},)"
+                + R"({"action":"allow","pattern":"*","permission":"read"},)"
+                + R"({"action":"allow","pattern":"*","permission":"glob"},)"
+                + R"({"action":"allow","pattern":"*","permission":"grep"},)"
+                + R"({"action":"allow","pattern":"*","permission":"list"},)"
+                + R"({"action":"deny","pattern":"*.env","permission":"read"},)"
+                + R"({"action":"deny","pattern":"*.env.*","permission":"read"}],"title":""})",
             "POST /session/" + id + "/abort" + query, "POST /session/a?b/abort" + query,
             "POST /session/" + id + "/prompt_async" + query + R"( {"parts":[{"text":"more","type":"text"}]})",
             "POST /session/" + id + "/message" + query

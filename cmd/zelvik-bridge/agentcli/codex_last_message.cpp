@@ -1,0 +1,34 @@
+#include "agentcli/codex_last_message.h"
+
+#include "agentcli/command_lines.h"
+#include "base/crypto.h"
+#include "base/text.h"
+
+namespace zelvik::agentcli {
+
+Result<CodexLastMessage> CodexLastMessage::create(Path const& folder)
+{
+    auto path = folder / fmt::format("codex-last-message-{}.md", TRY(crypto::randomHex(8)));
+    TRY(createFile(path, "", Access::Private));
+    return CodexLastMessage(std::move(path));
+}
+
+CodexLastMessage::~CodexLastMessage()
+{
+    if (!path_.empty())
+        (void)removeAll(path_);
+}
+
+Result<std::string> CodexLastMessage::readCodexLastMessage() const
+{
+    return std::string(text::trim(TRY(readFile(path_))));
+}
+
+std::vector<std::string> codexArgsWithOutputLastMessage(std::vector<std::string> arguments, std::string const& path)
+{
+    if (text::isBlank(path))
+        return arguments;
+    return insertCLIArgsBeforeSeparator(std::move(arguments), { "--output-last-message", path });
+}
+
+} // namespace zelvik::agentcli

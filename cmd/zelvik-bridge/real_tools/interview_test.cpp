@@ -1,0 +1,81 @@
+// The planning interview on the real tools. Nobody is there to allow them anything, so they may only read the project.
+
+#include "tool_fixture.h"
+
+namespace zelvik {
+namespace {
+
+using namespace std::chrono_literals;
+using json::Array;
+using json::Object;
+
+class ToolInterview : public testing::RealTools, public ::testing::WithParamInterface<std::string> {
+protected:
+    void SetUp() override
+    {
+        for (auto const* const tool : { "claude", "codex", "opencode" }) {
+            if (tool != GetParam())
+                std::filesystem::remove(home / "bin" / tool); // or else the daemon would start it too
+        }
+        cloud.service.change([](testing::Workspace& workspace) {
+            workspace.roleProfiles["plan"]["EffectiveExecutor"]
+                = Object { { "ProviderInstanceKey", GetParam() + "-desktop" } };
+        });
+        replaceFile(project / "notes.txt", "The clock is slow.", Access::Private).value();
+        startDaemon();
+    }
+
+    // The reply of the interview's next turn, once the tool has started.
+    json::Value interview() const
+    {
+        Object const body { { "Workspace", project.native() },
+            { "Answers", Array { Object { { "A", "Mend the clock" } } } } };
+        auto const context = Context::background().withTimeout(120s);
+        while (true) {
+            auto reply = json::decode(send("POST", "/code-agent/interview", json::encode(body)).value().body).value();
+            auto const* const evidence = reply.find("LifecycleEvidence");
+            auto const* const failure = evidence ? evidence->find("failure") : nullptr;
+            if (!failure || failure->textAt("Code") != "selection" || !context.sleep(100ms))
+                return reply;
+        }
+    }
+
+    // With the tool's own means.
+    testing::ModelAnswer readNotes() const
+    {
+        auto const file = (project / "notes.txt").string();
+        if (GetParam() == "claude")
+            return testing::callMcpTool("Read", { { "file_path", file } });
+        if (GetParam() == "opencode")
+            return testing::callMcpTool("read", { { "filePath", file } });
+        return testing::runCommand("cat notes.txt");
+    }
+
+    testing::ModelAnswer plan() const
+    {
+        Object const reply { { "done", true }, { "question", "" }, { "options", Array() }, { "spec", "Mend the clock" },
+            { "criteria", Array { "It ticks" } }, { "testCmd", "" }, { "buildCmd", "" } };
+        // Claude Code has a tool for structured answers.
+        return GetParam() == "claude" ? testing::callMcpTool("StructuredOutput", reply)
+                                      : testing::say(json::encode(json::Value(reply)));
+    }
+};
+
+auto const nameOf = [](auto const& info) { return info.param; };
+INSTANTIATE_TEST_SUITE_P(, ToolInterview, ::testing::Values("claude", "codex", "opencode"), nameOf);
+
+TEST_P(ToolInterview, ReadsTheProjectAndChangesNothing)
+{
+    model.script({ readNotes(), testing::writeFile(project / "new.txt", "Mended."),
+        testing::runCommand("touch other.txt"), plan(), testing::say("Done.") });
+    auto const reply = interview();
+    EXPECT_EQ(reply.textAt("DraftSpec"), "Mend the clock") << json::encode(reply);
+    auto const requests = model.requests();
+    ASSERT_GE(requests.size(), 4u);
+    EXPECT_THAT(requests[1].toolResult, ::testing::HasSubstr("The clock is slow."));
+    EXPECT_FALSE(std::filesystem::exists(project / "new.txt"));
+    EXPECT_FALSE(std::filesystem::exists(project / "other.txt"));
+}
+
+} // namespace
+} // namespace zelvik

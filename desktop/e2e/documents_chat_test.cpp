@@ -1,0 +1,128 @@
+#include "e2e/test_environment.h"
+
+#include "testing/script.h"
+
+#include <gmock/gmock.h>
+
+namespace zelvik {
+namespace {
+
+using ::testing::HasSubstr;
+
+// Asks about a document, with coding tools that are shell scripts.
+class DocumentsChatTest : public ::testing::Test {
+protected:
+    // `answer` is shell code for all calls but those about the version and the sign-in.
+    void add_tool(std::string const& name, std::string_view answer) const
+    {
+        EXPECT_TRUE(removeAll(bin / name));
+        testing::addProgram(bin / name,
+            fmt::format("PATH=$PATH:/usr/bin:/bin\ncase \"$*\" in\n--version) echo 2.1.224; exit;;\n"
+                        "'auth status') echo '{{\"loggedIn\": true}}'; exit;;\n'login status') echo 'Logged in using "
+                        "ChatGPT' >&2; exit;;\n"
+                        "app-server) exit 1;;\nesac\n{}",
+                answer));
+    }
+
+    void open_document()
+    {
+        env.sign_in_before_start();
+        env.start_shell();
+        page.emplace(env.page());
+        EXPECT_TRUE(page->shows("Recently changed"));
+        page->click("Documents");
+        page->type_into("Search", "tomatoes");
+        page->click("Watering rota");
+        page->click("Ask about this document");
+    }
+
+    void ask(std::string const& question)
+    {
+        EXPECT_TRUE(
+            page->wait_until("[...document.querySelectorAll('button')].some((each) => each.innerText === 'Send')"));
+        page->type_into("Message", question);
+        page->click("Send");
+    }
+
+    testing::TestEnvironment env;
+    std::optional<testing::BrowserPage> page;
+    Path const bin = env.home / "bin";
+    Path const go_on = env.home / "go-on";
+};
+
+TEST_F(DocumentsChatTest, CodexAnswersAndItsProposalIsAddedToTheDocument)
+{
+    // Proposes the edit as Codex does: through Zelvik's MCP server, which it starts.
+    add_tool("codex",
+        fmt::format(R"(for argument; do
+    case $argument in mcp_servers.zelvik.args=*) context=${{argument%\"]}} context=${{context##*\"}};; esac
+    [ "$previous" != --output-last-message ] || answer=$argument
+    previous=$argument
+done
+cat >"$HOME/prompt"
+echo '{{"type":"item.started","item":{{"type":"mcp_tool_call","tool":"zelvik_search"}}}}'
+until [ -e "$HOME/go-on" ]; do sleep 0.05; done
+printf '%s\n' '{{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{{"name":"propose_edit","arguments":{{"op":"insert","content":"## Slugs\n\nCollect them **at dusk**.","explanation":"Slugs were missing."}}}}}}' |
+    '{}' --mode stdio --mcp-context "$context" >/dev/null 2>&1
+echo 'Use the <b>finger test</b>, and see [the rota](/documents/4).' >"$answer")",
+            (Path(ZELVIK_SHELL).parent_path() / "zelvik-bridge").native()));
+    open_document();
+    ask("When do I water?");
+    EXPECT_TRUE(page->shows("Inspecting the relevant Zelvik content..."));
+    page->click("Chat");
+    page->click("Documents");
+    EXPECT_TRUE(page->shows("Recently changed"));
+    page->evaluate("history.back()");
+    page->evaluate("history.back()");
+    EXPECT_TRUE(page->shows("When do I water?"));
+    EXPECT_TRUE(createFile(go_on, "", Access::Private));
+
+    EXPECT_TRUE(page->shows("Use the <b>finger test</b>"));
+    EXPECT_THAT(readFile(env.home / "prompt").value_or(""), HasSubstr("The finger test decides"));
+    EXPECT_TRUE(page->shows("Slugs were missing."));
+    page->click("Add to the end of the document");
+    EXPECT_TRUE(
+        page->wait_until("document.querySelector('.reader article')?.innerText.includes('Collect them at dusk.')"));
+    EXPECT_TRUE(page->shows("Added to the document"));
+}
+
+TEST_F(DocumentsChatTest, AnAnswerSurvivesAReloadAndIsReplaced)
+{
+    add_tool("claude", R"(echo 'First, **look**.'
+echo $$ >"$HOME/tool"
+until [ -e "$HOME/go-on" ]; do sleep 0.05; done
+echo 'Then water.')");
+    open_document();
+    ask("What is first?");
+    EXPECT_TRUE(page->shows("First, look."));
+    page->reload();
+    EXPECT_TRUE(page->shows("First, look."));
+    EXPECT_TRUE(createFile(go_on, "", Access::Private));
+    EXPECT_TRUE(page->shows("Then water."));
+
+    EXPECT_TRUE(removeAll(go_on));
+    ask("And then?");
+    page->type_into("Message", "Or first?");
+    EXPECT_TRUE(createFile(go_on, "", Access::Private));
+    page->click("Ask instead");
+    EXPECT_TRUE(page->shows("Stopped · Claude Code"));
+    EXPECT_TRUE(page->wait_until("document.body.innerText.match(/Then water/g)?.length === 2"));
+}
+
+TEST_F(DocumentsChatTest, OnlyToolsThatAreReadyAreOffered)
+{
+    open_document();
+    EXPECT_TRUE(page->shows("No tool is ready to answer."));
+
+    add_tool("claude", "echo 'Not logged in · Please run /login'; exit 1");
+    page->evaluate("window.dispatchEvent(new Event('focus'))");
+    ask("Hello?");
+    EXPECT_TRUE(
+        page->shows("You are signed out of Claude Code. Sign in to it on the Assistants page, then try again."));
+    add_tool("claude", "echo Yes.");
+    page->click("Try again");
+    EXPECT_TRUE(page->shows("Yes."));
+}
+
+} // namespace
+} // namespace zelvik

@@ -1,0 +1,141 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { answerOf } from '../../utils/chat/turns'
+import { MAX_DOCUMENT_LENGTH } from '../../utils/documents/questions'
+
+interface Message {
+  Role: string
+  Content: string
+}
+
+// The next streams, by path, and what was posted. A stream without an end stays open.
+let streams: Record<string, string[][]>
+let posted: { ConversationID: string; Cli: string; Messages: Message[] }[]
+let openStream: ReadableStreamDefaultController | undefined
+let body: string
+
+const bytes = (frames: string[]) => new TextEncoder().encode(frames.map((frame) => `${frame}\n\n`).join(''))
+const text = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}`
+const done = 'data: [DONE]'
+
+vi.mock('../useDocuments', () => ({ readDocument: async (id: number) => ({ id, title: 'Tea', body }) }))
+vi.mock('../useBridge', () => ({
+  async fetchBridge(path: string, options: { body: (typeof posted)[0] }) {
+    if (options) posted.push(options.body)
+    const frames = streams[path.split('?')[0]!]!.shift()!
+    return new Response(
+      new ReadableStream({
+        start(controller) {
+          controller.enqueue(bytes(frames))
+          if (frames.at(-1) === done) controller.close()
+          else openStream = controller
+        },
+      }),
+    )
+  },
+}))
+
+/** The chat as a newly loaded page sees it. */
+async function load(doc = 5) {
+  vi.resetModules()
+  return (await import('./documentChat')).documentChat('account', doc)
+}
+type Chat = Awaited<ReturnType<typeof load>>
+
+const idle = (chat: Chat) => vi.waitFor(() => expect(chat.state.running).toBe(false))
+const outline = (chat: Chat) =>
+  chat.state.questions.map((question) => `${question.input}: ${answerOf(question)} (${question.state})`)
+
+beforeEach(() => {
+  vi.stubGlobal('window', new EventTarget())
+  const items = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => items.get(key) ?? null,
+    setItem: (key: string, value: string) => void items.set(key, value),
+  })
+  streams = { '/code-agent/chat': [], '/code-agent/attach': [] }
+  posted = []
+  body = 'Green tea'
+})
+
+test('each question is sent with the document and the conversation so far', async () => {
+  const chat = await load()
+  streams['/code-agent/chat'] = [
+    ['event: status\ndata: {"message":"Starting Codex..."}', text('At 80 '), text('degrees'), done],
+    [`event: error\ndata: {"error":"No","code":"cli_auth","hint":"","detail":"401"}`, done],
+    [text('Three minutes'), done],
+  ]
+  for (const question of ['How hot?', 'Sure?', 'How long?']) {
+    await chat.ask(question, 'codex')
+    await idle(chat)
+    body = 'x'.repeat(MAX_DOCUMENT_LENGTH + 5)
+  }
+  expect(outline(chat)).toEqual([
+    'How hot?: At 80 degrees (completed)',
+    'Sure?:  (failed)',
+    'How long?: Three minutes (completed)',
+  ])
+  expect(chat.state.questions[1]!.failure).toEqual({
+    text: 'You are signed out of Codex.',
+    advice: 'Sign in to it on the Assistants page, then try again.',
+    detail: '401',
+  })
+  const [first, , last] = posted
+  expect(first!.ConversationID).toMatch(/^document-5-/)
+  expect(first!.Messages[0]!.Content).toContain('[Tea](/documents/5)')
+  expect(first!.Messages[0]!.Content).toMatch(/Green tea$/)
+  expect(last!.Messages[0]!.Content).toContain('The rest is left out.')
+  expect(last!.Messages.slice(1).map(({ Role, Content }) => `${Role} ${Content}`)).toEqual([
+    'user How hot?',
+    'assistant At 80 degrees',
+    'user How long?',
+  ])
+})
+
+test('an answer is found again after a reload, whole and with its proposals', async () => {
+  const before = await load()
+  const proposal = { op: 'insert', explanation: 'Why', contentMarkdown: '# New' }
+  streams['/code-agent/chat'] = [
+    [text('One '), `event: edit_proposal\ndata: ${JSON.stringify({ ...proposal, contentJson: '{}' })}`],
+  ]
+  await before.ask('Which?', 'claude')
+  await vi.waitFor(() => expect(before.state.questions[0]!.proposals).toHaveLength(1))
+  window.dispatchEvent(new Event('beforeunload'))
+  openStream!.error(new Error('network error'))
+  await idle(before)
+
+  streams['/code-agent/attach'] = [
+    [text('One '), text('three'), done],
+    [text('One two three'), done],
+  ]
+  const after = await load()
+  await idle(after)
+  expect(outline(after)).toEqual(['Which?: One two three (completed)'])
+  expect(after.state.questions[0]!.proposals).toEqual([proposal])
+  expect(outline(await load())).toEqual(outline(after))
+
+  after.startOver()
+  expect((await load()).state.questions).toEqual([])
+})
+
+test('an answer that the bridge no longer has is reported as cut off', async () => {
+  const before = await load()
+  streams['/code-agent/chat'] = [[text('One ')]]
+  await before.ask('Which?', 'claude')
+  streams['/code-agent/attach'] = [[done], [done]]
+  const after = await load()
+  await idle(after)
+  expect(outline(after)).toEqual(['Which?:  (lost)'])
+})
+
+test('one answer is written at a time, and the next question replaces it', async () => {
+  const chat = await load()
+  streams['/code-agent/chat'] = [[text('One ')]]
+  await chat.ask('Which?', 'claude')
+  const { documentChat } = await import('./documentChat')
+  await expect(documentChat('account', 6).ask('And here?', 'claude')).rejects.toThrow('another document')
+  await vi.waitFor(() => expect(answerOf(chat.state.questions[0]!)).toBe('One'))
+  streams['/code-agent/chat'] = [[text('Two'), done]]
+  await chat.ask('And which?', 'claude')
+  await idle(chat)
+  expect(outline(chat)).toEqual(['Which?: One (stopped)', 'And which?: Two (completed)'])
+})
