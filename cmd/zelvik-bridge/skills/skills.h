@@ -19,7 +19,6 @@ public:
     skillCache const& cache() const { return cache_; }
     SkillSync& sync() { return sync_; }
     SkillDelivery& delivery() { return delivery_; }
-    skillCache const& cache() const { return cache_; }
 
 private:
     Tasks& tasks_;
