@@ -38,6 +38,7 @@ std::string mountSpec(Mount const& mount)
 
 std::vector<std::string> runArgs(EngineKind engine, std::string const& image, RunOpts const& options)
 {
+    // Builds and tests run programs in /tmp, which Docker forbids without "exec".
     std::vector<std::string> arguments { "run", "-d", "--init", "--name", options.Name, "--cap-drop=ALL",
         "--security-opt=no-new-privileges", "--pids-limit=512", "--memory=4g", "--cpus=2",
         "--tmpfs=/tmp:rw,exec,nosuid,nodev,size=512m" };
