@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::size_t maxIdleSessions = 16;
 constexpr curl_off_t maxPreallocation = 16 << 20; // the most that is reserved for a Content-Length
-constexpr std::size_t maxResentStream = 2 << 20;
-constexpr std::size_t maxSkippedBody = 64 << 10; // a redirect's body is read so that the connection can be reused
+constexpr std::size_t maxResentStream = 2 << 20;  // a longer body stream can't be sent again
+constexpr std::size_t maxSkippedBody = 64 << 10;  // a redirect's body is read so that the connection can be reused
 
 bool isLoopback(std::string_view host)
 {
