@@ -16,8 +16,8 @@ struct BodySource {
     std::function<Result<>(std::uint64_t offset, std::span<char>)> read; // fills the span; never asked beyond the size
 };
 
-// A request body that is sent while it arrives, and not kept. It can't be sent again, so the request must not follow
-// redirects.
+// A request body that is sent while it arrives. Only its first part is kept, in case that the server has just closed
+// the pooled connection, so the request must not follow redirects.
 struct BodyStream {
     std::optional<std::uint64_t> size;         // if unknown, the body is sent in chunks
     std::function<Result<std::string>()> next; // waits for the next bytes; empty at the end

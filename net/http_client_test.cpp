@@ -20,6 +20,8 @@ using ::testing::Not;
 
 auto const forever = Context::background();
 
+constexpr char closeWithoutResponse[] = "close";
+
 // A raw server that responds to each request with the bytes the test gives it. An empty response leaves the client
 // waiting; one that contains "Connection: close" closes the connection.
 class RawServer {
@@ -92,6 +94,10 @@ private:
                 requests_.push_back(received);
             }
             auto const response = respond_(std::exchange(received, {}));
+            if (response == closeWithoutResponse) {
+                shutdown(client, SHUT_RDWR);
+                break;
+            }
             if (send(client, response.data(), response.size(), MSG_NOSIGNAL) < 0)
                 break;
             if (response.find("Connection: close") != std::string::npos)
@@ -321,6 +327,22 @@ TEST(HttpClient, SendsABodyWhileItArrives)
         request.redirects = 1;
         EXPECT_FALSE(send(forever, request));
     }
+}
+
+TEST(HttpClient, SendsAStreamedBodyAgainWhenThePooledConnectionIsClosed)
+{
+    std::atomic<int> asked = 0;
+    RawServer peer([&](auto&) { return ++asked == 2 ? closeWithoutResponse : response("ok"); });
+    for (std::size_t const size : { 9, 200'000, 9 }) {
+        ClientRequest request { .method = "POST", .url = peer.url(), .redirects = 0 };
+        request.bodyStream = BodyStream { .size = size, .next = [left = size]() mutable -> Result<std::string> {
+                                             return std::string(std::exchange(left, 0), 'x');
+                                         } };
+        auto const answer = send(forever, request);
+        EXPECT_EQ(answer ? answer->body : answer.error().text(), "ok");
+        EXPECT_TRUE(peer.requests().back().ends_with("\r\n\r\n" + std::string(size, 'x')));
+    }
+    EXPECT_EQ(asked, 4);
 }
 
 TEST(HttpClient, CanBeCancelledInEveryPhase)

@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t maxIdleSessions = 16;
 constexpr curl_off_t maxPreallocation = 16 << 20; // the most that is reserved for a Content-Length
+constexpr std::size_t maxResentStream = 2 << 20;  // a longer body stream can't be sent again
 constexpr std::size_t maxSkippedBody = 64 << 10;  // a redirect's body is read so that the connection can be reused
 
 bool isLoopback(std::string_view host)
@@ -115,6 +116,7 @@ private:
     }
     static std::size_t readSource(char* buffer, std::size_t size, std::size_t count, void* self);
     static std::size_t readStream(char* buffer, std::size_t size, std::size_t count, void* self);
+    static int rewindStream(void* self, curl_off_t offset, int);
     static int seekSource(void* self, curl_off_t offset, int) // libcurl always seeks from the start
     {
         static_cast<Transfer*>(self)->sourceOffset_ = offset;
@@ -136,6 +138,8 @@ private:
     char message_[CURL_ERROR_SIZE] = "";
     std::uint64_t sourceOffset_ = 0;
     std::string streamed_; // a part of the body stream that libcurl has not taken yet
+    std::string taken_;    // what it has taken, for sending it again; empty over the limit
+    bool canRewind_ = true;
     ClientResponse response_;
     bool decompresses_ = false;
     bool headersEnded_ = false;
@@ -163,6 +167,8 @@ void Transfer::setRequestOptions(RequestAttempt const& attempt)
         session.set(CURLOPT_POST, 1);
         session.set(CURLOPT_READDATA, this);
         session.set(CURLOPT_READFUNCTION, readStream);
+        session.set(CURLOPT_SEEKDATA, this);
+        session.set(CURLOPT_SEEKFUNCTION, rewindStream);
         if (auto const size = request_.bodyStream->size)
             session.set(CURLOPT_POSTFIELDSIZE_LARGE, *size);
         else
@@ -230,7 +236,18 @@ std::size_t Transfer::readStream(char* buffer, std::size_t size, std::size_t cou
     }
     auto const length = available.copy(buffer, size * count);
     available.erase(0, length);
+    transfer.canRewind_ = transfer.canRewind_ && transfer.taken_.size() + length <= maxResentStream;
+    transfer.canRewind_ ? transfer.taken_.append(buffer, length) : transfer.taken_ = {};
     return length;
+}
+
+int Transfer::rewindStream(void* self, curl_off_t offset, int)
+{
+    auto& transfer = *static_cast<Transfer*>(self);
+    if (!transfer.canRewind_ || offset != 0)
+        return CURL_SEEKFUNC_FAIL;
+    transfer.streamed_ = std::exchange(transfer.taken_, {}) + transfer.streamed_;
+    return CURL_SEEKFUNC_OK;
 }
 
 curl_socket_t Transfer::openSocket(void* self, curlsocktype, curl_sockaddr* to)

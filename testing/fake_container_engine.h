@@ -43,9 +43,11 @@ exec)
     cd $container/worktree
     set -- CONTAINER=$container HOME=$container PATH="$PATH" "$@"
     while IFS= read -r variable; do set -- "$variable" "$@"; done <$container/variables
+    echo $$ >$container/process
     exec env -i "$@";;
-kill|rm)
+kill|stop|rm)
     for name; do :; done
+    [ ! -e $containers/$name/process ] || kill -9 $(cat $containers/$name/process) 2>/dev/null
     rm -rf $containers/$name;;
 esac)";
 

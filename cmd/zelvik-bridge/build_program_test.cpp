@@ -8,7 +8,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-
 class BuildProgram : public testing::RuntimeProgram {
 protected:
     // The only run, as /code-agent/runs lists it.

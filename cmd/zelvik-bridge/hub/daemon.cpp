@@ -35,7 +35,9 @@ Result<> RunDaemon(Bridge& bridge, std::int64_t port)
 
     std::jthread const stopWatcher([&] {
         while (bridge.untilStop().sleep(1h)) { }
-        bridge.sandbox.engine.sandboxShutdownAll(); // first, because a container may take longer than requests get
+        // Containers may take longer to stop than requests get. Their runs end first, or they would count as failed.
+        bridge.codeAgent.stop();
+        bridge.sandbox.engine.sandboxShutdownAll();
         server->shutdown(5s);
     });
     bridge.startDaemonTasks();
