@@ -87,16 +87,21 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     auto const run = runs_.task.runs.codeAgents().get(text::trim(request.RunID));
     if (!run)
         return refuse("run not found", 404);
+    auto const hasBegun = [&](runs::RunRecord const& record) {
+        return request.ContinuationAttemptID && request.ContinuationAttemptID == record.ContinuationAttemptID;
+    };
     auto record = run->record();
-    if (request.ContinuationAttemptID && request.ContinuationAttemptID == record.ContinuationAttemptID)
+    if (hasBegun(record))
         return json::Object { { "id", record.ID }, { "state", record.State } };
     auto const claim = run->tryLockResume(context); // held until the task has started
     if (!claim)
         return refuse("the request was cancelled", 503);
+    record = run->record();
+    if (hasBegun(record)) // while this request was waiting
+        return json::Object { { "id", record.ID }, { "state", record.State } };
     if (!*claim)
         return refuse("run is already in progress", 409);
 
-    record = run->record();
     auto parameters = run->parameters();
     auto const before = record;
     TRY(checkContinuation(context, request, record));
@@ -113,6 +118,7 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     record.State = runs::RunState::running;
     record.Error.clear();
     record.FinishedAt = {};
+    record.Report.reset(); // its verdict is not about what comes now
     auto const runtime = request.Runtime.value_or(
         runs::codeAgentBuildRequest { .Caps = { .MaxIterations = 10, .MaxWallClockSecs = 1800 } });
     setCallbacks(parameters, runtime);

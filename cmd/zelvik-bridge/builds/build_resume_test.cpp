@@ -1,5 +1,7 @@
 #include "builds/test_builds.h"
 
+#include <future>
+
 namespace zelvik::builds {
 namespace {
 
@@ -96,12 +98,14 @@ TEST_F(Resume, KnowsTheEngineOfABuildFromBeforeARestart)
                                                                   .State = "stopped",
                                                                   .Mode = "autonomous",
                                                                   .WorktreeDir = folder,
+                                                                  .Report = runs::buildReport { .GateVerdict = "pass" },
                                                                   .Model = name,
                                                                   .CLIModel = name },
             runs::RunParameters {}, nullptr);
         runs.codeAgents().put(run);
         EXPECT_THAT(resume({}), StartsWith("200 "));
         EXPECT_EQ(finished(id).Model, name);
+        EXPECT_FALSE(run->record().Report) << "the engine has failed, so the earlier verdict doesn't count any more";
         EXPECT_EQ(run->parameters().engineProvider, provider);
     }
 }
@@ -147,7 +151,9 @@ TEST_F(Resume, RefusesWhatItCannotContinue)
 
     json::Object const attempt { { "ContinuationAttemptID", 5 }, { "ExpectedWorkspaceFingerprint", fingerprint },
         { "Runtime", limits } };
+    auto sameTime = std::async(std::launch::async, [&] { return resume(attempt); });
     EXPECT_THAT(resume(attempt), StartsWith("200 "));
+    EXPECT_THAT(sameTime.get(), StartsWith("200 "));
     EXPECT_EQ(finished(id).State, "done");
     EXPECT_EQ(resume(attempt), R"(200 {"id":"run-1","state":"done"})") << "a repeated attempt does nothing";
 }
