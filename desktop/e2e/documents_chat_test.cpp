@@ -70,10 +70,10 @@ echo 'Use the <b>finger test</b>, and see [the rota](/documents/4).' >"$answer")
     ask("When do I water?");
     EXPECT_TRUE(page->shows("Inspecting the relevant Zelvik content..."));
     page->click("Chat");
+    EXPECT_TRUE(page->wait_until("location.pathname === '/chat'"));
     page->click("Documents");
     EXPECT_TRUE(page->shows("Recently changed"));
-    page->evaluate("history.back()");
-    page->evaluate("history.back()");
+    page->evaluate("history.go(-2)");
     EXPECT_TRUE(page->shows("When do I water?"));
     EXPECT_TRUE(createFile(go_on, "", Access::Private));
 
