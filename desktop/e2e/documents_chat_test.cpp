@@ -103,9 +103,9 @@ echo 'Then water.')");
     EXPECT_TRUE(removeAll(go_on));
     ask("And then?");
     page->type_into("Message", "Or first?");
-    EXPECT_TRUE(createFile(go_on, "", Access::Private));
     page->click("Ask instead");
     EXPECT_TRUE(page->shows("Stopped · Claude Code"));
+    EXPECT_TRUE(createFile(go_on, "", Access::Private));
     EXPECT_TRUE(page->wait_until("document.body.innerText.match(/Then water/g)?.length === 2"));
 }
 

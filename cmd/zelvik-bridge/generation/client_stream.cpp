@@ -37,7 +37,8 @@ void forwardFrames(Context const& context, FrameQueue& frames, http::Reply& repl
                 break;
             batch += **next;
         }
-        if (context.ended() || !reply.write(batch))
+        // During a shutdown this may be the end of the stream, so it is still written.
+        if (!reply.write(batch) || context.ended())
             return;
     }
 }
