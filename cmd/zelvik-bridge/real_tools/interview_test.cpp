@@ -13,10 +13,7 @@ class ToolInterview : public testing::RealTools, public ::testing::WithParamInte
 protected:
     void SetUp() override
     {
-        for (auto const* const tool : { "claude", "codex", "opencode" }) {
-            if (tool != GetParam())
-                std::filesystem::remove(home / "bin" / tool); // or else the daemon would start it too
-        }
+        keepOnly({ GetParam() });
         cloud.service.change([](testing::Workspace& workspace) {
             workspace.roleProfiles["plan"]["EffectiveExecutor"]
                 = Object { { "ProviderInstanceKey", GetParam() + "-desktop" } };
