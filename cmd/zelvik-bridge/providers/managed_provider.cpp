@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr Duration healthLifetime = 3s; // as long as the setup probe keeps its answer
-constexpr Duration refreshTimeout = 10s;
+constexpr Duration discoveryTimeout = 10s;
 constexpr Duration catalogueLifetime = 15min;
 constexpr Duration refreshInterval = 30s; // at least, between refreshes that Describe() starts in the background
 
@@ -112,7 +112,7 @@ Result<Task> managedProviderAdapter::startRefresh()
     catalogueStatus_.LastAttemptAt = clock_.now();
     refresh_ = tasks_.start("refreshing " + provider_.base.ID, [this](Context const& context) {
         auto instance = provider_.base;
-        auto const failure = discover(context.withTimeout(refreshTimeout), instance);
+        auto const failure = discover(context, instance);
         finishCatalogueRefresh(failure, std::move(instance));
     });
     return refresh_;
@@ -132,7 +132,8 @@ std::string managedProviderAdapter::discover(Context const& context, ProviderIns
     auto const inner = ensureInner();
     if (!inner)
         return unavailable("Managed provider process could not start", "provider_start_failed");
-    auto discovered = (*inner)->Describe(context);
+    // Not counting the check above, because a tool that is only starting can need all of this time.
+    auto discovered = (*inner)->Describe(context.withTimeout(discoveryTimeout));
     if (!discovered || !discovered->Validate())
         return unavailable("Managed provider connection failed", "discovery_failed");
 

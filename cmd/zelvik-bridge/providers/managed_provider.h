@@ -29,8 +29,8 @@ public:
 
     airuntimeprotocol::ProviderInstance const& base() const { return provider_.base; }
 
-    // Asks a ready tool for its models, within ten seconds. Returns when that is done, or at once when it is already
-    // being done. The outcome is in the catalogue status.
+    // Checks the tool, and asks it for its models if it is ready; it has ten seconds to answer. Returns when that is
+    // done, or at once when it is already being done. The outcome is in the catalogue status.
     Result<> RefreshCatalogue(Context const&);
 
     Time lastSuccessfulRefresh() const; // zero when there was none
