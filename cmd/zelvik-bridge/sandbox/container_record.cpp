@@ -41,7 +41,9 @@ void removeLeftContainers(Context const& context, Path const& records, container
     for (auto const& [file, lock] : left) {
         auto const content = json::decode<Content>(readFile(file).value_or("")).value_or(Content {});
         if (!content.container.empty())
-            client.Stop(content.container);
+            client.Stop(content.container, context);
+        if (context.ended()) // the next process tries again
+            return;
         for (auto const& folder : content.folders)
             (void)removeAll(folder);
         (void)removeAll(file);
