@@ -36,7 +36,7 @@ Result<> measureStart()
             next.push_back(TRY(firstReply(bridge(home.path(), {}))));
         peer.push_back(TRY(firstReply(node(exampleServer))));
     }
-    constexpr double limit = 30;
+    constexpr double limit = 15;
     auto const show = [&](char const* title, double time) {
         print({ title, formatTime(time), formatTime(median(peer)), "MCP server on Node.js", formatTime(limit),
             time <= limit });
