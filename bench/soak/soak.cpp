@@ -20,28 +20,26 @@ namespace {
 constexpr int leastKills = 100;
 constexpr Duration longestStart = 5s, longestStop = 15s; // on a busy computer
 
-double milliseconds(Duration duration)
+// A row for a check of so many things.
+void printCheck(std::string name, std::size_t count, Result<> const& checked)
 {
-    return std::chrono::duration<double, std::milli>(duration).count();
-}
-
-// A row of the table for a count that must not be below the limit.
-void printCount(std::string name, int count, int limit = 1)
-{
-    print({ std::move(name), std::to_string(count), "", "", fmt::format("at least {}", limit), count >= limit });
-}
-
-void printCheck(std::string name, Result<> const& checked, std::string what = "")
-{
-    print({ std::move(name), checked ? what : "", "", "", "", checked.has_value() });
+    print({ std::move(name), std::to_string(count), "", "", "", checked && count > 0 });
     if (!checked)
         fmt::print(stderr, "    {}\n", checked.error().text());
 }
 
 void printCheck(std::string name, Result<int> const& checked)
 {
-    printCheck(
-        std::move(name), checked ? Result<>() : fail(checked.error()), fmt::format("{} files", checked.value_or(0)));
+    printCheck(std::move(name), std::size_t(checked.value_or(0)), checked ? Result<>() : fail(checked.error()));
+}
+
+void printTime(std::string name, Result<Duration> const& time, Duration limit)
+{
+    auto const show
+        = [](Duration duration) { return formatTime(std::chrono::duration<double, std::milli>(duration).count()); };
+    print({ std::move(name), time ? show(*time) : "failed", "", "", show(limit), time && *time <= limit });
+    if (!time)
+        fmt::print(stderr, "    {}\n", time.error().text());
 }
 
 void printProblems(SoakRecord const& record)
@@ -118,30 +116,28 @@ private:
 
     void printTable()
     {
-        printCount("Kills", kills_, leastKills);
-        print({ "Slowest start after a kill", formatTime(milliseconds(slowestStart_)), "", "",
-            formatTime(milliseconds(longestStart)), slowestStart_ <= longestStart });
+        auto const atLeast = [](int limit) { return fmt::format("at least {}", limit); };
+        print({ "Kills of the daemon", std::to_string(kills_), "", "", atLeast(leastKills), kills_ >= leastKills });
         for (auto const* const activity : record_.activities.all()) {
-            printCount(fmt::format("Each {}, finished", activity->name), activity->finished);
-            printCount(fmt::format("Kills during a {}", activity->name), activity->cutOff);
+            print({ activity->name, std::to_string(activity->finished), std::to_string(activity->cutOff),
+                "kills in the middle", atLeast(1), activity->finished > 0 && activity->cutOff > 0 });
         }
         printProblems(record_);
+        printTime("Slowest start after a kill", slowestStart_, longestStart);
 
-        printCheck("Every turn ends", checkTurnsEnd(home_, daemon_));
+        printCheck("Turns have come to an end", checkTurnsEnd(home_, daemon_));
         auto const daemon = daemon_.current(Context::background()).value();
         auto const events = record_.events();
         std::size_t count = 0;
         for (auto const& [session, ofSession] : events)
             count += ofSession.size();
-        printCheck("Ledger events that clients have seen", checkEvents(daemon, events), std::to_string(count));
+        printCheck("Events that clients have seen are stored", count, checkEvents(daemon, events));
         auto const commits = record_.commits();
-        printCheck(
-            "Commits that clients were told of", checkCommits(daemon, home_, commits), std::to_string(commits.size()));
+        printCheck("Commits that clients know of exist", commits.size(), checkCommits(daemon, home_, commits));
 
-        auto const stopped = daemon_.stop();
-        printCheck("The daemon stops", stopped ? Result<>() : fail(stopped.error()));
-        printCheck("Integrity check of the databases", checkDatabases(home_));
-        printCheck("Settings and records can be read", checkJsonFiles(home_));
+        printTime("Stop", daemon_.stop(), longestStop);
+        printCheck("Databases pass the integrity check", checkDatabases(home_));
+        printCheck("Settings and other JSON files are valid", checkJsonFiles(home_));
         printLeftProcesses();
     }
 
@@ -192,6 +188,8 @@ public:
         auto const before = Usage::of(daemon_.processId());
 
         work(duration);
+        // Our client keeps some connections open, each with a thread. The list of builds stays in memory, and SQLite's
+        // page cache grows with the database. A leak in frequent work, such as the searches, would take much more.
         Usage const limit { before.threads + 4, before.descriptors + 4, before.megabytes + 4 };
         auto const context = Context::background().withTimeout(retentionTime);
         auto after = Usage::of(daemon_.processId());
@@ -206,8 +204,7 @@ public:
         show("Descriptors", after.descriptors, before.descriptors, limit.descriptors, "");
         show("Memory", after.megabytes, before.megabytes, limit.megabytes, " MB");
         printProblems(record_);
-        auto const stopped = daemon_.stop();
-        printCheck("The daemon stops", stopped ? Result<>() : fail(stopped.error()));
+        printTime("Stop", daemon_.stop(), longestStop);
         printLeftProcesses();
         return {};
     }

@@ -3,6 +3,7 @@
 #include "base/sqlite.h"
 #include "runtime/ledger_records.h"
 
+#include <climits>
 #include <set>
 #include <sys/prctl.h>
 #include <unistd.h>
@@ -47,9 +48,9 @@ Result<> checkCommits(SoakDaemon::Life const& daemon, SoakHome const& home, std:
         if (run->textAt("state") == "running")
             return fail("{} still counts as running", id);
     }
-    for (auto const& [run, branch, commit] : told) {
+    for (auto const& [run, branch, commit, isRunKept] : told) {
         auto const listedRun = runs.find(run);
-        if (listedRun == runs.end() || listedRun->second->textAt("state") != "done")
+        if (isRunKept && (listedRun == runs.end() || listedRun->second->textAt("state") != "done"))
             return fail("{} is no longer listed as done", run);
         if (auto const kept = TRY(home.git({ "rev-parse", "--verify", branch + "^{commit}" })); kept != commit)
             return fail("the branch {} of {} was at {} and is at {}", branch, run, commit, kept);
@@ -75,16 +76,16 @@ Result<> allowWhatIsAsked(sqlite::Pool& database, SoakDaemon const& daemon)
 
 } // namespace
 
-Result<> checkTurnsEnd(SoakHome const& home, SoakDaemon& daemon)
+Result<int> checkTurnsEnd(SoakHome const& home, SoakDaemon& daemon)
 {
     auto const database = TRY(sqlite::Pool::open((home.data() / "cache.db").native()));
-    auto const count = [&](std::string_view status) -> Result<std::int64_t> {
+    auto const count = [&](std::string_view status) -> Result<int> {
         auto rows = TRY(
-            database->read(Context::background(), "SELECT count(*) FROM ai_runtime_turns WHERE status = ?", status));
+            database->read(Context::background(), "SELECT count(*) FROM ai_runtime_turns WHERE status LIKE ?", status));
         TRY(rows.next());
-        return rows.integer(0);
+        return static_cast<int>(rows.integer(0));
     };
-    for (std::int64_t previous = INT64_MAX;;) {
+    for (int previous = INT_MAX;;) {
         auto const context = Context::background().withTimeout(60s);
         while (TRY(count(TurnStatus::running)) > 0) {
             TRY(allowWhatIsAsked(*database, daemon));
@@ -93,7 +94,7 @@ Result<> checkTurnsEnd(SoakHome const& home, SoakDaemon& daemon)
         }
         auto const left = TRY(count(TurnStatus::recovering));
         if (left == 0)
-            return {};
+            return count("%");
         if (left >= previous)
             return fail("{} turns are never continued", left);
         previous = left;

@@ -122,7 +122,10 @@ Result<> SoakClients::run(SoakDaemon::Life const& daemon, Random&)
 {
     auto const started = TRY(post(daemon, "/code-agent/run",
         { { "Workspace", home_.project().native() }, { "Task", "Descale the kettle" }, { "Cli", "codex" } }));
-    return followRun(daemon, started);
+    auto const commit = TRY(followRun(daemon, started));
+    record_.addCommit(commit);
+    TRY(post(daemon, "/code-agent/discard", { { "RunID", commit.run } })); // the branch stays
+    return {};
 }
 
 Result<> SoakClients::build(SoakDaemon::Life const& daemon, Random&)
@@ -133,11 +136,14 @@ Result<> SoakClients::build(SoakDaemon::Life const& daemon, Random&)
         { { "Workspace", home_.project().native() }, { "Cli", "codex" }, { "Planner", "local" },
             { "Spec", "Descale the kettle" }, { "Criteria", json::Array { criterion } }, { "Caps", caps },
             { "BuildCmd", "/bin/sleep 0.1" }, { "TestCmd", "/bin/sleep 0.3; echo descaled" } }));
-    return followRun(daemon, started);
+    auto commit = TRY(followRun(daemon, started));
+    commit.isRunKept = true;
+    record_.addCommit(std::move(commit));
+    return {};
 }
 
-// Answers the run's permission requests, and notes its commit.
-Result<> SoakClients::followRun(SoakDaemon::Life const& daemon, json::Value const& started)
+// Answers the run's permission requests, and returns its commit.
+Result<ToldCommit> SoakClients::followRun(SoakDaemon::Life const& daemon, json::Value const& started)
 {
     std::string const id(started.textAt("id"));
     auto const onEvent = [&](std::string_view name, std::string_view data) -> Result<> {
@@ -165,8 +171,7 @@ Result<> SoakClients::followRun(SoakDaemon::Life const& daemon, json::Value cons
     auto commit = TRY(home_.git({ "rev-parse", "--verify", branch + "^{commit}" }));
     if (TRY(home_.git({ "show", fmt::format("{}:{}.txt", commit, id) })) != "descaled")
         return fail("the commit of {} lacks its change", id);
-    record_.addCommit({ id, std::move(branch), std::move(commit) });
-    return {};
+    return ToldCommit { id, std::move(branch), std::move(commit) };
 }
 
 // ---- The wiki

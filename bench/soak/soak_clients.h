@@ -32,7 +32,7 @@ private:
 
     Result<> runTurns(SoakDaemon::Life const&, std::string_view provider);
     Result<> runTurn(SoakDaemon::Life const&, std::string const& session, std::string const& segment);
-    Result<> followRun(SoakDaemon::Life const&, json::Value const& started);
+    Result<ToldCommit> followRun(SoakDaemon::Life const&, json::Value const& started);
     void decide(); // the time that the user takes to answer a permission request
 
     SoakHome& home_;

@@ -35,15 +35,15 @@ struct Activity {
 };
 
 struct Activities {
-    Activity modelTurns { "turn on a local model" };
-    Activity toolTurns { "turn on a coding tool" };
-    Activity runs { "run that commits" };
-    Activity builds { "build with its tests" };
-    Activity permissions { "permission request" };
-    Activity httpSearches { "search over HTTP" };
-    Activity stdioSearches { "search over stdio" };
-    Activity syncs { "cloud sync" };
-    Activity settings { "change of a setting" };
+    Activity modelTurns { "Turns on a local model" };
+    Activity toolTurns { "Turns on a coding tool" };
+    Activity runs { "Runs that commit" };
+    Activity builds { "Builds with their tests" };
+    Activity permissions { "Permission requests" };
+    Activity httpSearches { "Searches over HTTP" };
+    Activity stdioSearches { "Searches over stdio" };
+    Activity syncs { "Cloud syncs" };
+    Activity settings { "Changes of a setting" };
 
     std::vector<Activity*> all()
     {
@@ -60,6 +60,7 @@ struct ToldCommit {
     std::string run;
     std::string branch;
     std::string id;
+    bool isRunKept = false; // otherwise the client has discarded the run afterwards
 };
 
 // The events of one session, as JSON, by their sequence numbers.
