@@ -11,6 +11,7 @@ namespace {
 
 using ::testing::AllOf;
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
@@ -58,6 +59,10 @@ TEST_F(Builds, WorkUntilTheTestsPassAndTheReviewerIsSatisfied)
     EXPECT_THAT(readFile(Path(record.WorktreeDir) / "run.json").value(),
         AllOf(HasSubstr(R"("state": "done")"), HasSubstr(R"("gateVerdict": "pass")")));
     EXPECT_THAT(cloud.requests("/finished").at(0).body, HasSubstr(R"("state":"done")"));
+    EXPECT_THAT(call("GET", "/code-agent/attach?runId=" + id).body,
+        AllOf(HasSubstr(R"(data: {"max":5,"n":1,"type":"iteration"})"), HasSubstr(R"("type":"remediation")"),
+            EndsWith(generation::doneFrame)))
+        << "a page that comes later misses no step";
 }
 
 TEST_F(Builds, AStopEndsEverythingThatATestHasStarted)
