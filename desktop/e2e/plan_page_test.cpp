@@ -102,6 +102,7 @@ TEST_F(PlanPageTest, AChangeIsPlannedApprovedBuiltJudgedReviewedAndResumed)
     page->click("Approve and build");
 
     EXPECT_TRUE(page->shows("Claude Code is working"));
+    page->evaluate("IDBObjectStore.prototype.put = undefined"); // the reloaded page gets all steps from the bridge
     let_tool_finish(1);
     EXPECT_TRUE(page->shows("Iteration 2 of 5"));
     page->reload();

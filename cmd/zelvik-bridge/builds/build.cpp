@@ -24,7 +24,7 @@ void Build::emitText(std::string_view text) const
 
 void Build::emitFrame(json::Object frame) const
 {
-    generation->record(http::sseFrame("", json::encode(json::Value(std::move(frame)))));
+    generation->recordStep(http::sseFrame("", json::encode(json::Value(std::move(frame)))));
 }
 
 void Build::warn(std::string message) const

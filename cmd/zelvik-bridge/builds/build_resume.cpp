@@ -125,13 +125,14 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     auto const planner = lifecycle::effectivePlanner(runs_.config, localModels_, record.Planner);
 
     auto const stop = std::make_shared<Cancellation>(Context::background());
-    run->credentials.installCredentialState(
+    auto const installed = run->credentials.installCredentialState(
         std::move(credentials->subscription), std::move(credentials->agent), std::move(credentials->planner));
     run->change([&](runs::RunRecord& changed) { changed = record; });
     run->changeParameters([&](runs::RunParameters& changed) { changed = parameters; });
     run->setCancel([stop] { stop->cancel(); });
     (void)runs_.task.runs.store.persistRunManifest(*run);
     if (auto const started = startTask(run, taskRequest(record, planner, runtime), stop); !started) {
+        run->credentials.releaseCredentialState(installed);
         run->change([&](runs::RunRecord& changed) { changed = before; });
         (void)runs_.task.runs.store.persistRunManifest(*run);
         return fail(started.error());

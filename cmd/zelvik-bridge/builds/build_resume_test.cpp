@@ -1,4 +1,5 @@
 #include "builds/test_builds.h"
+#include "lib/sealedbox/test_seal.h"
 
 #include <future>
 
@@ -108,6 +109,25 @@ TEST_F(Resume, KnowsTheEngineOfABuildFromBeforeARestart)
         EXPECT_FALSE(run->record().Report) << "the engine has failed, so the earlier verdict doesn't count any more";
         EXPECT_EQ(run->parameters().engineProvider, provider);
     }
+}
+
+TEST_F(Resume, LeavesNoOpenedCredentialBehindAtShutdown)
+{
+    auto const key = Keypair::Generate().value();
+    auto services = codeAgent.runServices();
+    services.sealKey = &key;
+    builds::Builds withKey { { services, completions, nullptr }, localModels };
+    api::RouteTable routesWithKey;
+    withKey.registerRoutes(routesWithKey);
+    std::swap(routes, routesWithKey);
+
+    tools.add("codex", { .script = "cp \"$CODEX_HOME/auth.json\" greeting" });
+    auto const record = finished(startBuild({ { "SubscriptionCredentialType", "codex_auth_json" },
+        { "SubscriptionSealedCredential", testing::sealFor(key, R"({"token":"t"})") } }));
+    EXPECT_THAT(record.Files, ::testing::ElementsAre("greeting")) << record.Error;
+    codeAgent.stop();
+    EXPECT_THAT(resume({}), StartsWith("503 "));
+    EXPECT_TRUE(runs.codeAgents().get(id)->credentials.current().subscriptionEnv.empty());
 }
 
 TEST_F(Resume, RefusesWhatItCannotContinue)

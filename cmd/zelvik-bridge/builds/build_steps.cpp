@@ -55,9 +55,11 @@ Result<> BuildSteps::runAgent(Context const& context, std::string const& task, E
         = services.runtimeTurns.runCodeAgentAdapterTurn(context, build_.run, folder, task, build_.generation))
         return *turn;
 
+    std::mutex mutex; // OpenCode's output comes from several threads
     std::string output;
     auto const onOutput = [&](std::string_view text) {
         emitText(text);
+        std::lock_guard const lock(mutex);
         output += text;
         if (output.size() > keptOutput)
             output.erase(0, output.size() - keptOutput);

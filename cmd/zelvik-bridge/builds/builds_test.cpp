@@ -1,12 +1,17 @@
+#include "builds/build_steps.h"
 #include "builds/build_task.h"
 #include "builds/test_builds.h"
 #include "platform/child_process.h"
+
+#include <latch>
+#include <thread>
 
 namespace zelvik::builds {
 namespace {
 
 using ::testing::AllOf;
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
@@ -54,6 +59,10 @@ TEST_F(Builds, WorkUntilTheTestsPassAndTheReviewerIsSatisfied)
     EXPECT_THAT(readFile(Path(record.WorktreeDir) / "run.json").value(),
         AllOf(HasSubstr(R"("state": "done")"), HasSubstr(R"("gateVerdict": "pass")")));
     EXPECT_THAT(cloud.requests("/finished").at(0).body, HasSubstr(R"("state":"done")"));
+    EXPECT_THAT(call("GET", "/code-agent/attach?runId=" + id).body,
+        AllOf(HasSubstr(R"(data: {"max":5,"n":1,"type":"iteration"})"), HasSubstr(R"("type":"remediation")"),
+            EndsWith(generation::doneFrame)))
+        << "a page that comes later misses no step";
 }
 
 TEST_F(Builds, AStopEndsEverythingThatATestHasStarted)
@@ -103,6 +112,31 @@ TEST_F(Builds, AFailingToolEndsTheBuildWithItsOutput)
     EXPECT_EQ(record.Error, "codex: exit status 3: " + std::string(599, '0'));
     EXPECT_EQ(outcome, record.Error) << "otherwise the session says that the build was completed";
     EXPECT_EQ(git(source, { "show", record.Branch + ":greeting" }), "half");
+}
+
+TEST_F(Builds, AToolMayWriteFromSeveralThreads)
+{
+    auto services = codeAgent.runServices();
+    services.task.openCode = [](auto&&, auto&&, auto&&, auto const& emit) -> Result<> {
+        std::latch together(4);
+        std::vector<std::jthread> threads(4);
+        for (auto& thread : threads)
+            thread = std::jthread([&] {
+                together.arrive_and_wait();
+                for (int i = 0; i < 100; ++i)
+                    emit("x");
+            });
+        threads.clear();
+        return fail("crashed");
+    };
+    BuildServices const buildServices { services, completions, nullptr };
+    runs::codeAgentRun run({ .ID = "run-1", .Workspace = source, .Cli = "opencode" }, {}, nullptr);
+    auto const generation = generations.registry.registerGeneration("run-1", "opencode", nullptr);
+    Build const build { buildServices, run, generation, {}, "main", {} };
+    BuildSteps steps(forever, build);
+    for (int i = 0; i < 50; ++i)
+        ASSERT_EQ(testing::errorText(steps.deps().runAgent(forever, "Mend it", [](auto&&) {})),
+            "opencode: crashed: " + std::string(400, 'x'));
 }
 
 TEST_F(Builds, AFailureBeforeTheFirstIterationIsSaved)

@@ -98,6 +98,8 @@ void RunRoutes::handleCodeAgentAttach(http::Request& request, http::Reply& reply
         return;
     if (!subscription.content.empty() && !generation::forwardContentChunk(reply, subscription.content))
         return;
+    if (!subscription.steps.empty() && !reply.write(subscription.steps))
+        return;
     if (subscription.done()) {
         (void)reply.write(generation::doneFrame);
         return;

@@ -44,6 +44,16 @@ activeGen::activeGen(std::string model, std::function<void()> cancel, Clock cons
 
 void activeGen::record(std::string frame)
 {
+    record(std::move(frame), false);
+}
+
+void activeGen::recordStep(std::string frame)
+{
+    record(std::move(frame), true);
+}
+
+void activeGen::record(std::string frame, bool isStep)
+{
     auto const [text, wholeMessage] = textOf(frame);
     auto grounding = parseSSEEventPayload(frame, groundingEvent);
 
@@ -52,6 +62,8 @@ void activeGen::record(std::string frame)
         content_ += text;
     if (!grounding.empty())
         grounding_ = std::move(grounding);
+    if (isStep)
+        steps_ += frame;
     auto const subscribers = currentSubscribers();
     auto const hook = runtimeRecord_;
     lock.unlock();
@@ -93,7 +105,7 @@ void activeGen::bindRuntime(RecordHook record, FinishHook finish)
 Subscription activeGen::subscribe(std::size_t capacity)
 {
     std::lock_guard lock(mutex_);
-    Subscription subscription { content_, grounding_, nullptr };
+    Subscription subscription { content_, grounding_, steps_, nullptr };
     if (!finishedAt_) {
         subscription.frames = std::make_shared<FrameQueue>(capacity);
         std::erase_if(subscribers_, [](auto const& subscriber) { return subscriber.expired(); });

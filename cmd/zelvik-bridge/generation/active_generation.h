@@ -18,6 +18,7 @@ using FrameQueue = Queue<std::shared_ptr<std::string const>>;
 struct Subscription {
     std::string content;
     std::string grounding; // the data of the latest grounding_sources frame
+    std::string steps;     // the frames of recordStep()
     // Null if the generation has finished; otherwise closed when it does. While it is full, further frames are dropped
     // for this client.
     std::shared_ptr<FrameQueue> frames;
@@ -36,7 +37,8 @@ struct genSnapshot {
 // 32 random hexadecimal characters; empty if the random source fails.
 std::string newClientMsgID();
 
-// Keeps the text and the latest grounding, not the frames. Thread-safe; no operation waits for a client.
+// Keeps the text, the latest grounding and the steps, but no other frames. Thread-safe; no operation waits for a
+// client.
 class activeGen {
 public:
     using RecordHook = std::function<void(std::string const& frame)>;
@@ -47,6 +49,9 @@ public:
 
     // Takes one whole frame: keeps its text or grounding, calls the record hook and offers it to every subscriber.
     void record(std::string frame);
+
+    // The same for a frame that clients need even if they subscribe later. Only for a few frames of each generation.
+    void recordStep(std::string frame);
 
     // The producer must call this when its work ends, also after a cancellation. Calls the finish hook, then closes the
     // subscribers' queues. Only the first call counts.
@@ -66,6 +71,7 @@ public:
 
 private:
     friend class genRegistry;
+    void record(std::string frame, bool isStep);
     void markDiscarded();
     void cancel() const;
     bool expired() const;
@@ -80,6 +86,7 @@ private:
     mutable std::mutex mutex_; // guards the fields below
     std::string content_;
     std::string grounding_;
+    std::string steps_;
     std::vector<std::weak_ptr<FrameQueue>> subscribers_;
     std::optional<SteadyTime> finishedAt_;
     bool discarded_ = false;

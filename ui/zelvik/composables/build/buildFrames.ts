@@ -1,9 +1,10 @@
-// The frames that a build has sent about its steps. Streams that are opened later don't repeat them, so they are kept.
+// The frames that a build has sent about its steps. Each stream repeats them, but only until the build has ended, was
+// resumed, or the bridge has stopped. So they are kept.
 
 import { shallowReactive } from 'vue'
 import type { EventSourceMessage } from 'eventsource-parser'
 import { keepFrames, keptFramesOf } from '../code/keptRuns'
-import { isBuildFrame, type BuildFrame } from '../../utils/build/iterations'
+import { isBuildFrame, withoutRepeated, type BuildFrame } from '../../utils/build/iterations'
 import { isBuild, keyOf, type CodeRun } from '../../utils/code/runs'
 
 interface KeptFrames {
@@ -32,7 +33,9 @@ export const framesOf = (run: CodeRun) => open(run).all
 
 /** Call it when a stream of /code-agent/attach begins. */
 export function beginFrames(run: CodeRun) {
-  if (isBuild(run) && framesOf(run).at(-1)?.type !== 'attached') framesOf(run).push({ type: 'attached' })
+  if (!isBuild(run)) return
+  const frames = framesOf(run)
+  frames.splice(0, frames.length, ...withoutRepeated(frames), { type: 'attached' })
 }
 
 /** Called with each frame of the stream. */

@@ -7,7 +7,15 @@ import { outputOf } from './runOutput'
 import { heldRequests, readOutput, updateStreams } from './runStreams'
 import { requestBridge, sleep } from '../useBridge'
 import { textOf } from '../../utils/code/output'
-import { isForgottenByBridge, isRunning, keyOf, mergeRuns, titleOfRun, type CodeRun } from '../../utils/code/runs'
+import {
+  isBuild,
+  isForgottenByBridge,
+  isRunning,
+  keyOf,
+  mergeRuns,
+  titleOfRun,
+  type CodeRun,
+} from '../../utils/code/runs'
 import { describeError, type UserError } from '../../utils/errors'
 
 const POLL_MS = 2_000
@@ -97,7 +105,7 @@ async function keepRuns(runs: CodeRun[]) {
 
   for (const run of news) {
     const hasLedger = Boolean(run.runtimeSessionId)
-    if (!hasLedger && !isRunning(run)) await readOutput(run)
+    if (!isRunning(run) && (!hasLedger || isBuild(run))) await readOutput(run)
     await keepRun(run, hasLedger ? '' : textOf(outputOf(run).state.turn))
   }
   if (dropped.length) await dropKeptRuns(dropped.map(keyOf))

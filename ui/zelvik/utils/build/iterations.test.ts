@@ -9,30 +9,25 @@ const attached: BuildFrame = { type: 'attached' }
 
 const shape = (frames: BuildFrame[]) => iterationsOf(frames).map(({ n, steps }) => [n, steps.length])
 
-test('steps belong to their iteration, also when the page was away for a while', () => {
+test('steps belong to their iteration, and those that later streams repeat count once', () => {
   const first = [attached, iteration(1), command('make'), command('make'), criterion('c1', 'unmet')]
-  expect(shape([...first, iteration(2), command('make', false)])).toEqual([
+  const both = [...first, iteration(2), command('make', false)]
+  const expected = [
     [1, 3],
     [2, 1],
-  ])
-  expect(shape([...first, attached, criterion('c2', 'met'), iteration(1)])).toEqual([
-    [1, 4],
-    [1, 0],
-  ])
-  // The beginning of the second iteration is missing.
-  expect(shape([...first, attached, command('make test'), criterion('c1', 'met')])).toEqual([
-    [1, 3],
-    [undefined, 2],
-  ])
-  expect(shape([attached, iteration(1), command('make'), attached, command('make')])).toEqual([
-    [1, 1],
-    [undefined, 1],
-  ])
-  expect(shape([attached, criterion('c1', 'met')])).toEqual([[undefined, 1]])
+  ]
+  expect(shape(both)).toEqual(expected)
+  expect(shape([...first, ...both])).toEqual(expected)
+  expect(shape([...first, attached, ...first.slice(0, 2), ...both])).toEqual(expected) // streams that soon broke off
+  expect(shape([...first.toSpliced(2, 1), ...both])).toEqual(expected) // a stream that missed a frame
+  expect(shape([...first, attached])).toEqual([[1, 3]])
+
+  const resumed = [attached, iteration(1), command('make test')]
+  expect(shape([...both, ...resumed, ...resumed])).toEqual([...expected, [1, 1]])
 })
 
 test('an iteration is good once everything has passed', () => {
-  const summary = (...steps: Step[]) => Object.values(summaryOf({ steps })).join(': ')
+  const summary = (...steps: Step[]) => Object.values(summaryOf({ n: 1, max: 1, steps })).join(': ')
   const met = [command('make'), criterion('c1', 'met')]
   expect(summary()).toBe('busy: ')
   expect(summary(...met, criterion('c2', 'unmet'))).toBe('bad: 1 of 2 criteria met')

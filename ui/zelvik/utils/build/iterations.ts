@@ -17,45 +17,48 @@ export type BuildFrame =
   | Step
   | { type: 'planner'; requested: string; effective: string; reason: string }
   | { type: 'iteration'; n: number; max: number }
-  /** Added by the page when a stream is opened: frames before it may be missing. */
+  /** Added by the page when a stream is opened. The frames that follow may repeat those before it. */
   | { type: 'attached' }
 
 export interface Iteration {
-  /** Undefined if the page didn't see how it began. */
-  n?: number
-  max?: number
+  n: number
+  max: number
   steps: Step[]
 }
 
-/** Their order within an iteration. */
-const ranks: Record<Step['type'], number> = { test: 0, criterion: 1, warning: 2, gate: 2, remediation: 3, check: 3 }
+const stepTypes: string[] = ['test', 'criterion', 'warning', 'gate', 'remediation', 'check'] satisfies Step['type'][]
 
-const isStep = (frame: BuildFrame): frame is Step => frame.type in ranks
+const isStep = (frame: { type?: string }): frame is Step => stepTypes.includes(frame.type!)
 
 /** Whether a frame is one to keep. The stream has others, such as the text that the tool prints. */
 export const isBuildFrame = (value: { type?: string }): value is BuildFrame =>
-  value.type === 'iteration' || value.type === 'planner' || (value.type !== undefined && value.type in ranks)
+  value.type === 'iteration' || value.type === 'planner' || isStep(value)
 
-/** Whether the step can't have followed those of this iteration. */
-function startsAnother({ steps }: Iteration, step: Step): boolean {
-  const last = steps.at(-1)
-  if (!last) return false
-  if (ranks[step.type] < ranks[last.type]) return true
-  return step.type === 'test' && steps.some((each) => each.type === 'test' && each.cmd === step.cmd)
+/** Drops each stream whose frames a later one has repeated. That of a resumed build repeats none. */
+export function withoutRepeated(frames: BuildFrame[]): BuildFrame[] {
+  const starts = frames.flatMap(({ type }, index) => (type === 'attached' ? index : []))
+  const streams: BuildFrame[][] = []
+  for (const [index, start] of [0, ...starts].entries()) {
+    const stream = frames.slice(start, starts[index])
+    while (streams.length && isWithin(streams.at(-1)!, stream)) streams.pop()
+    streams.push(stream)
+  }
+  return streams.flat()
+}
+
+/** Whether the stream has all these frames in this order. It can have others between them: a slow client misses some. */
+function isWithin(frames: BuildFrame[], stream: BuildFrame[]): boolean {
+  const left = frames.map((frame) => JSON.stringify(frame))
+  for (const frame of stream) if (JSON.stringify(frame) === left[0]) left.shift()
+  return !left.length
 }
 
 /** Oldest first. A resumed build begins again with the first iteration. */
 export function iterationsOf(frames: BuildFrame[]): Iteration[] {
   const iterations: Iteration[] = []
-  let hasGap = true
-  for (const frame of frames) {
-    if (frame.type === 'attached') hasGap = true
+  for (const frame of withoutRepeated(frames)) {
     if (frame.type === 'iteration') iterations.push({ n: frame.n, max: frame.max, steps: [] })
-    if (!isStep(frame)) continue
-    const current = iterations.at(-1)
-    if (!current || (hasGap && startsAnother(current, frame))) iterations.push({ steps: [] })
-    iterations.at(-1)!.steps.push(frame)
-    hasGap = false
+    else if (isStep(frame)) iterations.at(-1)?.steps.push(frame)
   }
   return iterations
 }
