@@ -56,12 +56,13 @@ struct ApprovalEvent {
     std::string RequestID; // the provider's id of the request, used to answer it
     std::string Action;
     std::string Reason;
-    std::string Command;          // redacted
+    std::string Command;          // redacted, and cut if it is long
     std::string WorkingDirectory; // in its display form
     bool SupportsSession = false; // may be answered with the scope "session"
     std::string Decision;
     std::string Scope;
-    std::vector<std::string> Paths; // what the request would touch, unredacted, to judge it by; not serialised
+    std::vector<std::string> Paths; // what the request would touch; to judge it by, so unredacted and not serialised
+    std::string FullCommand;        // as Paths: the command that would run
 
     static constexpr auto fields = json::fields(json::field("requestId", &ApprovalEvent::RequestID),
         json::field("action", &ApprovalEvent::Action), json::optional("reason", &ApprovalEvent::Reason),

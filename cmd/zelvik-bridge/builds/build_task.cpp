@@ -99,7 +99,6 @@ private:
     {
         auto const record = run_.record();
         if (build_.request.Resume && runs::dirExists(record.WorktreeDir)) {
-            codeagent::killLeftoverTool(record);
             build_.emitText(fmt::format("Resuming on the existing worktree (branch {})\n", record.Branch));
             return {};
         }

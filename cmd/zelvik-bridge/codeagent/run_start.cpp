@@ -58,7 +58,7 @@ Result<> RunStarter::checkSandbox(codeAgentRunRequest const& request) const
         return refuse("the local sandbox is not available in this version");
     if (!text::isBlank(request.SubscriptionSealedCredential))
         return refuse("personal credentials are unavailable in the local sandbox");
-    return runs::checkSandboxLimit(services_.config.snapshot(), services_.task.runs.codeAgents());
+    return {};
 }
 
 Result<> startRunTask(Tasks& tasks, std::string const& runID, std::shared_ptr<Cancellation> const& stop,
@@ -82,6 +82,8 @@ Result<runs::RunRecord> RunStarter::start(Context const& context, codeAgentRunRe
     TRY(checkEngineModel(request.Cli, request.EngineProvider, request.OpenRouterModel));
 
     auto& registry = services_.task.runs.codeAgents(); // also restores the earlier runs, whose numbers are taken
+    if (sandboxed)
+        TRY(runs::checkSandboxLimit(services_.config.snapshot(), registry));
     auto const number = registry.nextRunNumber();
     if (request.Branch.empty())
         request.Branch = TRY(codebranch::deriveBranchName(request.Task, number));

@@ -14,7 +14,8 @@ namespace {
 // The call that an approval is about, in the terms of the permission rules.
 permission::permissionSignals codeAgentApprovalSignals(ApprovalEvent const& approval, std::string const& scopeFolder)
 {
-    if (auto const command = text::trim(approval.Command); !command.empty())
+    // The command that is shown may lack the part that matters.
+    if (auto const command = firstCodeRuntimeValue({ approval.FullCommand, approval.Command }); !command.empty())
         return permission::deriveSignals("Bash", { { "command", command } }, scopeFolder);
 
     auto const action = text::toLower(text::trim(approval.Action));
@@ -26,8 +27,9 @@ permission::permissionSignals codeAgentApprovalSignals(ApprovalEvent const& appr
     if (approval.Paths.empty())
         return permission::deriveSignals("Write", { { "path", scopeFolder } }, scopeFolder);
 
-    auto signals = permission::deriveSignals(
-        "Write", { { "paths", json::Array(approval.Paths.begin(), approval.Paths.end()) } }, scopeFolder);
+    // Claude Code also asks before it reads a file, and then names its tool.
+    auto signals = permission::deriveSignals(permission::isReadOnlyTool(approval.Action) ? approval.Action : "Write",
+        { { "paths", json::Array(approval.Paths.begin(), approval.Paths.end()) } }, scopeFolder);
     // Whoever writes there changes what git runs, so it counts as outside, though it lies inside the worktree.
     bool const touchesGit = std::ranges::any_of(signals.Paths, [](std::string const& path) {
         auto const slashed = text::replaceAll(path, "\\", "/");

@@ -29,10 +29,14 @@ bool isReadOnly(runs::RunRecord const& record)
     return record.Mode == "ask";
 }
 
-// The stored posture is normalised, but an older record may hold anything.
+// How freely the provider may act without asking us. The permission rules decide what it asks.
 std::string postureOf(runs::RunRecord const& record)
 {
-    return permission::normalizePosture(record.Posture);
+    auto posture = permission::normalizePosture(record.Posture); // an older record may hold anything
+    // Otherwise the Cursor adapter would allow every request by itself, also to push.
+    if (record.Cli == "cursor" && posture != permission::Posture::ask)
+        return permission::Posture::acceptEdits;
+    return posture;
 }
 
 } // namespace

@@ -71,6 +71,8 @@ TEST_F(BoundRuns, RulesAndTheUserAnswerTheProvidersRequests)
         { { .RequestID = "1", .Action = "shell", .Command = "npm test" }, "ResolveApproval 1 allow once" },
         { { .RequestID = "2", .Action = "shell", .Command = "git push" }, "ResolveApproval 2 deny once" },
         { { .RequestID = "3", .Action = "file change", .Paths = { "src/a.c" } }, "ResolveApproval 3 allow once" },
+        { { .RequestID = "4", .Action = "shell", .Command = "npm test...", .FullCommand = "npm test && git push" },
+            "ResolveApproval 4 deny once" },
     };
     for (auto const& [approval, answer] : cases) {
         provider->setScript([&](testing::FakeAdapter::Turn& turn) {
@@ -85,25 +87,40 @@ TEST_F(BoundRuns, RulesAndTheUserAnswerTheProvidersRequests)
     provider->setScript([&](testing::FakeAdapter::Turn& turn) {
         turn.emit(EventKind::approvalRequested,
             { .Approval
-                = ApprovalEvent { .RequestID = "4", .Action = "file change", .Paths = { ".git/hooks/pre-commit" } } });
+                = ApprovalEvent { .RequestID = "5", .Action = "file change", .Paths = { ".git/hooks/pre-commit" } } });
         auto held = permission.broker.pendingFor(turn.request.RequestID.substr(0, turn.request.RequestID.find('-', 4)));
         while (held.empty() && turn.context.sleep(std::chrono::milliseconds(2)))
             held = permission.broker.pendingFor(turn.request.RequestID.substr(0, turn.request.RequestID.find('-', 4)));
         EXPECT_THAT(post("/code-agent/permission-decision", { { "ReqID", held.at(0).ReqID }, { "Verdict", "Deny " } }),
             HasSubstr("200 "));
-        EXPECT_EQ(turn.nextControl().value(), "ResolveApproval 4 deny once");
+        EXPECT_EQ(turn.nextControl().value(), "ResolveApproval 5 deny once");
         turn.answer("Done");
     });
     EXPECT_EQ(run().State, "done");
 }
 
-TEST_F(BoundRuns, AReadOnlyRunDeniesWritesWithoutAsking)
+TEST_F(BoundRuns, TheRulesAlsoDecideWhatCursorMayDoFreely)
+{
+    tools.add("cursor-agent");
+    auto const cursor = std::make_shared<testing::FakeAdapter>(testing::sampleProviderInstance("cursor-desktop"));
+    ASSERT_TRUE(runtime.registry.Register(forever, cursor));
+    for (auto const& [posture, expected] : std::map<std::string, std::string> {
+             { "ask", "ask" }, { "auto", "auto-accept-edits" }, { "auto-outward", "auto-accept-edits" } }) {
+        EXPECT_EQ(run({ { "Cli", "cursor" }, { "Posture", posture } }).State, "done");
+        EXPECT_EQ(cursor->requests().back().PermissionPosture, expected);
+    }
+}
+
+TEST_F(BoundRuns, AReadOnlyRunMayReadAndDeniesWritesWithoutAsking)
 {
     provider->setScript([](testing::FakeAdapter::Turn& turn) {
         EXPECT_EQ(turn.request.WorkspaceAccess, "read-only");
         turn.emit(EventKind::approvalRequested,
             { .Approval = ApprovalEvent { .RequestID = "1", .Action = "file change", .Paths = { "a" } } });
         EXPECT_EQ(turn.nextControl().value(), "ResolveApproval 1 deny once");
+        turn.emit(EventKind::approvalRequested,
+            { .Approval = ApprovalEvent { .RequestID = "2", .Action = "Read", .Paths = { "src/a.c" } } });
+        EXPECT_EQ(turn.nextControl().value(), "ResolveApproval 2 allow once");
         turn.answer("Looked");
     });
     auto const record = run({ { "Mode", "ask" }, { "Location", "worktree" }, { "ConversationID", 5 } });

@@ -5,8 +5,8 @@
 #include "base/text.h"
 #include "codeagent/runtime_turn.h"
 #include "launch/open_router.h"
-#include "platform/child_process.h"
 #include "platform/system.h"
+#include "runs/leftover_tool.h"
 #include "toolcontext/conversation_id.h"
 
 namespace zelvik::codeagent {
@@ -16,7 +16,7 @@ std::vector<std::string> buildAgentEnv(runs::codeAgentRun const& run, std::strin
 {
     auto const record = run.record();
     auto const credentials = run.credentials.current();
-    std::vector<std::string> entries { "ZELVIK_RUN_ID=" + record.ID, "PWD=" + folder };
+    auto entries = runs::toolMarks(record.ID, folder);
     for (auto const& more : { toolcontext::conversationEnv(std::to_string(record.ConversationID)),
              credentials.subscriptionEnv, launch::openRouterCLIEnv(record.Cli, credentials.openRouter) })
         entries.insert(entries.end(), more.begin(), more.end());
@@ -24,15 +24,6 @@ std::vector<std::string> buildAgentEnv(runs::codeAgentRun const& run, std::strin
 }
 
 } // namespace
-
-void killLeftoverTool(runs::RunRecord const& run)
-{
-    for (auto const& process : ownProcesses()) {
-        // Another installation may have a run with the same id, but not the same folder.
-        if (environmentOf(process.id, "ZELVIK_RUN_ID") == run.ID && environmentOf(process.id, "PWD") == run.runDir())
-            killProcessTree(process.id);
-    }
-}
 
 std::string threadSessionKey(std::uint64_t conversationID, std::string_view cli)
 {

@@ -37,9 +37,6 @@ private:
     bool const isHosted_;
 };
 
-// Kills what the tool of a killed bridge has left running in the run's folder.
-void killLeftoverTool(runs::RunRecord const&);
-
 // Where the sessions of a conversation's runs are kept.
 std::string threadSessionKey(std::uint64_t conversationID, std::string_view cli);
 

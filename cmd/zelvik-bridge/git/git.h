@@ -19,8 +19,8 @@ struct GitOptions {
 // Git's standard output, unchanged. Its warnings are on standard error and never part of it. If git fails, the error is
 // "exit status <n>", and gitMessage() says what git wrote. Git is killed when the context ends.
 //
-// Git reads an argument that starts with "-" as an option: check names that come from outside (isOption), or put them
-// after "--".
+// Git reads an argument that starts with "-" as an option: check names that come from outside (isUnsafeName), or put
+// them after "--".
 Result<std::string> gitRun(Context const&, Path const& folder, std::vector<std::string> arguments);
 Result<std::string> gitRunEnv(
     Context const&, Path const& folder, GitOptions const&, std::vector<std::string> arguments);

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "core/saved_record.h"
 #include "git/git.h"
+#include "runs/leftover_tool.h"
 
 #include <set>
 
@@ -103,8 +104,10 @@ void RunStore::restoreCodeAgentRuns(codeAgentRegistry& registry)
             continue;
         }
         registry.skipRunNumbersTo(runIDNumber(record->ID));
-        if (record->running())
+        if (record->running()) { // its bridge was killed
+            killLeftoverTool(*record);
             record->State = RunState::stopped;
+        }
         registry.put(std::make_shared<codeAgentRun>(*std::move(record), RunParameters {}, nullptr));
     }
 }

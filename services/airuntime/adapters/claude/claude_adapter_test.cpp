@@ -273,14 +273,19 @@ TEST_F(ClaudeAdapterTest, AsksTheUserAndTakesTheAnswersOnce)
     auto const adapter = make();
     auto handle = adapter->Start(context, request).value();
     NativePermission const permission {
-        .RequestID = "p1", .Action = "Write", .Reason = "token: x", .Paths = { "/home/me/.git/hooks/x" }
+        .RequestID = "p1",
+        .Action = "Write",
+        .Reason = "token: x",
+        .Command = "token=x make",
+        .Paths = { "/home/me/.git/hooks/x" },
     };
     helper->send({ .Type = "permission.requested", .Permission = permission });
     auto const approval = next(handle.Events, EventKind::approvalRequested).Data.Approval.value();
     EXPECT_EQ(json::encode(approval),
-        R"({"requestId":"p1","action":"Write","reason":"token=[redacted]",)"
+        R"({"requestId":"p1","action":"Write","reason":"token=[redacted]","command":"token=[redacted] make",)"
         R"("workingDirectory":"Managed workspace / default","supportsSession":true})");
     EXPECT_THAT(approval.Paths, ElementsAre("/home/me/.git/hooks/x"));
+    EXPECT_EQ(approval.FullCommand, "token=x make");
 
     // The second announcement is ignored. A question can't use the id of an approval.
     helper->send({ .Type = "permission.requested", .Permission = permission });

@@ -111,6 +111,7 @@ void EventTranslator::translatePermission(Context const& context, NativePermissi
               .WorkingDirectory = ApprovalWorkingDirectory(folder),
               .SupportsSession = true,
               .Paths = permission.Paths,
+              .FullCommand = permission.Command,
           } });
 }
 

@@ -42,7 +42,7 @@ ToolEvent toolEvent(Item const& item, std::string name, bool completed)
         .Summary = firstNonBlank({ item.status, "unknown" }),
     };
     if (item.type == "commandExecution") {
-        event.Command = approvalCommand(item.command);
+        event.Command = SanitizeApprovalCommand(commandText(item.command));
         event.WorkingDirectory = ApprovalWorkingDirectory(item.cwd);
         if (completed)
             event.Result = sanitize(item.aggregatedOutput);
@@ -61,17 +61,17 @@ std::vector<std::string> changedPaths(Item const& item)
     return paths;
 }
 
-std::string approvalCommand(json::Value const& command)
+std::string commandText(json::Value const& command)
 {
     if (auto const* text = command.text())
-        return SanitizeApprovalCommand(*text);
+        return *text;
     std::vector<std::string> words;
     for (auto const& word : command.array() ? *command.array() : json::Array()) {
         if (!word.text())
             return {};
         words.push_back(*word.text());
     }
-    return SanitizeApprovalCommand(text::join(words, " "));
+    return text::join(words, " ");
 }
 
 std::string planText(PlanUpdate const& update)

@@ -20,8 +20,8 @@ airuntimeprotocol::ToolEvent toolEvent(Item const&, std::string name, bool compl
 // Every path that a "fileChange" item changes, as Codex names it, with the new path of a moved file.
 std::vector<std::string> changedPaths(Item const&);
 
-// A command is a text or a list of texts; anything else is shown as empty.
-std::string approvalCommand(json::Value const& command);
+// A command is a text or a list of texts; empty for anything else. Not redacted.
+std::string commandText(json::Value const& command);
 
 std::string planText(PlanUpdate const&);
 airuntimeprotocol::UsageEvent usageOf(TokenUsage const&);

@@ -72,10 +72,11 @@ ApprovalEvent approvalEvent(
         .RequestID = std::move(requestID),
         .Action = std::string(action),
         .Reason = sanitize(request.reason),
-        .Command = approvalCommand(request.command),
+        .Command = SanitizeApprovalCommand(commandText(request.command)),
         .WorkingDirectory = ApprovalWorkingDirectory(request.cwd),
         .SupportsSession = approvalSupportsSession(request),
         .Paths = std::move(changedPaths),
+        .FullCommand = commandText(request.command),
     };
 }
 

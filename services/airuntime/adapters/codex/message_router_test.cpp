@@ -13,7 +13,7 @@ TEST_F(CodexAdapterTest, SurfacesApprovalsWithTheirPathsAndAnswersThem)
                 "move_path":"/repo/.git/hooks/x"}}]})")
                 .value() } } };
     CodexStep const approval { .method = "item/fileChange/requestApproval",
-        .params = { { "itemId", "f1" }, { "reason", "Needs /etc" } },
+        .params = { { "itemId", "f1" }, { "reason", "Needs /etc" }, { "command", "token=x make" } },
         .request = true };
     CodexStep const question { .method = "item/tool/requestUserInput",
         .params
@@ -23,7 +23,9 @@ TEST_F(CodexAdapterTest, SurfacesApprovalsWithTheirPathsAndAnswersThem)
     auto first = run(codexRequest());
     auto const asked = *next(first, EventKind::approvalRequested).Approval;
     EXPECT_EQ(json::encode(asked),
-        R"({"requestId":"0","action":"file change","reason":"Needs local path","supportsSession":true})");
+        R"({"requestId":"0","action":"file change","reason":"Needs local path",)"
+        R"("command":"token=[redacted] make","supportsSession":true})");
+    EXPECT_EQ(asked.FullCommand, "token=x make");
     EXPECT_THAT(asked.Paths, ElementsAre("/repo/a", "/repo/.git/hooks/x"));
 
     auto const notPending = "Codex interaction request is not pending";

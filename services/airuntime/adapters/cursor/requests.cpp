@@ -58,7 +58,8 @@ ApprovalEvent describeApproval(ToolCall const& call, ExecutionRequest const& req
     auto const tool = canonicalToolName(call.kind);
     if (tool == "command") {
         auto const command = call.rawInput.textAt("command");
-        approval.Command = SanitizeApprovalCommand(text::isBlank(command) ? title : command);
+        approval.FullCommand = text::isBlank(command) ? title : command;
+        approval.Command = SanitizeApprovalCommand(approval.FullCommand);
     } else {
         for (auto const& location : call.locations)
             approval.Paths.push_back(location.path);

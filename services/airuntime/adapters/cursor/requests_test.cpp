@@ -64,6 +64,7 @@ TEST_F(CursorRequests, PassesPermissionRequestsToTheUser)
     EXPECT_EQ(command.RequestID, "0");
     EXPECT_EQ(command.Action, "Run it");
     EXPECT_EQ(command.Command, "TOKEN=[redacted] make");
+    EXPECT_EQ(command.FullCommand, "TOKEN=abc make");
     EXPECT_TRUE(command.SupportsSession);
     EXPECT_EQ(errorText(adapter->ResolveApproval(context, "segment-1", { "0", "perhaps", "" })),
         "Cursor approval decision is not offered by the provider");
