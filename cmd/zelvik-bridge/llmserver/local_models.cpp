@@ -5,6 +5,7 @@
 #include "platform/system.h"
 
 #include <algorithm>
+#include <array>
 
 namespace zelvik::llmserver {
 
@@ -108,6 +109,13 @@ bool LocalModels::localModelAvailable() const
     if (!model)
         log_("[code-agent] list installed models failed, treating as no local model: {}", model.error().text());
     return model && *model;
+}
+
+bool LocalModels::isServerInstalled() const
+{
+    auto const llama = binaryResolver();
+    return std::ranges::any_of(std::array { Engine::Cpu, Engine::Cuda, Engine::Metal, Engine::Vulkan },
+        [&](Engine engine) { return llama.Path(engine).has_value(); });
 }
 
 Engine LocalModels::resolvedEngine(Context const& context) const

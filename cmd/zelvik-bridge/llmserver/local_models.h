@@ -39,6 +39,9 @@ public:
 
     // ---- Servers
 
+    // Whether llama-server is installed, for any engine. Only looks for the file.
+    bool isServerInstalled() const;
+
     // Probes the hardware when the setting is "auto", so call it once per request.
     Engine resolvedEngine(Context const&) const;
 
