@@ -85,7 +85,7 @@ Result<llmserver::Installed> EmbeddingModels::localEmbeddingInstalled() const
         return findInstalledModel(wanted);
     if (models_) {
         for (auto const& model : TRY(within("list installed embedding models", models_->ListInstalled()))) {
-            if (text::toLower(model.ID).find("embedding") != std::string::npos)
+            if (isNamedForEmbeddings(model))
                 return model;
         }
     }

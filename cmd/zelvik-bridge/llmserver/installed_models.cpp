@@ -1,5 +1,6 @@
 #include "llmserver/installed_models.h"
 
+#include "base/text.h"
 #include "llmserver/system_probes.h"
 
 #include <algorithm>
@@ -105,6 +106,11 @@ Result<std::vector<Installed>> ListInstalled(std::vector<SourceDir> const& folde
     }
     std::ranges::sort(all, {}, &Installed::ID);
     return all;
+}
+
+bool isNamedForEmbeddings(Installed const& model)
+{
+    return text::toLower(model.ID).contains("embedding");
 }
 
 Result<> RemoveFiles(Path const& modelPath, Path const& mmprojPath)

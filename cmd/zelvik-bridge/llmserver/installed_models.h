@@ -45,6 +45,9 @@ struct SourceDir {
 // Sorted by id. A model in an earlier folder hides one with the same id in a later folder.
 Result<std::vector<Installed>> ListInstalled(std::vector<SourceDir> const&);
 
+// Embedding models are of the kind Llm too; only their name tells them apart from chat models.
+bool isNamedForEmbeddings(Installed const&);
+
 // Empty paths and missing files are skipped.
 Result<> RemoveFiles(Path const& modelPath, Path const& mmprojPath);
 

@@ -5,6 +5,7 @@
 #include "platform/system.h"
 
 #include <algorithm>
+#include <array>
 
 namespace zelvik::llmserver {
 
@@ -67,13 +68,25 @@ Result<Installed> LocalModels::findInstalledModel(std::string_view id) const
 
 std::optional<Installed> LocalModels::preferredInstalledModel() const
 {
-    auto models = ListInstalled().value_or(std::vector<Installed>());
-    std::erase_if(models, [](Installed const& model) { return model.Kind != ModelKind::Llm; });
-    if (models.empty())
-        return std::nullopt;
     auto const config = config_.snapshot();
-    auto const preferred = std::ranges::find(models, text::trim(config.preferred_local_model), &Installed::ID);
-    return preferred == models.end() ? models.front() : *preferred;
+    if (auto preferred = findInstalledModel(text::trim(config.preferred_local_model)))
+        return *std::move(preferred);
+    return firstChatModel().value_or(std::nullopt);
+}
+
+Result<std::optional<Installed>> LocalModels::firstChatModel() const
+{
+    auto const config = config_.snapshot();
+    auto const embeddingModel = text::trim(config.embedding_model);
+    std::optional<Installed> lastChoice; // the model selected for embeddings may still be a chat model
+    for (auto& model : TRY(ListInstalled())) {
+        if (model.Kind != ModelKind::Llm || isNamedForEmbeddings(model))
+            continue;
+        if (model.ID != embeddingModel)
+            return std::move(model);
+        lastChoice = std::move(model);
+    }
+    return lastChoice;
 }
 
 Result<std::string> LocalModels::pickLocalModel() const
@@ -81,9 +94,8 @@ Result<std::string> LocalModels::pickLocalModel() const
     auto const config = config_.snapshot();
     if (auto const preferred = text::trim(config.preferred_local_model); !preferred.empty())
         return std::string(preferred);
-    auto const installed = TRY(within("list installed models", ListInstalled()));
-    auto const model = std::ranges::find(installed, ModelKind::Llm, &Installed::Kind);
-    if (model == installed.end())
+    auto const model = TRY(within("list installed models", firstChatModel()));
+    if (!model)
         return fail("no local model installed; visit Setup -> Local Models");
     return model->ID;
 }
@@ -93,10 +105,17 @@ bool LocalModels::localModelAvailable() const
     auto const config = config_.snapshot();
     if (!text::isBlank(config.preferred_local_model))
         return true;
-    auto const installed = ListInstalled();
-    if (!installed)
-        log_("[code-agent] list installed models failed, treating as no local model: {}", installed.error().text());
-    return installed && std::ranges::find(*installed, ModelKind::Llm, &Installed::Kind) != installed->end();
+    auto const model = firstChatModel();
+    if (!model)
+        log_("[code-agent] list installed models failed, treating as no local model: {}", model.error().text());
+    return model && *model;
+}
+
+bool LocalModels::isServerInstalled() const
+{
+    auto const llama = binaryResolver();
+    return std::ranges::any_of(std::array { Engine::Cpu, Engine::Cuda, Engine::Metal, Engine::Vulkan },
+        [&](Engine engine) { return llama.Path(engine).has_value(); });
 }
 
 Engine LocalModels::resolvedEngine(Context const& context) const

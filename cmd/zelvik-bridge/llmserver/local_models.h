@@ -25,10 +25,10 @@ public:
 
     Result<std::vector<Installed>> ListInstalled() const; // sorted by id
 
-    // Fails for a speech model. Embedding models count as chat models.
+    // Fails for a speech model, but not for an embedding model.
     Result<Installed> findInstalledModel(std::string_view id) const;
 
-    // The chat model that the settings prefer, else the first one.
+    // The model that the settings prefer, else the first chat model; an embedding model only if it is preferred.
     std::optional<Installed> preferredInstalledModel() const;
 
     // The id of the model that the settings prefer, even if it is not installed, else of the first chat model.
@@ -38,6 +38,9 @@ public:
     bool localModelAvailable() const;
 
     // ---- Servers
+
+    // Whether llama-server is installed, for any engine. Only looks for the file.
+    bool isServerInstalled() const;
 
     // Probes the hardware when the setting is "auto", so call it once per request.
     Engine resolvedEngine(Context const&) const;
@@ -62,6 +65,8 @@ public:
     ToolSupport toolSupport;
 
 private:
+    Result<std::optional<Installed>> firstChatModel() const;
+
     ConfigStore const& config_;
     Tasks& tasks_;
     Log& log_;

@@ -51,6 +51,25 @@ TEST_F(LocalModelsTest, AChatModelOrAPreferenceMakesALocalModelAvailable)
         ElementsAre(HasSubstr("[code-agent] list installed models failed, treating as no local model: read ")));
 }
 
+TEST_F(LocalModelsTest, AnEmbeddingModelIsUsedForChatOnlyIfItIsPreferred)
+{
+    FakeModel const embedding(home / "models/a-Embedding.gguf");
+    EXPECT_FALSE(models.preferredInstalledModel());
+    EXPECT_FALSE(models.localModelAvailable());
+    EXPECT_EQ(models.pickLocalModel().error().text(), "no local model installed; visit Setup -> Local Models");
+    models.prewarm();
+    EXPECT_EQ(models.existingManager(), nullptr) << "nothing to warm";
+
+    FakeModel const vectors(home / "models/b.gguf");
+    change([](Config& values) { values.embedding_model = "b"; });
+    EXPECT_EQ(models.pickLocalModel(), "b") << "a chat model can be selected for embeddings too";
+    FakeModel const chat(home / "models/c.gguf");
+    EXPECT_EQ(models.pickLocalModel(), "c");
+    EXPECT_EQ(models.preferredInstalledModel().value().ID, "c");
+    change([](Config& values) { values.preferred_local_model = " a-Embedding "; });
+    EXPECT_EQ(models.preferredInstalledModel().value().ID, "a-Embedding");
+}
+
 TEST_F(LocalModelsTest, CompletesWithAnInstalledModel)
 {
     auto const reply = [](std::string_view content) {

@@ -22,12 +22,21 @@ std::vector<std::string> serverArgs(Installed const& model, int port, int contex
     return arguments;
 }
 
-// By default the server's slots share one context, and two simultaneous chats overflow it. With one slot they queue.
+// Options that the user can override. As variables, they don't keep a version that lacks them from starting.
 std::vector<std::string> serverEnvironment()
 {
-    if (!environment("LLAMA_ARG_N_PARALLEL").empty())
-        return {};
-    return { "LLAMA_ARG_N_PARALLEL=1" };
+    constexpr std::pair<char const*, char const*> defaults[] = {
+        // Otherwise the slots share one context, and two simultaneous chats overflow it. With one slot they queue.
+        { "LLAMA_ARG_N_PARALLEL", "1" },
+        // Otherwise every web site that the user visits may read the server's responses.
+        { "LLAMA_ARG_CORS_ORIGINS", "localhost" },
+    };
+    std::vector<std::string> variables;
+    for (auto const& [name, value] : defaults) {
+        if (environment(name).empty())
+            variables.push_back(fmt::format("{}={}", name, value));
+    }
+    return variables;
 }
 
 } // namespace

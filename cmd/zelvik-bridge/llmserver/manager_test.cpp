@@ -100,10 +100,11 @@ TEST_F(ManagerTest, ArgumentsFollowModeEngineAndProjector)
     EXPECT_EQ(model.runningServers(), 2) << "the other engine replaces the chat server";
 }
 
-TEST_F(ManagerTest, TheServerGetsOneSlotUnlessTheUserSetsMore)
+TEST_F(ManagerTest, TheServerGetsOneSlotUnlessTheUserSetsMoreAndNoWebSiteMayReadIt)
 {
     ASSERT_TRUE(ensure(model));
     EXPECT_EQ(model.starts().back().environment["LLAMA_ARG_N_PARALLEL"], "1");
+    EXPECT_EQ(model.starts().back().environment["LLAMA_ARG_CORS_ORIGINS"], "localhost");
     manager.StopAll();
     testing::EnvironmentVariable const moreSlots("LLAMA_ARG_N_PARALLEL", "3");
     ASSERT_TRUE(ensure(model));

@@ -61,9 +61,10 @@ private:
     Clock& clock_;
     Cancellation shutdown_ { Context::background() };
 
-    KeyedLock
-        startLock_; // has one key; unlike a mutex, its wait can be cancelled; taken before mutex_; guards sweeper_
-    Task sweeper_;
+    // Held during a start, and by stop() and Shutdown(). Taken before mutex_. It has one key; unlike a mutex, its wait
+    // can be cancelled.
+    KeyedLock startLock_;
+    Task sweeper_; // guarded by startLock_
 
     mutable std::mutex mutex_; // guards the fields below; never held while waiting
     std::map<Key, Entry> servers_;

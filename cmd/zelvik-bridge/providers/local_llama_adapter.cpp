@@ -123,7 +123,12 @@ public:
     Result<ProviderInstance> Describe(Context const&) override
     {
         auto const installed = models_.ListInstalled().value_or(std::vector<llmserver::Installed>());
-        return describeInstance(runnerID_, installed, clock_.now());
+        auto instance = describeInstance(runnerID_, installed, clock_.now());
+        if (instance.Health.ready() && !models_.isServerInstalled()) {
+            instance.Health.State = "unavailable";
+            instance.Health.Message = "The program llama-server was not found";
+        }
+        return instance;
     }
 
     Result<> Interrupt(Context const& context, std::string_view segmentId) override
