@@ -5,6 +5,7 @@
 //   say TEXT             answers with the text
 //   run COMMAND          asks for permission, then runs the command in a process group of its own
 //   write PATH           asks for permission, then writes the file
+//   fetch URL            asks for permission to read a web page
 //   ask QUESTION? A | B  asks the user
 //   json VALUE           answers with structured output
 //   arguments            answers with its command line, "initialize" with that request, "content" with the message
@@ -153,6 +154,7 @@ const steps = {
       writeFileSync(file, content)
       return 'written'
     }),
+  fetch: (url) => useTool('WebFetch', { url }, url, () => 'fetched'),
   ask: (text) => {
     const [question, choices] = text.split(/(?<=\?) /)
     const options = choices.split(' | ').map((label) => ({ label, description: '' }))

@@ -20,10 +20,12 @@ function activeSession({ nativeSessionRef }) {
 
 async function open(request, reference, resumes) {
   const { segmentId } = request
-  opening.add(request)
-  for (let previous; (previous = sessions.get(reference)); await previous.gone)
+  for (let previous; (previous = sessions.get(reference));) {
     if (!previous.finished) throw new Failure('busy', 'The session is already active')
-  if (!opening.delete(request)) throw new Failure('stopped', 'The session was stopped')
+    opening.add(request)
+    await previous.gone
+    if (!opening.delete(request)) throw new Failure('stopped', 'The session was stopped')
+  }
 
   const emit = (event) => write({ type: 'event', segmentId, nativeSessionRef: reference, event })
   const session = new Session(reference, request, resumes, emit)

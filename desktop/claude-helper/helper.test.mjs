@@ -215,6 +215,14 @@ test('asks before it uses a tool', async () => {
   assert.deepEqual(await helper.end(), ['completed', 'Result: 1']) // the same command isn't asked about again
 })
 
+test('asks about other tools after one was allowed for the session', async () => {
+  const { nativeSessionRef } = await helper.start(`write ${join(home, 'a')}\nfetch http://127.0.0.1/`)
+  const { permission } = await helper.event('permission.requested')
+  helper.events = []
+  await helper.call('permission.resolve', { nativeSessionRef, ...permission, decision: 'allow', scope: 'session' })
+  assert.equal((await helper.event('permission.requested')).permission.action, 'WebFetch')
+})
+
 test('asks the user', async () => {
   const { nativeSessionRef } = await helper.start('ask Which colour? Red | Blue')
   const { question } = await helper.event('question.requested')

@@ -31,7 +31,8 @@ export class Permissions {
     const { tool_name: toolName, input } = request
     if (decision !== 'allow') return this.#reply(id, { behavior: 'deny', message: 'The user refused this.' })
     if (scope !== 'session') return this.#reply(id, { behavior: 'allow', updatedInput: input })
-    this.#allowed.add(subjectOf(request))
+    const subject = subjectOf(request)
+    if (subject) this.#allowed.add(subject)
     const rule = { type: 'addRules', rules: [{ toolName }], behavior: 'allow', destination: 'session' }
     this.#reply(id, { behavior: 'allow', updatedInput: input, updatedPermissions: [rule] })
   }

@@ -1,5 +1,6 @@
 #include "e2e/browser_page.h"
 
+#include "base/crypto.h"
 #include "net/http_client.h"
 
 #include <algorithm>
@@ -120,6 +121,17 @@ void BrowserPage::choose(std::string_view label, std::string const& option)
     EXPECT_TRUE(wait_until(element));
     evaluate(fmt::format(
         "((each) => (each.selected = true) && each.parentNode.dispatchEvent(new Event('change')))({})", element));
+}
+
+void BrowserPage::resize(int width, int height)
+{
+    call("Emulation.setDeviceMetricsOverride",
+        { { "width", width }, { "height", height }, { "deviceScaleFactor", 1 }, { "mobile", false } });
+}
+
+std::string BrowserPage::screenshot()
+{
+    return crypto::decodeBase64(call("Page.captureScreenshot", {}).textAt("data")).value();
 }
 
 } // namespace zelvik::testing

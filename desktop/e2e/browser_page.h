@@ -29,6 +29,9 @@ public:
     void type_into(std::string_view label, std::string const& text);
     void choose(std::string_view label, std::string const& option); // in a drop-down
 
+    void resize(int width, int height);
+    std::string screenshot(); // as a PNG file
+
 private:
     json::Value call(std::string_view method, json::Object parameters);
 

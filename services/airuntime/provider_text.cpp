@@ -90,6 +90,15 @@ std::string sanitizeTextKeepingPaths(std::string_view text, TextLimit limit)
     return std::string(text::trim(bounded(redactSecretAssignments(text), limit)));
 }
 
+std::string sanitizeAnswer(std::string_view answer, ExecutionRequest const& request, TextLimit limit)
+{
+    // A tool without structured output is asked for JSON in its instructions.
+    bool const isForProgram = request.Response.Format == "json" || request.Profile == "structured";
+    if (isForProgram && json::decode(answer))
+        return sanitizeStructuredOutput({ std::string(answer) }, request);
+    return sanitizeTextForWorkspace(answer, request, limit);
+}
+
 std::string sanitizeTextForWorkspace(std::string_view text, ExecutionRequest const& request, TextLimit limit)
 {
     return std::string(text::trim(sanitizeTextValueForWorkspace(text, workspaceRoots(request), limit)));

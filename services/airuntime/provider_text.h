@@ -17,8 +17,12 @@ std::string sanitizeText(std::string_view, TextLimit = TextLimit::Characters);
 // The same, but keeps paths.
 std::string sanitizeTextKeepingPaths(std::string_view, TextLimit = TextLimit::Characters);
 
-// For a whole answer. Trimmed.
+// The same, with paths relative to the workspace.
 std::string sanitizeTextForWorkspace(
+    std::string_view, airuntimeprotocol::ExecutionRequest const&, TextLimit = TextLimit::Characters);
+
+// For a whole answer: JSON that a program is to read as structured output, anything else as text for the workspace.
+std::string sanitizeAnswer(
     std::string_view, airuntimeprotocol::ExecutionRequest const&, TextLimit = TextLimit::Characters);
 
 // For one streamed piece of an answer. Keeps the white space around it.

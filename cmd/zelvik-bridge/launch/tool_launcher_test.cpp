@@ -42,6 +42,9 @@ exec /bin/sh -c "$line")" });
 TEST_F(ToolLauncherTest, FindsAToolInPathThenInInstallPlacesThenInsideWSL)
 {
     EXPECT_EQ(launcher.resolveCLILaunch(forever, "codex"), cliLaunchMode());
+    EXPECT_THAT(log.take(), IsEmpty()) << "a computer without WSL is no failure";
+    addWSL("claude");
+    EXPECT_EQ(launcher.resolveCLILaunch(forever, "codex"), cliLaunchMode());
     addWSL("codex");
     EXPECT_EQ(launcher.resolveCLILaunch(forever, "codex"), (cliLaunchMode { .found = true, .viaWSL = true }))
         << "a tool that is missing is looked for again";

@@ -31,6 +31,8 @@ WslProbeResult wslProbe(Context const& context, Environment const& environment, 
     std::vector<std::string> arguments, ProbeOutput kind)
 {
     auto const ran = run(context.withTimeout(8s), environment.command("wsl.exe", std::move(arguments)));
+    if (!ran && ran.error().is(Cause::NotFound))
+        return {};
     auto const output = ran ? std::string(text::trim(ran->out + ran->err)) : std::string();
     if (ran && ran->exit.succeeded())
         return { true, output };

@@ -23,7 +23,7 @@ enum class ProbeOutput {
     Secret, // never logged
 };
 
-// Runs wsl.exe. A failure is logged under the label, with the start of the output.
+// Runs wsl.exe. A failure is logged under the label, with the start of the output; a computer without WSL is none.
 WslProbeResult wslProbe(Context const&, Environment const&, Log&, std::string_view label,
     std::vector<std::string> arguments, ProbeOutput = ProbeOutput::Logged);
 

@@ -52,23 +52,9 @@ Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool,
 std::shared_ptr<managedProviderAdapter> newManagedClaudeProvider(ToolServices& services)
 {
     auto const tool = std::make_shared<InstalledTool>(services, "claude");
-    auto const base = services.managedProviderInstance({
-        .ID = "claude-desktop",
-        .Provider = "anthropic",
-        .AdapterID = "claude",
-        .Label = "Claude",
-        .Capabilities = { .TextOutput = true,
-            .Tools = true,
-            .StructuredOutput = true,
-            .ImageInput = true,
-            .PDFInput = true,
-            .Sessions = true,
-            .Resume = true,
-            .Steer = true,
-            .Interrupt = true,
-            .Approvals = true,
-            .Questions = true },
-    });
+    auto base = services.managedProviderInstance("claude", "anthropic", "Claude");
+    auto& can = base.Capabilities;
+    can.StructuredOutput = can.PDFInput = can.Resume = can.Steer = true;
     ManagedProvider provider { .base = base,
         .setup = tool,
         .compatibility = { "2.0.0", "2.1.224" },

@@ -54,22 +54,9 @@ Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool,
 std::shared_ptr<managedProviderAdapter> newManagedCodexProvider(ToolServices& services)
 {
     auto const tool = std::make_shared<InstalledTool>(services, "codex");
-    auto const base = services.managedProviderInstance({
-        .ID = "codex-desktop",
-        .Provider = "openai",
-        .AdapterID = "codex",
-        .Label = "Codex",
-        .Capabilities = { .TextOutput = true,
-            .Tools = true,
-            .StructuredOutput = true,
-            .ImageInput = true,
-            .Sessions = true,
-            .Resume = true,
-            .Steer = true,
-            .Interrupt = true,
-            .Approvals = true,
-            .Questions = true },
-    });
+    auto base = services.managedProviderInstance("codex", "openai", "Codex");
+    auto& can = base.Capabilities;
+    can.StructuredOutput = can.Resume = can.Steer = true;
     ManagedProvider provider { .base = base,
         .setup = tool,
         .compatibility = { "0.1.0", "0.144.4" },

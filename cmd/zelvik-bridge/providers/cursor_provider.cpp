@@ -50,19 +50,7 @@ Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool,
 std::shared_ptr<managedProviderAdapter> newManagedCursorProvider(ToolServices& services)
 {
     auto const tool = std::make_shared<InstalledTool>(services, "cursor");
-    auto const base = services.managedProviderInstance({
-        .ID = "cursor-desktop",
-        .Provider = "cursor",
-        .AdapterID = "cursor",
-        .Label = "Cursor",
-        .Capabilities = { .TextOutput = true,
-            .Tools = true,
-            .ImageInput = true,
-            .Sessions = true,
-            .Interrupt = true,
-            .Approvals = true,
-            .Questions = true },
-    });
+    auto const base = services.managedProviderInstance("cursor", "cursor", "Cursor");
     ManagedProvider provider { .base = base,
         .setup = tool,
         .compatibility = { "2026.03.11", "2026.07.09" },

@@ -9,7 +9,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr Duration refreshTimeout = 10s;
+constexpr Duration healthLifetime = 3s; // as long as the setup probe keeps its answer
+constexpr Duration discoveryTimeout = 10s;
 constexpr Duration catalogueLifetime = 15min;
 constexpr Duration refreshInterval = 30s; // at least, between refreshes that Describe() starts in the background
 
@@ -18,7 +19,7 @@ constexpr Duration refreshInterval = 30s; // at least, between refreshes that De
 managedProviderAdapter::managedProviderAdapter(ManagedProvider provider, Clock const& clock, Log& log)
     : provider_(std::move(provider))
     , clock_(clock)
-    , refreshes_(open_.context(), log)
+    , tasks_(open_.context(), log)
 {
 }
 
@@ -27,10 +28,38 @@ managedProviderAdapter::~managedProviderAdapter()
     open_.cancel();
 }
 
+AdapterHealth managedProviderAdapter::checkHealth(Context const& context)
+{
+    auto health = managedHealth(provider_.setup->Status(context), provider_.compatibility, clock_.now());
+    std::lock_guard lock(mutex_);
+    if (!context.ended()) // otherwise the answer says nothing about the tool
+        health_ = health;
+    return health;
+}
+
+// Asking a tool for its version and sign-in takes seconds. Every turn, approval and interrupt would wait for that, so a
+// tool that was ready when it was last asked counts as ready, and is asked again in the background.
+AdapterHealth managedProviderAdapter::recentHealth(Context const& context)
+{
+    std::unique_lock lock(mutex_);
+    if (!health_.ready()) {
+        lock.unlock();
+        return checkHealth(context);
+    }
+    if (!isChecking_ && clock_.now() - health_.CheckedAt >= healthLifetime) {
+        isChecking_ = bool(tasks_.start("checking " + provider_.base.ID, [this](Context const& task) {
+            checkHealth(task);
+            std::lock_guard relock(mutex_);
+            isChecking_ = false;
+        }));
+    }
+    return health_;
+}
+
 Result<ProviderInstance> managedProviderAdapter::Describe(Context const& context)
 {
     auto instance = provider_.base;
-    instance.Health = managedHealth(provider_.setup->Status(context), provider_.compatibility, clock_.now());
+    instance.Health = recentHealth(context);
 
     std::unique_lock lock(mutex_);
     if (instance.Health.ready() && catalogueStatus_.LastSuccessfulAt == Time()) {
@@ -81,9 +110,9 @@ Result<Task> managedProviderAdapter::startRefresh()
         return fail(errManagedProviderClosed);
     catalogueStatus_.Refreshing = true;
     catalogueStatus_.LastAttemptAt = clock_.now();
-    refresh_ = refreshes_.start("refreshing " + provider_.base.ID, [this](Context const& context) {
+    refresh_ = tasks_.start("refreshing " + provider_.base.ID, [this](Context const& context) {
         auto instance = provider_.base;
-        auto const failure = discover(context.withTimeout(refreshTimeout), instance);
+        auto const failure = discover(context, instance);
         finishCatalogueRefresh(failure, std::move(instance));
     });
     return refresh_;
@@ -92,7 +121,7 @@ Result<Task> managedProviderAdapter::startRefresh()
 // Completes the instance. Returns the error code for the catalogue status, or an empty text.
 std::string managedProviderAdapter::discover(Context const& context, ProviderInstance& instance)
 {
-    instance.Health = managedHealth(provider_.setup->Status(context), provider_.compatibility, clock_.now());
+    instance.Health = checkHealth(context);
     if (!instance.Health.ready())
         return "provider_not_ready";
     auto const unavailable = [&](char const* message, char const* code) {
@@ -103,7 +132,8 @@ std::string managedProviderAdapter::discover(Context const& context, ProviderIns
     auto const inner = ensureInner();
     if (!inner)
         return unavailable("Managed provider process could not start", "provider_start_failed");
-    auto discovered = (*inner)->Describe(context);
+    // Not counting the check above, because a tool that is only starting can need all of this time.
+    auto discovered = (*inner)->Describe(context.withTimeout(discoveryTimeout));
     if (!discovered || !discovered->Validate())
         return unavailable("Managed provider connection failed", "discovery_failed");
 
@@ -155,7 +185,7 @@ Result<managedProviderAdapter::Inner> managedProviderAdapter::ensureInner()
 
 Result<managedProviderAdapter::Inner> managedProviderAdapter::ready(Context const& context)
 {
-    if (!managedHealth(provider_.setup->Status(context), provider_.compatibility, clock_.now()).ready())
+    if (!recentHealth(context).ready())
         return fail(errManagedProviderNotReady);
     return ensureInner();
 }
@@ -192,19 +222,19 @@ Result<SessionHandle> managedProviderAdapter::Resume(Context const& context, Exe
 
 Result<> managedProviderAdapter::Steer(Context const& context, std::string_view segmentId, std::string_view input)
 {
-    return TRY(ready(context))->Steer(context, segmentId, input);
+    return TRY(running(context))->Steer(context, segmentId, input);
 }
 
 Result<> managedProviderAdapter::ResolveApproval(
     Context const& context, std::string_view segmentId, ApprovalResolution const& resolution)
 {
-    return TRY(ready(context))->ResolveApproval(context, segmentId, resolution);
+    return TRY(running(context))->ResolveApproval(context, segmentId, resolution);
 }
 
 Result<> managedProviderAdapter::ResolveQuestion(
     Context const& context, std::string_view segmentId, QuestionResolution const& resolution)
 {
-    return TRY(ready(context))->ResolveQuestion(context, segmentId, resolution);
+    return TRY(running(context))->ResolveQuestion(context, segmentId, resolution);
 }
 
 Result<> managedProviderAdapter::Interrupt(Context const& context, std::string_view segmentId)

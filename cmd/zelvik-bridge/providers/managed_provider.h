@@ -29,25 +29,26 @@ public:
 
     airuntimeprotocol::ProviderInstance const& base() const { return provider_.base; }
 
-    // Asks a ready tool for its models, within ten seconds. Returns when that is done, or at once when it is already
-    // being done. The outcome is in the catalogue status.
+    // Checks the tool, and asks it for its models if it is ready; it has ten seconds to answer. Returns when that is
+    // done, or at once when it is already being done. The outcome is in the catalogue status.
     Result<> RefreshCatalogue(Context const&);
 
     Time lastSuccessfulRefresh() const; // zero when there was none
 
-    // Waits for the models of a ready tool until they were read once. Later they are refreshed in the background.
+    // Waits for the models of a ready tool until they were read once. Later the models and the tool's health are
+    // checked in the background, so a sign-out is reported one call late.
     Result<airuntimeprotocol::ProviderInstance> Describe(Context const&) override;
 
     Result<airuntimeprotocol::SessionHandle> Start(Context const&, airuntimeprotocol::ExecutionRequest const&) override;
     Result<airuntimeprotocol::SessionHandle> Resume(
         Context const&, airuntimeprotocol::ExecutionRequest const&) override;
+
+    // These reach a running tool at once, also when its sign-in has expired.
     Result<> Steer(Context const&, std::string_view segmentId, std::string_view input) override;
     Result<> ResolveApproval(
         Context const&, std::string_view segmentId, airuntimeprotocol::ApprovalResolution const&) override;
     Result<> ResolveQuestion(
         Context const&, std::string_view segmentId, airuntimeprotocol::QuestionResolution const&) override;
-
-    // These reach a running tool also when its sign-in has expired.
     Result<> Interrupt(Context const&, std::string_view segmentId) override;
     Result<> Stop(Context const&, std::string_view segmentId) override;
 
@@ -55,6 +56,9 @@ public:
 
 private:
     using Inner = std::shared_ptr<airuntimeprotocol::Adapter>;
+
+    airuntimeprotocol::AdapterHealth checkHealth(Context const&);
+    airuntimeprotocol::AdapterHealth recentHealth(Context const&);
 
     Result<Inner> ensureInner();
     Result<Inner> ready(Context const&);
@@ -68,16 +72,18 @@ private:
     ManagedProvider const provider_;
     Clock const& clock_;
 
-    std::mutex building_;                // held while the inner adapter is built or closed; taken before mutex_
-    mutable std::mutex mutex_;           // guards what follows, up to open_
-    std::optional<Result<Inner>> inner_; // set once, with both locks held
+    std::mutex building_;                     // held while the inner adapter is built or closed; taken before mutex_
+    mutable std::mutex mutex_;                // guards what follows, up to open_
+    std::optional<Result<Inner>> inner_;      // set once, with both locks held
+    airuntimeprotocol::AdapterHealth health_; // as last checked
+    bool isChecking_ = false;                 // in the background
     std::optional<airuntimeprotocol::ProviderInstance> catalogue_; // from the last successful refresh
     airuntimeprotocol::ModelCatalogueStatus catalogueStatus_;
     airuntimeprotocol::ProviderInstance refreshed_; // what the last refresh found, successful or not
     Task refresh_;
 
     Cancellation open_ { Context::background() };
-    Tasks refreshes_;
+    Tasks tasks_;
 };
 
 } // namespace zelvik::providers

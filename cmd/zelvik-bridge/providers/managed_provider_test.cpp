@@ -36,6 +36,7 @@ public:
         std::lock_guard lock(mutex_);
         status_ = std::move(status);
     }
+    std::unique_lock<std::mutex> hang() { return std::unique_lock(mutex_); } // as long as the lock is held
     std::atomic<int> calls = 0;
 
 private:
@@ -150,8 +151,24 @@ TEST_F(ManagedProviderTest, KeepsTheModelsWhenTheToolCannotBeAsked)
     auto signedOut = readyStatus;
     signedOut.Authenticated = false;
     setup->set(signedOut);
+    EXPECT_TRUE(provider->RefreshCatalogue(context));
     clock.advance(1h);
     EXPECT_EQ(describe(), "authentication-required 1 provider_not_ready stale") << "and starts no refresh";
+}
+
+TEST_F(ManagedProviderTest, ATurnDoesNotWaitUntilAReadyToolIsCheckedAgain)
+{
+    ASSERT_EQ(describe(), "ready 1 ");
+    clock.advance(3s);
+    setup->set({ .Installed = true });
+    auto hanging = setup->hang();
+    EXPECT_EQ(describe(), "ready 1 ");
+    EXPECT_TRUE(provider->Start(context, request));
+    hanging.unlock();
+    while (describe() == "ready 1 ")
+        ASSERT_TRUE(context.sleep(1ms));
+    EXPECT_EQ(describe(), "authentication-required 1 provider_not_ready stale");
+    EXPECT_EQ(errorText(provider->Start(context, request)), "managed desktop provider is not ready");
 }
 
 TEST_F(ManagedProviderTest, ReportsAToolThatDoesNotAnswerAndTriesAgain)
@@ -202,17 +219,19 @@ TEST_F(ManagedProviderTest, ARefusedModelControlDoesNotStartTheTool)
         errorText(provider->Resume(context, request)), "selected model is no longer available; choose a replacement");
 }
 
-TEST_F(ManagedProviderTest, ARunningTurnCanBeStoppedAfterTheSignInHasExpired)
+TEST_F(ManagedProviderTest, ARunningTurnCanBeControlledAfterTheSignInHasExpired)
 {
     ASSERT_TRUE(provider->Start(context, request));
     setup->set({ .Installed = true });
     setup->calls = 0;
+    EXPECT_TRUE(provider->Steer(context, "segment-1", "more"));
+    EXPECT_TRUE(provider->ResolveApproval(context, "segment-1", { "a1", "allow" }));
+    EXPECT_TRUE(provider->ResolveQuestion(context, "segment-1", { "q1", "Yes" }));
     EXPECT_TRUE(provider->Interrupt(context, "segment-1"));
     EXPECT_TRUE(provider->Stop(context, "segment-1"));
     EXPECT_EQ(setup->calls, 0);
-    EXPECT_FALSE(provider->Steer(context, "segment-1", "more"));
-    EXPECT_FALSE(provider->ResolveApproval(context, "segment-1", { "a1", "allow" }));
-    EXPECT_THAT(inner->calls(), ElementsAre("Start", "Interrupt", "Stop"));
+    EXPECT_THAT(inner->calls(),
+        ElementsAre("Start", "Steer more", "ResolveApproval a1 allow ", "ResolveQuestion q1 Yes", "Interrupt", "Stop"));
 }
 
 // A tool whose model list never arrives.

@@ -62,22 +62,9 @@ std::shared_ptr<managedProviderAdapter> newManagedOpenCodeProvider(ToolServices&
     auto const lifetime = std::make_shared<Cancellation>(Context::background());
     auto const server = std::make_shared<opencode::ManagedServer>(
         lifetime->context(), makeCommand, services.outputLog("opencode-runtime"), services.clock);
-    auto const base = services.managedProviderInstance({
-        .ID = "opencode-desktop",
-        .Provider = "opencode",
-        .AdapterID = "opencode",
-        .Label = "OpenCode",
-        .Capabilities = { .TextOutput = true,
-            .Tools = true,
-            .ImageInput = true,
-            .PDFInput = true,
-            .Sessions = true,
-            .Resume = true,
-            .Steer = true,
-            .Interrupt = true,
-            .Approvals = true,
-            .Questions = true },
-    });
+    auto base = services.managedProviderInstance("opencode", "opencode", "OpenCode");
+    auto& can = base.Capabilities;
+    can.PDFInput = can.Resume = can.Steer = true;
     ManagedProvider provider { .base = base,
         .setup = tool,
         .compatibility = { "1.0.0", "1.18.2" },

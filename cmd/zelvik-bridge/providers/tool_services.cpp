@@ -31,14 +31,26 @@ Result<> ToolServices::createFolders() const
 }
 
 airuntimeprotocol::ProviderInstance ToolServices::managedProviderInstance(
-    airuntimeprotocol::ProviderInstance instance) const
+    std::string const& cli, std::string provider, std::string label) const
 {
-    instance.SchemaVersion = airuntimeprotocol::SchemaVersion;
-    instance.Transport = "local-cli";
-    instance.RunnerID = runnerID;
-    instance.Location = "desktop";
-    instance.Health = { .State = "unavailable", .CheckedAt = clock.now() };
-    return instance;
+    return {
+        .SchemaVersion = airuntimeprotocol::SchemaVersion,
+        .ID = cli + "-desktop",
+        .Provider = std::move(provider),
+        .AdapterID = cli,
+        .Transport = "local-cli",
+        .Label = std::move(label),
+        .RunnerID = runnerID,
+        .Location = "desktop",
+        .Capabilities = { .TextOutput = true,
+            .Tools = true,
+            .ImageInput = true,
+            .Sessions = true,
+            .Interrupt = true,
+            .Approvals = true,
+            .Questions = true },
+        .Health = { .State = "unavailable", .CheckedAt = clock.now() },
+    };
 }
 
 std::function<void(std::string_view line)> ToolServices::outputLog(std::string source)

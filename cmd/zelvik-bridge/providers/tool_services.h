@@ -15,8 +15,9 @@ struct ToolServices {
     // Creates the tools' private folders. They keep sign-ins and sessions across restarts.
     Result<> createFolders() const;
 
-    // Adds what the four descriptions have in common.
-    airuntimeprotocol::ProviderInstance managedProviderInstance(airuntimeprotocol::ProviderInstance) const;
+    // What the four descriptions have in common, with the capabilities that all tools have.
+    airuntimeprotocol::ProviderInstance managedProviderInstance(
+        std::string const& cli, std::string provider, std::string label) const;
 
     // Logs what a tool writes to its standard error, without secrets and paths.
     std::function<void(std::string_view line)> outputLog(std::string source);

@@ -15,4 +15,7 @@ extern std::string_view const BUNDLE_MANIFEST_URL;
 extern std::string_view const UPDATE_ENDPOINT;
 extern std::string_view const UPDATE_PUBLIC_KEY; // a minisign public-key file in base64
 
+// False for an unconfigured build. The checks run all the same and fail.
+extern bool const HAS_UPDATE_SERVICE;
+
 } // namespace zelvik

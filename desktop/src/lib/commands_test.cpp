@@ -83,7 +83,7 @@ TEST(CommandsTest, ReportsShellInformation)
     EXPECT_THAT(shell.call("desktop_runtime_info"),
         AllOf(StartsWith(R"({"shellVersion":"1.0.80","protocolMinimum":2,"protocolMaximum":2,)"
                          R"("webBundleManifestSchema":2,"nativeCapabilities":["desktop.auth-handoff.v1",)"),
-            HasSubstr(R"("desktop.web-bundle.v2"],"msixInstall":false})")));
+            HasSubstr(R"("desktop.web-bundle.v2"],"msixInstall":false,"hasUpdateService":false})")));
     EXPECT_EQ(shell.call("capture_status"), R"({"state":"idle","error":null,"channels":[]})");
     EXPECT_EQ(shell.call("plugin:app|version"), R"("1.0.80")");
     EXPECT_EQ(shell.call("plugin:window|title"), R"("title of main")");

@@ -40,13 +40,15 @@ struct DesktopRuntimeInfo {
     std::uint32_t webBundleManifestSchema = BUNDLE_MANIFEST_SCHEMA;
     std::vector<std::string> nativeCapabilities { std::begin(NATIVE_CAPABILITIES), std::end(NATIVE_CAPABILITIES) };
     bool msixInstall = is_msix_install();
+    bool hasUpdateService = HAS_UPDATE_SERVICE;
 
     static constexpr auto fields = json::fields(json::field("shellVersion", &DesktopRuntimeInfo::shellVersion),
         json::field("protocolMinimum", &DesktopRuntimeInfo::protocolMinimum),
         json::field("protocolMaximum", &DesktopRuntimeInfo::protocolMaximum),
         json::field("webBundleManifestSchema", &DesktopRuntimeInfo::webBundleManifestSchema),
         json::field("nativeCapabilities", &DesktopRuntimeInfo::nativeCapabilities),
-        json::field("msixInstall", &DesktopRuntimeInfo::msixInstall));
+        json::field("msixInstall", &DesktopRuntimeInfo::msixInstall),
+        json::field("hasUpdateService", &DesktopRuntimeInfo::hasUpdateService));
 };
 
 // The legacy form that older bundles request.

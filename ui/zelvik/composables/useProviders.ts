@@ -11,11 +11,24 @@ interface ProviderHealth {
 
 // The health route has no labels, and the route that has them needs a sign-in.
 const providerNames = new Map([
+  ['claude-desktop', 'Claude Code'],
+  ['codex-desktop', 'Codex'],
+  ['cursor-desktop', 'Cursor'],
+  ['opencode-desktop', 'OpenCode'],
   ['local-desktop', 'On-device model'],
   ['cloud-desktop', 'Hosted model'],
 ])
 
-export const providerName = (instanceId: string) => providerNames.get(instanceId) ?? instanceId
+/** Why providers aren't ready: each reason with the names of the providers that it is true for. */
+export function obstaclesOf({ providers }: ProviderHealth) {
+  const obstacles = new Map<string, string[]>()
+  for (const { instanceId, state, message } of providers) {
+    if (state === 'ready') continue
+    const reason = message || state
+    obstacles.set(reason, [...(obstacles.get(reason) ?? []), providerNames.get(instanceId) ?? instanceId])
+  }
+  return [...obstacles].map(([reason, names]) => ({ reason, names: names.join(', ') }))
+}
 
 export const useProviders = () =>
   useQuery(async (signal): Promise<ProviderHealth> => {

@@ -103,16 +103,6 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
   [/HTTP 403/, 'Your account may not do this.', 'Ask whoever manages your workspace.'],
   [
-    /^bridge HTTP 40[49]/,
-    'No desktop with this number waits for approval.',
-    'Compare the number with the one that your account shows.',
-  ],
-  [
-    /^bridge HTTP 502/,
-    'The desktop could not be approved.',
-    "This version of Zelvik can't look up the desktops that wait for approval.",
-  ],
-  [
     /^ask for updates/,
     'The update service cannot be reached.',
     'Check the connection, or try again later. Everything else works without it.',

@@ -71,7 +71,7 @@ void EventTranslator::translate(Context const& context, NativeEvent const& event
     } else if (type == "text.delta") {
         emitter_.emit(context, EventKind::messageDelta, { .Text = sanitizeDeltaForWorkspace(event.Text, request_) });
     } else if (type == EventKind::messageCompleted) {
-        emit({ .Text = event.Structured.empty() ? sanitizeTextForWorkspace(event.Text, request_)
+        emit({ .Text = event.Structured.empty() ? sanitizeAnswer(event.Text, request_)
                                                 : sanitizeStructuredOutput(event.Structured, request_) });
     } else if (text::isOneOf(type, { EventKind::toolStarted, EventKind::toolCompleted, EventKind::toolFailed })) {
         translateTool(context, event);

@@ -131,7 +131,7 @@ void Session::onItemCompleted(RPCMessage const&, Subject const&, Item const& ite
     if (item.type == "reasoning" && !reasoning_.empty())
         return emitReasoning(reasoning_.size());
     if (item.type == "agentMessage")
-        return answer_.complete(text::trim(item.id), sanitizeAnswer(item.text));
+        return answer_.complete(text::trim(item.id), sanitizeAnswer(item.text, request_, TextLimit::Bytes));
     if (item.type == "plan")
         return emit(EventKind::planUpdated, { .Summary = sanitize(item.text) });
     auto name = canonicalToolName(item);
@@ -139,13 +139,6 @@ void Session::onItemCompleted(RPCMessage const&, Subject const&, Item const& ite
         return;
     bool const failed = text::isOneOf(item.status, { "failed", "declined" });
     emit(failed ? EventKind::toolFailed : EventKind::toolCompleted, { .Tool = toolEvent(item, std::move(name), true) });
-}
-
-std::string Session::sanitizeAnswer(std::string const& text) const
-{
-    bool const isStructured = request_.Response.Format == "json" && json::decode(text);
-    return isStructured ? sanitizeStructuredOutput({ text }, request_)
-                        : sanitizeTextForWorkspace(text, request_, TextLimit::Bytes);
 }
 
 void Session::onPlanDelta(RPCMessage const&, Subject const& subject, Item const&)

@@ -79,7 +79,6 @@ private:
     void onUsage(RPCMessage const&, Subject const&, Item const&);
     void onWarning(RPCMessage const&, Subject const&, Item const&);
     void onError(RPCMessage const&, Subject const&, Item const&);
-    std::string sanitizeAnswer(std::string const& text) const;
     void emitReasoning(std::size_t length);
     void emit(std::string kind, airuntimeprotocol::EventData);
 

@@ -57,7 +57,21 @@ TEST_F(OpencodeAdapterTest, TranslatesAWholeTurn)
     EXPECT_EQ(callsTo("POST /session?"), 1);
 }
 
-// "always" would make OpenCode allow the same in every other conversation about the folder.
+TEST_F(OpencodeAdapterTest, KeepsALongAnswerWholeForAProgram)
+{
+    auto const answer = [](std::string_view password) {
+        return fmt::format(R"({{"note":"password={}","plan":"{}"}})", password, std::string(20'000, 'x'));
+    };
+    server.setScript([&](Turn& turn) { turn.say(answer("abc")); });
+    auto const completed = [&] {
+        auto handle = make()->Start(context, request).value();
+        return next(handle, "message.completed").Text;
+    };
+    EXPECT_EQ(completed().size(), 8000);
+    request.Profile = "structured";
+    EXPECT_EQ(completed(), answer("[redacted]"));
+}
+
 TEST_F(OpencodeAdapterTest, SteersARunningTurn)
 {
     server.setScript([](Turn& turn) { turn.say(turn.nextSteering().value_or("")); });

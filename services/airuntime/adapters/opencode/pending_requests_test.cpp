@@ -48,6 +48,7 @@ TEST_F(OpencodeAdapterTest, AsksForASubAgentAndAcceptsARefusal)
     EXPECT_EQ(next(handle, "message.completed").Text, "reject");
 }
 
+// "always" would make OpenCode allow the same in every other conversation about the folder.
 TEST_F(OpencodeAdapterTest, KeepsAnApprovalForTheSessionInThatSession)
 {
     server.setScript([](Turn& turn) { turn.say(turn.runCommand("make test") + turn.runCommand("make install")); });

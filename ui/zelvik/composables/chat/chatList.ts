@@ -30,8 +30,13 @@ export class ChatList {
     return this.chats.get(id)
   }
 
-  /** A conversation that joins the list with its first message. It begins with the model that was used last. */
-  create(): Chat {
+  /**
+   * A conversation that joins the list with its first message. It begins with the preferred provider, or else with the
+   * model that was used last.
+   */
+  create(preferred?: { provider: string; model: string }): Chat {
+    if (preferred?.provider)
+      return this.connect(newConversation({ providerId: preferred.provider, modelId: preferred.model }))
     const { providerId, modelId, effort } = this.newestFirst[0]?.conversation.choice ?? {}
     return this.connect(newConversation({ providerId, modelId, effort }))
   }

@@ -8,6 +8,10 @@ export interface ChatProviders {
   providers: Provider[]
 }
 
+/** What new chats begin with. Empty fields leave the choice open. */
+export const loadPreferredBackend = (signal: AbortSignal) =>
+  requestBridge<{ provider: string; model: string }>('/config/preferred-backend', { signal })
+
 const legacyProvider: Provider = {
   id: 'local-desktop',
   label: 'On-device model',
