@@ -36,13 +36,12 @@ Result<> measureStart()
             next.push_back(TRY(firstReply(bridge(home.path(), {}))));
         peer.push_back(TRY(firstReply(node(exampleServer))));
     }
-    constexpr double limit = 30;
-    auto const show = [&](char const* title, double time) {
+    auto const show = [&](char const* title, double time, double limit) {
         print({ title, formatTime(time), formatTime(median(peer)), "MCP server on Node.js", formatTime(limit),
             time <= limit });
     };
-    show("Start to first reply", median(next));
-    show("Start to first reply, new home folder", median(first));
+    show("Start to first reply", median(next), 15);
+    show("Start to first reply, new home folder", median(first), 30); // creates the keys and the database
     return {};
 }
 

@@ -139,11 +139,13 @@ private:
     bool aborted_ = false;
 };
 
-ServedConnection::ServedConnection(Socket socket, Log& log, Duration headerTimeout, Duration eventWriteTimeout)
+ServedConnection::ServedConnection(
+    Socket socket, Log& log, Duration headerTimeout, Duration eventWriteTimeout, Duration bodyTimeout)
     : socket_(std::make_shared<Socket>(std::move(socket)))
     , log_(log)
     , headerTimeout_(headerTimeout)
     , eventWriteTimeout_(eventWriteTimeout)
+    , bodyTimeout_(bodyTimeout)
     , input_(*socket_)
 {
 }
@@ -163,7 +165,7 @@ bool ServedConnection::serveNext(Handler const& handler, Context const& firstByt
         refuse(head.error());
         return false;
     }
-    BodyReader body(*head, input_, *socket_);
+    BodyReader body(*head, input_, *socket_, bodyTimeout_);
     SocketReply reply(*this, *head, body);
     auto& request = head->request;
     request.readBody = [&] { return body.next(); };
@@ -200,7 +202,7 @@ void ServedConnection::refuse(Error const& error)
         : error.is(Cause::DeadlineExceeded)        ? 408
                                                    : 400;
     RequestHead const emptyHead;
-    BodyReader body(emptyHead, input_, *socket_);
+    BodyReader body(emptyHead, input_, *socket_, bodyTimeout_);
     SocketReply reply(*this, emptyHead, body);
     writePlainError(reply, status, error.text());
 }

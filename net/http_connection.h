@@ -14,10 +14,11 @@ namespace zelvik::http {
 class ServedConnection {
 public:
     // The header timeout is counted from the first byte of a request's headers; for the first request, from the start
-    // of the connection. The client of an event stream is disconnected when a write makes no progress for the event
-    // write timeout, so that it cannot block the work that it is watching.
+    // of the connection. A handler's attempt to read the body fails when nothing arrives for the body timeout. The
+    // client of an event stream is disconnected when a write makes no progress for the event write timeout, so that it
+    // cannot block the work that it is watching.
     ServedConnection(Socket, Log&, Duration headerTimeout = std::chrono::seconds(5),
-        Duration eventWriteTimeout = std::chrono::seconds(15));
+        Duration eventWriteTimeout = std::chrono::seconds(15), Duration bodyTimeout = std::chrono::minutes(1));
 
     void serve(Handler const&); // returns when the connection is closed
     Socket const& socket() const { return *socket_; }
@@ -43,6 +44,7 @@ private:
     Log& log_;
     Duration const headerTimeout_;
     Duration const eventWriteTimeout_;
+    Duration const bodyTimeout_;
     Input input_;
 
     std::mutex mutex_;                      // guards the fields below

@@ -47,9 +47,10 @@ Result<std::string_view> Input::until(std::string_view delimiter, std::size_t li
     }
 }
 
-BodyReader::BodyReader(RequestHead const& head, Input& input, Socket& socket)
+BodyReader::BodyReader(RequestHead const& head, Input& input, Socket& socket, Duration timeout)
     : input_(input)
     , socket_(socket)
+    , timeout_(timeout)
     , chunked_(head.chunked)
     , remaining_(head.length)
     , expectsContinue_(head.expectsContinue)
@@ -80,27 +81,27 @@ Result<std::string> BodyReader::readPiece()
         TRY(beginChunk());
     if (ended_)
         return "";
-    if (input_.buffered().empty() && !TRY(input_.receive()))
+    if (input_.buffered().empty() && !TRY(input_.receive(waiting())))
         return fail(Error("the client left before the end of the body", Cause::Closed));
 
     std::string piece(input_.buffered().substr(0, remaining_));
     input_.take(piece.size());
     remaining_ -= piece.size();
     if (remaining_ == 0 && chunked_)
-        input_.take(TRY(within("after a chunk", input_.until("\r\n", 2))).size());
+        input_.take(TRY(within("after a chunk", input_.until("\r\n", 2, waiting()))).size());
     ended_ = remaining_ == 0 && !chunked_;
     return piece;
 }
 
 Result<> BodyReader::beginChunk()
 {
-    auto const line = TRY(within("chunk size", input_.until("\r\n", 4096)));
+    auto const line = TRY(within("chunk size", input_.until("\r\n", 4096, waiting())));
     remaining_ = TRY(parseChunkSize(line.substr(0, line.size() - 2)));
     input_.take(line.size());
 
     // The last chunk is followed by any number of trailers and an empty line.
     for (std::size_t trailerLimit = maxHeadSize; remaining_ == 0 && !ended_;) {
-        auto const trailer = TRY(within("trailer", input_.until("\r\n", trailerLimit)));
+        auto const trailer = TRY(within("trailer", input_.until("\r\n", trailerLimit, waiting())));
         TRY(checkTrailer(trailer.substr(0, trailer.size() - 2)));
         ended_ = trailer.size() == 2;
         trailerLimit -= trailer.size();

@@ -32,10 +32,10 @@ private:
     std::size_t begin_ = 0; // the bytes before it are consumed
 };
 
-// One request's body, which may be read in part or not at all.
+// One request's body, which may be read in part or not at all. Reading fails when nothing arrives for the timeout.
 class BodyReader {
 public:
-    BodyReader(RequestHead const&, Input&, Socket&);
+    BodyReader(RequestHead const&, Input&, Socket&, Duration timeout);
 
     Result<std::string> next(); // the next bytes; empty at the end
     Result<> sendContinue();    // sends "100 Continue" if the client expects it; next() does so too
@@ -47,9 +47,11 @@ public:
 private:
     Result<std::string> readPiece();
     Result<> beginChunk();
+    Context waiting() const { return Context::background().withTimeout(timeout_); }
 
     Input& input_;
     Socket& socket_;
+    Duration const timeout_;
     bool const chunked_;
     std::uint64_t remaining_; // of the body, or of the chunk that is being read
     bool expectsContinue_;    // the client waits for "100 Continue"

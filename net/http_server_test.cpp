@@ -456,6 +456,23 @@ TEST(ServedConnection, TimesOutOnSlowHeaders)
     }
 }
 
+TEST(ServedConnection, TimesOutOnABodyThatStops)
+{
+    auto listener = *Listener::open(0);
+    std::string const post = "POST / HTTP/1.1\r\nHost: a\r\n";
+    for (std::string const& bytes : { post + "Content-Length: 9\r\n\r\nab",
+             post + "Transfer-Encoding: chunked\r\n\r\n2", post + "Transfer-Encoding: chunked\r\n\r\n2\r\nab" }) {
+        Client client(listener.port());
+        Handler const handler = [](Request& request, Reply& reply) {
+            auto const body = request.body();
+            reply.send(400, !body && body.error().is(Cause::DeadlineExceeded) ? "timeout" : "no timeout");
+        };
+        std::jthread server([&] { ServedConnection(*listener.accept(), silentLog(), 20s, 20s, 20ms).serve(handler); });
+        EXPECT_TRUE(client.send(bytes).readAll().ends_with("\r\n\r\ntimeout")) << bytes;
+        client.socket().shutdown();
+    }
+}
+
 TEST(ServedConnection, DisconnectsAClientThatStopsReadingAnEventStream)
 {
     auto listener = *Listener::open(0);

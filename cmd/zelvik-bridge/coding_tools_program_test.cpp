@@ -88,6 +88,20 @@ TEST_F(CodingToolProgram, NothingIsLeftWhenTheBridgeEndsInMidTurn)
     EXPECT_TRUE(tools().empty());
 }
 
+TEST_F(CodingToolProgram, NothingIsLeftWhenTheBridgeIsKilledInMidTurn)
+{
+    installCodex({ { .text = "Working" }, { .hang = true } }, "/usr/bin/setsid /bin/sleep 1000");
+    startDaemon();
+    signIn();
+    admitCodex();
+    turn("cut off", 3, [&] {
+        EXPECT_GE(tools().size(), 3u);
+        daemon->process().kill();
+        return true;
+    });
+    EXPECT_TRUE(waitForTools(0));
+}
+
 TEST_F(CodingToolProgram, NothingIsLeftWhenTheBridgeEndsInMidChat)
 {
     testing::addProgram(home / "bin/codex", R"(PATH=/usr/bin:/bin

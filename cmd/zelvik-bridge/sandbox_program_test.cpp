@@ -17,7 +17,9 @@ TEST_F(SandboxProgram, ASignalStopsRunsAndBuildsWithTheirContainersAndKeepsTheWo
     std::filesystem::create_directories(home / "bin");
     std::filesystem::copy(git.bin() / "git", home / "bin/git", std::filesystem::copy_options::copy_symlinks);
     testing::addProgram(home / "bin/docker", fmt::format("PATH=$PATH:/usr/bin:/bin\n{}", testing::fakeContainerEngine));
-    testing::addProgram(home / "bin/claude", "echo half > greeting; touch $CONTAINER/busy; exec sleep 1000");
+    // The daemon also runs it outside the container, to ask for its version.
+    testing::addProgram(home / "bin/claude",
+        "[ -n \"$CONTAINER\" ] || exit 1; echo half > greeting; touch $CONTAINER/busy; exec sleep 1000");
 
     json::Object const sandboxed { { "Workspace", project.native() }, { "Cli", "claude" }, { "Branch", "work" },
         { "Transport", "local-sandbox" } };

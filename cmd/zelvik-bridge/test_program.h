@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 class Program : public ::testing::Test {
 protected:
-    // A killed bridge leaves its model servers running. They are recognised by this test's home folder.
+    // What a bridge has left running, if the test fails, is recognised by this test's home folder.
     ~Program() override
     {
         for (auto const& process : ownProcesses()) {

@@ -69,7 +69,15 @@ Result<> Process::start(Command const& command, Input kind)
 
     killDescendants_ = command.killDescendants;
     StandardStreams const streams { childInput.number(), childOutput.number(), childErrors.number() };
-    id_ = TRY(startRegisteredChild([&] { return spawn(command, streams); }));
+    if (killDescendants_)
+        guarded_.expect(childOutput.number());
+    auto const id = startRegisteredChild([&] { return spawn(command, streams); });
+    if (!id) {
+        guarded_.forget();
+        return fail(id.error());
+    }
+    id_ = *id;
+    guarded_.setProcess(id_);
     ended_ = watchProcess(id_);
     if (!ended_)
         return failSystem("start {}", command.program);
@@ -155,6 +163,7 @@ Exit Process::reap()
     if (signalled_) // some group members may have ignored the signal
         kill(-id_, SIGKILL);
     unregisterChild(id_);
+    guarded_.forget();
     int status = W_EXITCODE(255, 0); // a failure, in case something else has reaped it
     while (waitpid(id_, &status, 0) < 0 && errno == EINTR) { }
     id_ = 0;

@@ -3,6 +3,7 @@
 
 #include "platform/child_process.h"
 #include "platform/linux/descriptor.h"
+#include "platform/linux/guarded_child.h"
 
 #include <mutex>
 
@@ -41,6 +42,7 @@ private:
     Descriptor errors_;
 
     bool killDescendants_ = false;
+    GuardedChild guarded_; // used if killDescendants_ is set
 
     mutable std::mutex mutex_; // guards the fields below
     int id_ = 0;

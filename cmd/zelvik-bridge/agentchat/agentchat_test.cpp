@@ -26,6 +26,7 @@ env | grep ^ZELVIK_CONVERSATION_ID)");
     EXPECT_THAT(eventsOf(reply),
         ::testing::UnorderedElementsAre(R"(status {"message":"Starting Claude..."})", "In the red cupboard.\n",
             "Behind the tea.\n", "ZELVIK_CONVERSATION_ID=7\n", "[DONE]"));
+    EXPECT_THAT(reply.body, StartsWith("event: status\n"));
     EXPECT_EQ(reply.headers.get("X-Zelvik-Conversation-Id"), "7");
     EXPECT_EQ(reply.headers.get("X-Zelvik-Bridge-Owns-Persistence"), "1");
     EXPECT_THAT(saved(), ElementsAre(StartsWith("7 cli:claude ")));

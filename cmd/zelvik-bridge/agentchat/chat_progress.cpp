@@ -34,13 +34,13 @@ CLIChatProgress::CLIChatProgress(Context const& context, std::shared_ptr<generat
     , start_(clock.steadyNow())
     , lastActivity_(start_)
     , running_(context)
-    , thread_([this] { run(); })
 {
+    generation_->record(chatStatusFrame(fmt::format("Starting {}...", name_))); // before any output of the tool
+    thread_ = std::jthread([this] { run(); });
 }
 
 void CLIChatProgress::run()
 {
-    generation_->record(chatStatusFrame(fmt::format("Starting {}...", name_)));
     while (clock_.sleep(running_.context(), interval)) {
         auto const now = clock_.steadyNow();
         if (now - lastActivity_.load() > silenceLimit) {

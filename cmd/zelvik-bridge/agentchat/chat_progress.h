@@ -33,7 +33,7 @@ private:
     std::atomic<SteadyTime> lastActivity_;
     std::atomic<bool> stalled_ = false;
     Cancellation running_;
-    std::jthread const thread_;
+    std::jthread thread_;
 };
 
 } // namespace zelvik::agentchat

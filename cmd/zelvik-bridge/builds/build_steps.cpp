@@ -133,7 +133,7 @@ Result<> commitIteration(Build const& build)
 {
     auto const record = build.run.record();
     if (record.Transport == runs::sandboxTransport)
-        sandbox::removeNestedRepositories(record.runDir()); // their settings could make our git run programs
+        TRY(sandbox::removeNestedRepositories(record.runDir())); // their settings could make our git run programs
     return runs::commitWorktree(Context::background(), record.runDir(), "autonomous build iteration");
 }
 

@@ -127,11 +127,11 @@ Result<> Client::Exec(Context const& context, ExecOpts const& options, LineCallb
     return result;
 }
 
-void Client::Stop(std::string const& name) const
+void Client::Stop(std::string const& name, Context const& context) const
 {
-    auto const context = Context::background().withTimeout(stopTimeout);
-    (void)program().run(context, { "stop", "-t", "5", name });
-    (void)program().run(context, { "rm", "-f", name });
+    auto const limited = context.withTimeout(stopTimeout);
+    (void)program().run(limited, { "stop", "-t", "5", name });
+    (void)program().run(limited, { "rm", "-f", name });
 }
 
 Result<std::string> Client::TestRun(Context const& context) const

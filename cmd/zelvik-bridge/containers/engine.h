@@ -81,7 +81,7 @@ public:
     Result<> Exec(Context const&, ExecOpts const&, LineCallback const& onLine) const;
 
     // Stops and removes the container, if it exists. Takes at most 30 s.
-    void Stop(std::string const& name) const;
+    void Stop(std::string const& name, Context const& = Context::background()) const;
 
     // Runs the image once, to see that it works. Returns its user and the version of its git; a failure's text is what
     // was printed.

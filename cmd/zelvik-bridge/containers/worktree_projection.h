@@ -22,6 +22,8 @@ public:
     std::vector<Mount> Mounts;
     std::vector<std::string> Env; // "NAME=value"
 
+    Path const& temporaryFolder() const { return temporary_; }
+
     // Removes the temporary files that are mounted. Call it when the container is gone; a second call does nothing.
     Result<> Close();
 

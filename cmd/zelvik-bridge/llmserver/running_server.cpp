@@ -33,8 +33,10 @@ Result<std::unique_ptr<runningServer>> runningServer::spawn(
         self->keepErrorOutput(bytes);
         log.writeRaw(bytes);
     };
-    server->process_ = TRY(within(
-        "start " + launch.command.program, ChildProcess::start(launch.command, { .onErrorBytes = onErrorBytes })));
+    auto command = launch.command;
+    command.killDescendants = true; // so that it doesn't outlive a killed bridge and keep the model in memory
+    server->process_
+        = TRY(within("start " + command.program, ChildProcess::start(command, { .onErrorBytes = onErrorBytes })));
     if (auto const ready = server->waitForHTTPReady(context, launch, clock); !ready)
         return fail(server->startFailure(launch.notReady, ready.error()));
     return server;

@@ -5,6 +5,9 @@
 #include "llmserver/local_models.h"
 #include "services/airuntime/adapters/direct/direct_adapter.h"
 
+#include <algorithm>
+#include <array>
+
 namespace zelvik::providers {
 
 using namespace airuntimeprotocol;
@@ -13,6 +16,15 @@ namespace direct = airuntime::direct;
 namespace {
 
 constexpr llmserver::StreamOptions streamOptions { .lineLimit = 2 << 20, .timeout = {} }; // ends with the turn
+
+// Whether there is a build for any engine. The hardware is only probed when a turn starts, which takes longer.
+bool isServerInstalled()
+{
+    using enum llmserver::Engine;
+    auto const server = llmserver::binaryResolver();
+    return std::ranges::any_of(
+        std::array { Cpu, Cuda, Metal, Vulkan }, [&](auto engine) { return server.Path(engine).has_value(); });
+}
 
 ProviderInstance describeInstance(std::string runnerID, std::vector<llmserver::Installed> const& installed, Time now)
 {
@@ -32,10 +44,12 @@ ProviderInstance describeInstance(std::string runnerID, std::vector<llmserver::I
         if (!text::isBlank(model.ID)) // a stray file must not make the whole descriptor invalid
             instance.Models.push_back({ .ID = model.ID, .Label = model.ID });
     }
-    if (instance.Models.empty()) {
-        instance.Health.State = "unavailable";
+    if (instance.Models.empty())
         instance.Health.Message = "Install an on-device model to use local AI";
-    }
+    else if (!isServerInstalled())
+        instance.Health.Message = "The program llama-server was not found";
+    if (!instance.Health.Message.empty())
+        instance.Health.State = "unavailable";
     return instance;
 }
 

@@ -162,6 +162,15 @@ TEST_F(LocalLlama, IsReadyOnceAModelIsInstalled)
     EXPECT_EQ(json::encode(instance.Models), R"([{"id":"speech","label":"speech"}])");
 }
 
+TEST_F(LocalLlama, IsNotReadyWithoutItsServer)
+{
+    FakeModel const model(home / "models/chat.gguf");
+    clock.waitForSleeper(); // no other thread may read the environment while it changes
+    testing::EnvironmentVariable const withoutServer[] = { { "LLAMA_DIR", "" }, { "PATH", "" } };
+    EXPECT_EQ(local()->Describe(context)->Health.Message, "The program llama-server was not found");
+    EXPECT_EQ(errorText(local()->Start(context, request)), "local model is unavailable");
+}
+
 TEST_F(LocalLlama, StreamsThePreferredModelsAnswer)
 {
     FakeModel const first(home / "models/a.gguf");

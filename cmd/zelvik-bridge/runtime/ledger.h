@@ -6,6 +6,8 @@
 #include "runtime/errors.h"
 #include "runtime/ledger_records.h"
 
+#include <mutex>
+
 namespace zelvik::runtime {
 
 // All that the ledger keeps of an error event's message: a provider's own text may hold paths or secrets.
@@ -73,7 +75,8 @@ public:
         std::string_view requestId, std::string_view ref);
 
     // Overwrites any earlier status. When no turn of the session is active any more, nobody is waiting for its pending
-    // requests, so they become resolved.
+    // requests, so they become resolved. If the write fails, it is repeated before the next turn or segment selection,
+    // which the turn would otherwise block.
     Result<> CompleteTurn(Scope, std::string_view sessionId, std::string_view requestId, std::string_view status);
 
     // ---- Recovery. These use one transaction for each step.
@@ -128,12 +131,23 @@ private:
     friend Result<std::unique_ptr<localAIRuntimeStore>> newLocalAIRuntimeStore(DB&, std::string, Clock const&);
     localAIRuntimeStore(DB&, std::string key, Clock const&);
 
+    struct UnclosedTurn {
+        Scope scope;
+        std::string sessionId;
+        std::string requestId;
+        std::string status;
+    };
+    void closeRemainingTurns();
+
     Result<localAIRuntimeAdmission> admitSession(Scope, localAIRuntimeAdmissionRequest, Instance const&);
     std::string now() const; // as the ledger stores times
 
     DB& db_;
     std::string key_;
     Clock const& clock_;
+
+    std::mutex mutex_;                        // guards unclosedTurns_
+    std::vector<UnclosedTurn> unclosedTurns_; // whose CompleteTurn() failed
 };
 
 Result<std::unique_ptr<localAIRuntimeStore>> newLocalAIRuntimeStore(DB&, std::string key, Clock const& = systemClock());

@@ -113,6 +113,10 @@ inline constexpr char interrupted[] = "interrupted";
 inline constexpr char outcomeUnknown[] = "outcome_unknown";
 }
 
+// The turn's status after one more event of its provider. It starts as "running"; "failed" overrides "interrupted",
+// which overrides "completed".
+std::string_view localAIRuntimeTurnStatus(std::string_view current, airuntimeprotocol::EventEnvelope const&);
+
 struct BegunTurn {
     std::uint64_t firstSequence = 0; // 0 until the input event is stored
     std::uint64_t lastSequence = 0;  // 0 until the turn has ended or been classified

@@ -12,11 +12,17 @@ constexpr std::int64_t maxClaimedTurns = 25;
 
 struct Classification {
     std::string_view status;
-    std::string_view eventIdPrefix; // fixed, so that a repeated pass adds no second event
+    std::string_view eventIdPrefix; // fixed, so that a repeated pass adds no second event; empty for no event
 };
 
-Classification classify(std::string_view surface, std::string_view effectState, bool hasNativeRef, bool hasRequest)
+Classification classify(std::string_view surface, std::string_view effectState, bool hasNativeRef, bool hasRequest,
+    std::string_view reportedStatus)
 {
+    // The provider's last status is stored, so only the turn's row was not closed. Continuing would do its work twice.
+    auto const status = localAIRuntimeTurnStatus(
+        TurnStatus::running, { .Kind = EventKind::statusChanged, .Data = { .Status = std::string(reportedStatus) } });
+    if (status != TurnStatus::running)
+        return { status, {} };
     // The stage that has asked for this answer ended with the daemon, so continuing the turn would only cost money.
     if (surface.starts_with("lifecycle:"))
         return { TurnStatus::failed, "recovery:stage-ended:" };
@@ -39,14 +45,18 @@ Result<std::vector<strandedTurn>> readRunningTurns(DB& db)
 {
     auto rows = TRY(readRows(db, R"(
         SELECT t.tenant_id, t.owner_user_id, t.session_id, t.segment_id, t.request_id, s.surface, t.effect_state,
-               length(t.native_effect_ref), length(t.execution_request)
+               length(t.native_effect_ref), length(t.execution_request),
+               (SELECT json_extract(e.sanitized_data_json, '$.status') FROM ai_runtime_events e
+                WHERE e.session_id = t.session_id AND e.segment_id = t.segment_id AND e.kind = 'status.changed'
+                    AND t.first_event_sequence > 0 AND e.sequence > t.first_event_sequence
+                ORDER BY e.sequence DESC LIMIT 1)
         FROM ai_runtime_turns t JOIN ai_runtime_sessions s ON s.id = t.session_id
         WHERE t.status = 'running' ORDER BY t.created_at)"));
     std::vector<strandedTurn> turns;
     while (TRY(rows.next())) {
         turns.push_back({ { static_cast<std::uint64_t>(rows.integer(0)), static_cast<std::uint64_t>(rows.integer(1)) },
             std::string(rows.text(2)), std::string(rows.text(3)), std::string(rows.text(4)),
-            classify(rows.text(5), rows.text(6), rows.integer(7) > 0, rows.integer(8) > 0) });
+            classify(rows.text(5), rows.text(6), rows.integer(7) > 0, rows.integer(8) > 0, rows.text(9)) });
     }
     return turns;
 }
@@ -97,10 +107,12 @@ Result<std::size_t> localAIRuntimeStore::RecoverRunningTurns()
 {
     auto const turns = TRY(readRunningTurns(db_));
     for (auto const& [scope, sessionId, segmentId, requestId, classification] : turns) {
-        Event event { .EventID = std::string(classification.eventIdPrefix) + requestId,
-            .Kind = EventKind::statusChanged,
-            .Data = { .Status = std::string(classification.status) } };
-        TRY(AppendEvent(scope, sessionId, segmentId, std::move(event)));
+        if (auto const prefix = classification.eventIdPrefix; !prefix.empty()) {
+            Event event { .EventID = std::string(prefix) + requestId,
+                .Kind = EventKind::statusChanged,
+                .Data = { .Status = std::string(classification.status) } };
+            TRY(AppendEvent(scope, sessionId, segmentId, std::move(event)));
+        }
         TRY(CompleteTurn(scope, sessionId, requestId, classification.status));
     }
     return turns.size();

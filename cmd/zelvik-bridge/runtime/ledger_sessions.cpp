@@ -308,6 +308,7 @@ Result<localAIRuntimeAdmission> localAIRuntimeStore::TransitionSegment(
     if (!offersModel(instance, request.Model))
         return refuse(errLocalRuntimeSegmentTransitionInvalid, "model is unavailable");
 
+    closeRemainingTurns();
     return transact(db_, [&](sqlite::Connection& connection) {
         return SessionWriter { connection, scope, instance, now() }.select(sessionId, request);
     });

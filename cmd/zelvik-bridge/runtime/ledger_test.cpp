@@ -11,6 +11,7 @@ using namespace airuntimeprotocol;
 using ::testing::ElementsAre;
 using ::testing::EndsWith;
 using testing::errorText;
+using ::testing::HasSubstr;
 
 constexpr localAIRuntimeScope anotherUser { 1, 2 };
 
@@ -180,6 +181,18 @@ TEST_F(Ledger, TurnsAndRequestsBlockASelectionUntilTheLastTurnHasEnded)
     EXPECT_TRUE(select("a"));
 }
 
+TEST_F(Ledger, ATurnThatCouldNotBeClosedBlocksNothingLater)
+{
+    execute("CREATE TRIGGER full BEFORE UPDATE ON ai_runtime_turns BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    strandTurn(session, "one", Step::Begun);
+    EXPECT_THAT(errorText(ledger->CompleteTurn(scope, session.ID, "one", "completed")), HasSubstr("disk full"));
+    EXPECT_THAT(errorText(select("a")), EndsWith(": a turn is active"));
+
+    execute("DROP TRIGGER full");
+    EXPECT_TRUE(select("a"));
+    EXPECT_EQ(turnStatus("one"), "completed");
+}
+
 TEST_F(Ledger, AnotherUsersRowsCountAsMissing)
 {
     auto const& [id, segment] = std::tie(session.ID, session.SegmentID);
@@ -254,6 +267,22 @@ TEST_F(Ledger, ClassifiesRunningTurnsByTheirLastStep)
     EXPECT_THAT(storedEvents(session),
         ElementsAre("status.changed failed", "status.changed recovering", "status.changed outcome_unknown",
             "status.changed recovering", "status.changed outcome_unknown"));
+}
+
+TEST_F(Ledger, ClosesATurnWhoseEndIsStoredInsteadOfContinuingIt)
+{
+    for (auto const& [reported, status] :
+        { std::pair("Completed", "completed"), { "cancelled", "interrupted" }, { "running", "recovering" } }) {
+        strandTurn(session, status, Step::ReferenceBound);
+        auto const input = append(std::string("input:") + status).value();
+        ASSERT_TRUE(ledger->SetTurnFirstEventSequence(scope, session.ID, status, input.Sequence));
+        append(std::string("end:") + status, EventKind::statusChanged, { .Status = reported }).value();
+        ASSERT_TRUE(ledger->RecoverRunningTurns());
+        EXPECT_EQ(turnStatus(status), status);
+    }
+    EXPECT_THAT(storedEvents(session),
+        ElementsAre("message.delta x", "status.changed Completed", "message.delta x", "status.changed cancelled",
+            "message.delta x", "status.changed running", "status.changed recovering"));
 }
 
 TEST_F(Ledger, DoesNotContinueAModelCallWhoseCallerIsGone)

@@ -5,6 +5,8 @@
 
 namespace zelvik::runtime {
 
+using namespace airuntimeprotocol;
+
 namespace {
 
 constexpr std::size_t maxExecutionRequestSize = 256 << 10;
@@ -15,9 +17,26 @@ constexpr auto setSegmentReference = R"(
 
 } // namespace
 
+std::string_view localAIRuntimeTurnStatus(std::string_view current, EventEnvelope const& event)
+{
+    if (current == TurnStatus::failed || event.Kind == EventKind::error)
+        return TurnStatus::failed;
+    if (event.Kind != EventKind::statusChanged)
+        return current;
+    auto const status = text::toLower(text::trim(event.Data.Status));
+    if (text::isOneOf(status, { "error", "failed" }))
+        return TurnStatus::failed;
+    if (text::isOneOf(status, { "canceled", "cancelled", "interrupted" }))
+        return TurnStatus::interrupted;
+    if (status == "completed" && current == TurnStatus::running)
+        return TurnStatus::completed;
+    return current;
+}
+
 Result<BegunTurn> localAIRuntimeStore::BeginTurn(
     Scope scope, std::string_view sessionId, std::string_view segmentId, std::string_view requestId)
 {
+    closeRemainingTurns();
     return transact(db_, [&](sqlite::Connection& connection) -> Result<BegunTurn> {
         // The effect state is given because its default is "legacy_running" in a migrated table.
         auto const inserted = TRY(connection.run(R"(
@@ -46,8 +65,8 @@ Result<> localAIRuntimeStore::SetTurnFirstEventSequence(
         sequence, now(), sessionId, requestId, scope.TenantID, scope.UserID);
 }
 
-Result<> localAIRuntimeStore::BindTurnExecutionRequest(Scope scope, std::string_view sessionId,
-    std::string_view requestId, airuntimeprotocol::ExecutionRequest const& request)
+Result<> localAIRuntimeStore::BindTurnExecutionRequest(
+    Scope scope, std::string_view sessionId, std::string_view requestId, ExecutionRequest const& request)
 {
     auto const encoded = json::encode(request);
     if (encoded.size() > maxExecutionRequestSize)
@@ -114,7 +133,7 @@ Result<std::string> localAIRuntimeStore::NativeSessionRef(
 Result<> localAIRuntimeStore::CompleteTurn(
     Scope scope, std::string_view sessionId, std::string_view requestId, std::string_view status)
 {
-    return transact(db_, [&](sqlite::Connection& connection) -> Result<> {
+    auto closed = transact(db_, [&](sqlite::Connection& connection) -> Result<> {
         TRY(oneRowChanged(connection.run(R"(
             UPDATE ai_runtime_turns
             SET status = ?, updated_at = ?,
@@ -129,6 +148,20 @@ Result<> localAIRuntimeStore::CompleteTurn(
         }
         return {};
     });
+    if (!closed && !closed.error().is(errLocalRuntimeNotFound)) {
+        std::lock_guard lock(mutex_);
+        unclosedTurns_.push_back({ scope, std::string(sessionId), std::string(requestId), std::string(status) });
+    }
+    return closed;
+}
+
+void localAIRuntimeStore::closeRemainingTurns()
+{
+    std::unique_lock lock(mutex_);
+    auto const turns = std::exchange(unclosedTurns_, {});
+    lock.unlock();
+    for (auto const& [scope, sessionId, requestId, status] : turns)
+        (void)CompleteTurn(scope, sessionId, requestId, status); // remembers it again when it fails
 }
 
 } // namespace zelvik::runtime

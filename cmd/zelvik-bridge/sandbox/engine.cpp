@@ -17,6 +17,11 @@ std::string imageReference(Config const& config)
     return std::string(configured.empty() ? containers::builtInImage : configured);
 }
 
+Path recordsFolder(ConfigStore const& config)
+{
+    return Path(config.snapshot().local_data_dir) / "sandbox-containers";
+}
+
 } // namespace
 
 Engine::Engine(ModelServices models, Log& log, Clock const& clock)
@@ -30,6 +35,7 @@ Engine::Engine(ModelServices models, Log& log, Clock const& clock)
 Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
     Context const& caller, runs::codeAgentRun const& run, Emit const& emit)
 {
+    removeLeftContainers(); // later it could remove this one, as a resumed run keeps its id
     std::shared_lock const starting(starting_);
     Cancellation starter(caller);
     OnCancel const onShutdown(untilShutdown(), [&] { starter.cancel(); });
@@ -47,7 +53,12 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
     files->projection = TRY(within("could not resolve the worktree git mounts", containers::ProjectWorktree(worktree)));
     files->socket = TRY(HostSocket::open(std::move(access.server), log_));
 
-    containers::RunOpts options { .Name = "zelvik-sbx-" + record.ID,
+    auto const name = "zelvik-sbx-" + record.ID;
+    files->record = TRY(within("record the sandbox container",
+        ContainerRecord::create(
+            recordsFolder(models_.config), name, { files->projection->temporaryFolder(), files->socket->folder() })));
+
+    containers::RunOpts options { .Name = name,
         .Workdir = files->projection->Workdir,
         .Mounts = files->projection->Mounts,
         .Env = files->projection->Env,
@@ -58,6 +69,12 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
     TRY(registry_.RunRegisteredContainer(context, client, options, [files, &log = log_] { files->close(log); }));
     return std::make_unique<sandboxSession>(sandboxSession::Container { client, registry_, log_, options.Name,
         record.Cli, std::move(access.modelSlug), std::move(access.toolOptions), files });
+}
+
+void Engine::removeLeftContainers()
+{
+    std::call_once(leftContainersRemoved_,
+        [this] { sandbox::removeLeftContainers(untilShutdown(), recordsFolder(models_.config), client); });
 }
 
 containers::Info Engine::sandboxDetectCached(Context const& context)

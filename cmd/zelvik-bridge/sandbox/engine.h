@@ -22,6 +22,9 @@ public:
     Result<std::unique_ptr<sandboxSession>> startSandboxSession(
         Context const&, runs::codeAgentRun const&, Emit const& emit);
 
+    // Removes the containers of a bridge that was killed. Only the first call does anything; later ones wait for it.
+    void removeLeftContainers();
+
     // At most 8 seconds old.
     containers::Info sandboxDetectCached(Context const&);
 
@@ -37,6 +40,7 @@ private:
     Clock const& clock_;
     containers::ShutdownRegistry registry_;
     Cancellation running_ { Context::background() };
+    std::once_flag leftContainersRemoved_;
     std::shared_mutex starting_; // shared by those who start a container, so that the shutdown can wait for them
 
     std::mutex sandboxInfoMu_; // guards the fields below; held while the engine is asked

@@ -6,7 +6,8 @@
 namespace zelvik::sandbox {
 
 // Turns them into ordinary folders, so that their files are committed. Their settings name programs that git would run
-// on this computer, for example to find out whether the worktree has changed.
-void removeNestedRepositories(Path const& worktree);
+// on this computer, for example to find out whether the worktree has changed. So after a failure, run no git command
+// that looks at the worktree's files.
+Result<> removeNestedRepositories(Path const& worktree);
 
 } // namespace zelvik::sandbox

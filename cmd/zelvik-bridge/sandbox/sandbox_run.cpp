@@ -95,8 +95,9 @@ private:
     Result<> saveWork(Path const& folder, std::string const& base, std::string const& task)
     {
         auto const always = Context::background();
-        removeNestedRepositories(folder);
-        auto const committed = runs::commitWorktree(always, folder, "code-agent: " + task);
+        auto committed = removeNestedRepositories(folder);
+        if (committed)
+            committed = runs::commitWorktree(always, folder, "code-agent: " + task);
         auto const summed = runs::finalizeDiff(always, services_.runs.worktrees, run_, base, emitter());
         if (!committed && !summed)
             return fail("{}\n{}", committed.error().text(), summed.error().text());

@@ -95,6 +95,23 @@ TEST_F(SandboxRunTest, AStopOrShutdownKeepsTheWorkAndLeavesNoContainer)
     EXPECT_THAT(leftovers(), IsEmpty());
 }
 
+TEST_F(SandboxRunTest, TheNextProcessRemovesTheContainersOfAKilledOne)
+{
+    Path const records = home / "data/sandbox-containers";
+    auto const startContainer = [&](std::string const& name) {
+        std::filesystem::create_directories(engine.home() / "containers" / name);
+        return ContainerRecord::create(records, name, { makeTemporaryFolder("zelvik-sandbox-git-").value() }).value();
+    };
+    (void)startContainer("zelvik-sbx-killed"); // the lock ends, the rest stays
+    auto const running = startContainer("zelvik-sbx-running");
+    EXPECT_EQ(leftovers().size(), 4u);
+
+    engine.add("claude", { .script = "echo '<promise>COMPLETE</promise>'" });
+    EXPECT_FALSE(execute(makeRun()).error);
+    EXPECT_THAT(leftovers(), ::testing::UnorderedElementsAre("zelvik-sbx-running", StartsWith("zelvik-sandbox-git-")));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(records), {}), 1);
+}
+
 TEST_F(SandboxRunTest, AFailureEndsTheRunWithItsReason)
 {
     auto const touch = [this](std::string const& name) { write(engine.home() / name, ""); };

@@ -3,6 +3,7 @@
 
 #include "containers/shutdown_registry.h"
 #include "containers/worktree_projection.h"
+#include "sandbox/container_record.h"
 #include "sandbox/host_socket.h"
 
 namespace zelvik::sandbox {
@@ -11,6 +12,7 @@ namespace zelvik::sandbox {
 struct SessionFiles {
     std::shared_ptr<containers::WorktreeProjection> projection;
     std::unique_ptr<HostSocket> socket;
+    std::optional<ContainerRecord> record;
 
     void close(Log&);
 };

@@ -62,6 +62,18 @@ TEST_F(Controls, AnAnswerReachesTheProviderOnceAndUnchanged)
     EXPECT_THAT(storedEvents(session), ElementsAre("question.requested", "question.resolved"));
 }
 
+TEST_F(Controls, ARequestKeyMayHoldSlashes)
+{
+    ledger
+        ->AppendEvent(scope, session.ID, session.SegmentID,
+            { .EventID = "e1",
+                .Kind = EventKind::approvalRequested,
+                .Data = { .Approval = ApprovalEvent { "turn/1", "shell" } } })
+        .value();
+    EXPECT_EQ(post("approval/turn%2F1", { { "Decision", "allow" } }).status(), 200);
+    EXPECT_THAT(provider->calls(), ElementsAre("ResolveApproval turn/1 allow once"));
+}
+
 TEST_F(Controls, ARefusedAnswerCanBeRepeatedEvenIfItsClientHadLeft)
 {
     ask(EventKind::approvalRequested);

@@ -42,7 +42,7 @@ Result<> recordEvents(Context const& context, EventStream& events, TurnRecorder&
     return context.check();
 }
 
-// A turn that is cut off by its context or by a failed append stays running, and is classified at the next start.
+// A turn that a shutdown cuts off stays running, and is classified at the next start.
 void runRecoveredAIRuntimeTurn(Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn)
 {
     auto events = reattach(context, runtime, turn);
@@ -56,10 +56,14 @@ void runRecoveredAIRuntimeTurn(Context const& context, runtime::Runtime& runtime
     auto const closed = recordEvents(context, *events, recorder);
     if (recorder.hasFinalStatus() && (closed || context.ended()))
         recorder.complete();
-    else if (closed && recorder.hasProviderEvents())
-        recorder.completeAsFailed();
-    else if (closed)
+    else if (context.cancelled())
+        return;
+    else if (context.deadlineExceeded())
+        recorder.completeAsInterrupted();
+    else if (closed && !recorder.hasProviderEvents())
         (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, "reattach_stream_empty");
+    else
+        recorder.completeAsFailed();
 }
 
 } // namespace

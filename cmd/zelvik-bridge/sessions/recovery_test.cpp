@@ -1,3 +1,4 @@
+#include "sessions/recovery.h"
 #include "sessions/test_sessions.h"
 
 namespace zelvik::sessions {
@@ -50,6 +51,25 @@ TEST_F(Recovery, EndsATurnThatCannotBeContinuedWithTheReason)
     EXPECT_EQ(recover(Step::ReferenceBound), "outcome_unknown adapter_resume_unavailable");
     ASSERT_TRUE(runtime.registry.Close());
     EXPECT_EQ(recover(Step::RequestBound), "outcome_unknown adapter_resume_unavailable");
+}
+
+TEST_F(Recovery, ATurnThatCannotGoOnDoesNotBlockItsSession)
+{
+    provider->setScript([](Turn& turn) {
+        turn.emit(EventKind::messageDelta, { .Text = "Hello" });
+        (void)turn.nextControl();
+    });
+    strandTurn(session, "endless", Step::ReferenceBound);
+    ASSERT_TRUE(ledger->RecoverRunningTurns());
+    TurnEnvironment const environment { runtime, builderEvents, diagnostics, Context::background(),
+        std::chrono::milliseconds(200) };
+    Tasks tasks(client.context(), log);
+    EXPECT_EQ(resumeRecoveringAIRuntimeTurns(environment, config, tasks), 1u);
+    EXPECT_TRUE(eventually([&] { return turnStatus("endless") == "interrupted"; }));
+
+    execute("CREATE TRIGGER full BEFORE INSERT ON ai_runtime_events WHEN new.kind = 'message.delta' "
+            "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    EXPECT_EQ(recover(Step::ReferenceBound), "failed execution_failed");
 }
 
 TEST_F(Recovery, TakesAtMost25TurnsOfTheSignedInUserAndLeavesThemRunningAtShutdown)

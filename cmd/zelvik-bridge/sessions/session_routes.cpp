@@ -4,6 +4,7 @@
 #include "sessions/runtime_http.h"
 #include "sessions/session_upload.h"
 
+#include <algorithm>
 #include <charconv>
 
 namespace zelvik::sessions {
@@ -20,6 +21,13 @@ Number numberOr(Number fallback, std::string_view text)
     Number number {};
     auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     return error == std::errc() && end == text.data() + text.size() ? number : fallback;
+}
+
+// What is before the first slash, and what is after it.
+std::pair<std::string_view, std::string_view> cutAtSlash(std::string_view path)
+{
+    auto const slash = std::min(path.find('/'), path.size());
+    return { path.substr(0, slash), path.substr(std::min(slash + 1, path.size())) };
 }
 
 class StreamingListener final : public TurnListener {
@@ -73,17 +81,17 @@ void SessionRoutes::handleAIRuntimeSessions(http::Request& request, http::Reply&
 {
     static constexpr struct {
         std::string_view name;
-        std::size_t pathParts;
+        bool takesRequestKey;
         void (SessionRoutes::*handler)(Call const&);
     } operations[] = {
-        { "segment", 2, &SessionRoutes::handleAIRuntimeSegmentTransition },
-        { "turn", 2, &SessionRoutes::handleAIRuntimeTurn },
-        { "event", 2, &SessionRoutes::handleAIRuntimeReplay },
-        { "approval", 3, &SessionRoutes::handleAIRuntimeResolution },
-        { "question", 3, &SessionRoutes::handleAIRuntimeResolution },
-        { "steer", 2, &SessionRoutes::handleAIRuntimeControl },
-        { "interrupt", 2, &SessionRoutes::handleAIRuntimeControl },
-        { "sync", 2, &SessionRoutes::handleAIRuntimeCloudSync },
+        { "segment", false, &SessionRoutes::handleAIRuntimeSegmentTransition },
+        { "turn", false, &SessionRoutes::handleAIRuntimeTurn },
+        { "event", false, &SessionRoutes::handleAIRuntimeReplay },
+        { "approval", true, &SessionRoutes::handleAIRuntimeResolution },
+        { "question", true, &SessionRoutes::handleAIRuntimeResolution },
+        { "steer", false, &SessionRoutes::handleAIRuntimeControl },
+        { "interrupt", false, &SessionRoutes::handleAIRuntimeControl },
+        { "sync", false, &SessionRoutes::handleAIRuntimeCloudSync },
     };
 
     auto const caller = signedInCaller(config_);
@@ -93,11 +101,12 @@ void SessionRoutes::handleAIRuntimeSessions(http::Request& request, http::Reply&
     if (rest.empty())
         return handleAIRuntimeAdmission({ request, reply, *caller });
 
-    auto const parts = text::split(text::trimRight(rest, "/"), '/');
-    for (auto const& [name, pathParts, handler] : operations) {
-        if (parts.size() == pathParts && parts[1] == name && !text::isBlank(parts[0])) {
-            return (this->*handler)({ request, reply, *caller, std::string(parts[0]), std::string(name),
-                std::string(pathParts == 3 ? parts[2] : "") });
+    auto const [sessionId, operationAndKey] = cutAtSlash(text::trimRight(rest, "/"));
+    auto const [operation, requestKey] = cutAtSlash(operationAndKey); // the key may hold slashes of its own
+    for (auto const& [name, takesRequestKey, handler] : operations) {
+        if (operation == name && takesRequestKey == !requestKey.empty() && !text::isBlank(sessionId)) {
+            return (this->*handler)(
+                { request, reply, *caller, std::string(sessionId), std::string(operation), std::string(requestKey) });
         }
     }
     writeLocalAIRuntimeError(reply, 404);

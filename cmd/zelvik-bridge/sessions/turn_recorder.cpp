@@ -1,7 +1,6 @@
 #include "sessions/turn_recorder.h"
 
 #include "base/crypto.h"
-#include "base/text.h"
 
 #include <algorithm>
 
@@ -9,22 +8,6 @@ namespace zelvik::sessions {
 
 using namespace airuntimeprotocol;
 namespace TurnStatus = runtime::TurnStatus;
-
-std::string_view localAIRuntimeTurnStatus(std::string_view current, EventEnvelope const& event)
-{
-    if (current == TurnStatus::failed || event.Kind == EventKind::error)
-        return TurnStatus::failed;
-    if (event.Kind != EventKind::statusChanged)
-        return current;
-    auto const status = text::toLower(text::trim(event.Data.Status));
-    if (text::isOneOf(status, { "error", "failed" }))
-        return TurnStatus::failed;
-    if (text::isOneOf(status, { "canceled", "cancelled", "interrupted" }))
-        return TurnStatus::interrupted;
-    if (status == "completed" && current == TurnStatus::running)
-        return TurnStatus::completed;
-    return current;
-}
 
 TurnRecorder::TurnRecorder(runtime::Runtime& runtime, runtime::localAIRuntimeScope scope, std::string sessionId,
     std::string segmentId, std::string requestId)
@@ -49,7 +32,7 @@ Result<> TurnRecorder::appendFromProvider(
     TRY(context.check());
 
     auto const publish = [&](Event const& stored) {
-        status_ = localAIRuntimeTurnStatus(status_, stored);
+        status_ = runtime::localAIRuntimeTurnStatus(status_, stored);
         hasProviderEvents_ = true;
         onStored(stored);
     };
@@ -66,10 +49,9 @@ Result<> TurnRecorder::appendFromProvider(
     return {};
 }
 
-// When this write fails, the turn stays running and is classified at the next start.
 void TurnRecorder::complete()
 {
-    (void)runtime_.ledger.CompleteTurn(scope_, sessionId_, requestId_, status_);
+    (void)runtime_.ledger.CompleteTurn(scope_, sessionId_, requestId_, status_); // it repeats a failed write itself
 }
 
 EventEnvelope TurnRecorder::completeAsFailed()

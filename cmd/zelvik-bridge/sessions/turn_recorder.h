@@ -7,10 +7,6 @@ namespace zelvik::sessions {
 
 inline constexpr Duration localAIRuntimeTurnTimeout = std::chrono::hours(8);
 
-// The turn's status after one more event of its provider. It starts as "running"; "failed" overrides "interrupted",
-// which overrides "completed".
-std::string_view localAIRuntimeTurnStatus(std::string_view current, airuntimeprotocol::EventEnvelope const&);
-
 class TurnRecorder {
 public:
     using Event = airuntimeprotocol::EventEnvelope;
