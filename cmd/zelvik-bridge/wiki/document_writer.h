@@ -46,8 +46,6 @@ struct remoteSpace {
 
 // Insert or update the row. An existing row keeps its tenant, unless it was stored before the first sign-in (tenant 0).
 // If CreatedAt is nullopt, an existing row also keeps its creation time and author.
-
-// Without CreatedAt, a row that exists keeps when and by whom it was created.
 Result<> upsertDoc(sqlite::Connection&, std::uint64_t tenant, remoteDoc const&, std::string_view cachedAt);
 Result<> upsertSpace(sqlite::Connection&, std::uint64_t tenant, remoteSpace const&, std::string_view cachedAt);
 

@@ -56,7 +56,7 @@ private:
     };
 
     DB& cache_;
-    std::mutex mutex_; // guards kept_
+    std::mutex mutex_; // guards cached_
     Cached cached_;
 };
 

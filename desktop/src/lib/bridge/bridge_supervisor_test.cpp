@@ -29,7 +29,7 @@ protected:
     {
         supervisor_.shut_down();
         EXPECT_THAT(tasks_.join(10s), IsEmpty());
-        EXPECT_EQ(running(), 0);
+        EXPECT_TRUE(all_ended());
     }
 
     void install(std::string const& script) const
@@ -46,6 +46,16 @@ protected:
             return environmentOf(process.id, "LLAMA_DIR") == home_ / "program/llama";
         };
         return static_cast<int>(std::ranges::count_if(ownProcesses(), is_ours));
+    }
+
+    // Killed processes need a moment to exit.
+    bool all_ended() const
+    {
+        for (auto const deadline = SteadyClock::now() + 10s; running() > 0; std::this_thread::sleep_for(1ms)) {
+            if (SteadyClock::now() > deadline)
+                return false;
+        }
+        return true;
     }
 
     void end_bridge() const { std::ofstream(home_ / "program/zelvik-bridge.end") << "\n"; }
@@ -162,7 +172,7 @@ TEST_F(BridgeSupervisorTest, ShutsTheBridgeDownGracefully)
         auto const time = auto_advance_clock(10ms);
         supervisor_.shut_down();
     }
-    EXPECT_EQ(running(), 0);
+    EXPECT_TRUE(all_ended());
     EXPECT_THAT(bridge.requests.take(), ElementsAre("GET /info  ", "POST /internal/shutdown {} Bearer stop-it"));
     EXPECT_TRUE(window_.wait_for("bridge-terminated 0"));
 
@@ -181,7 +191,7 @@ TEST_F(BridgeSupervisorTest, KillsTheProcessTreeOfAnUnresponsiveBridge)
     supervisor_.start_bridge_sidecar();
     ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
     supervisor_.shut_down();
-    EXPECT_EQ(running(), 0);
+    EXPECT_TRUE(all_ended());
     EXPECT_THAT(log_.take(), ElementsAre("[bridge] ready", forced));
     EXPECT_TRUE(window_.wait_for("bridge-terminated null"));
 }
@@ -199,7 +209,7 @@ TEST_F(BridgeSupervisorTest, KillsItsChildWhenAnotherBridgeTookTheShutdownReques
     ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
     auto const time = auto_advance_clock(1s);
     supervisor_.shut_down();
-    EXPECT_EQ(running(), 0);
+    EXPECT_TRUE(all_ended());
     EXPECT_THAT(log_.take(), Contains(forced));
 }
 
@@ -212,7 +222,7 @@ TEST_F(BridgeSupervisorTest, ShutdownDuringStartupLeavesNoProcesses)
         supervisor.start_bridge_sidecar();
         std::this_thread::sleep_for(delay);
         supervisor.shut_down();
-        EXPECT_EQ(running(), 0) << delay.count();
+        EXPECT_TRUE(all_ended()) << delay.count();
         EXPECT_THAT(tasks.join(10s), IsEmpty());
     }
 }
@@ -224,7 +234,7 @@ TEST_F(BridgeSupervisorTest, StopsWhenTheShellsTasksAreCancelled)
     ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
     shell_.cancel();
     EXPECT_THAT(tasks_.join(10s), IsEmpty());
-    EXPECT_EQ(running(), 0);
+    EXPECT_TRUE(all_ended());
 }
 
 TEST_F(BridgeSupervisorTest, StopsForAnUpdateAndRestarts)
@@ -243,7 +253,7 @@ TEST_F(BridgeSupervisorTest, StopsForAnUpdateAndRestarts)
     EXPECT_EQ(running(), 1);
     EXPECT_TRUE(supervisor_.stop_for_update(updates));
     EXPECT_THAT(updates.take(), ElementsAre("[updater] shutting down bridge sidecar before installer hand-off"));
-    EXPECT_EQ(running(), 0);
+    EXPECT_TRUE(all_ended());
 
     window_.take();
     supervisor_.start_bridge_sidecar();
