@@ -30,7 +30,7 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
   [/^docker is not available/, 'No container engine is running.', 'Start Docker or Podman, then check again.'],
   [
-    /^(fetch |manifest |parse manifest)/,
+    /^(fetch (https?:|manifest)|manifest |parse manifest)/,
     'The catalogue of models cannot be loaded.',
     'Check the connection, then try again. Installed models keep working.',
   ],
@@ -64,12 +64,19 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The recording stopped unexpectedly.',
     'The transcript so far is kept. Check that your devices are connected, then start a new recording.',
   ],
+  [
+    /x-terminal-emulator/,
+    'Zelvik found no program that shows a terminal window.',
+    'Sign in with the terminal on the Code page, then choose "Check again".',
+  ],
   [/^install .*: /, 'The tool could not be installed.', 'What the installer said is shown below. Then try again.'],
   [
     /top-level folder$/,
     'This folder is not the top of a git project.',
     'Choose the folder that has the folder ".git" in it.',
   ],
+  [/^workspace (not found|is not a directory)/, 'This folder is not there any more.', 'Choose another one.'],
+  [/ambiguous argument 'HEAD'/, 'This project has no commits yet.', 'Commit its files, then choose it again.'],
   [/^detached HEAD/, 'No branch is checked out in this project.', 'Check one out, then choose the project again.'],
   [
     /^enter a valid git URL/,
@@ -77,7 +84,7 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'It begins with https://, ssh:// or git@, as the page of the repository shows it.',
   ],
   [
-    /^(git clone|git fetch|repository clone|repository refresh)/,
+    /^(git (clone|fetch|checkout|pull)|repository )/,
     'The repository could not be fetched.',
     'Check the address and the connection. Git has to be able to sign in there without asking.',
   ],
@@ -123,6 +130,12 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The Zelvik service cannot be reached.',
     'Check the connection and the service address. Documents on this computer stay readable.',
   ],
+  [
+    /^fetch (docs|spaces): .*certificate/,
+    'The certificate of this service is not trusted.',
+    'Check the service address. If it is right, ask whoever runs the service.',
+  ],
+  [/^fetch (docs|spaces): /, 'This is not the address of a Zelvik service.', 'Check the service address.'],
   [/lifecycle/, 'The planner could not answer.', 'Try again, or choose another planner.'],
   [
     /went away before it answered/,
