@@ -69,6 +69,7 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'Zelvik found no program that shows a terminal window.',
     'Sign in with the terminal on the Code page, then choose "Check again".',
   ],
+  [/CLI not found on PATH/, 'The coding tool was not found.', 'Install it on the Assistants page.'],
   [/^install .*: /, 'The tool could not be installed.', 'What the installer said is shown below. Then try again.'],
   [
     /top-level folder$/,
