@@ -1,7 +1,15 @@
-// How the state of a coding tool is shown.
+// The names of the coding tools, and how their state is shown.
 
 import { reasonOf } from './chat/choices'
 import type { CodingTool } from '../composables/useCodingTools'
+
+/** By the name that the bridge's routes use. */
+export const toolNames: Record<string, string> = {
+  claude: 'Claude Code',
+  codex: 'Codex',
+  cursor: 'Cursor',
+  opencode: 'OpenCode',
+}
 
 interface ToolState {
   tone: 'good' | 'busy' | 'bad' | 'off'
