@@ -14,6 +14,9 @@ test.each([
   ['manifest https://zelvik.example/manifest.json: status 404', 'The catalogue of models cannot be loaded.'],
   ['repository default-branch refresh timed out; check the connection', 'The repository could not be fetched.'],
   ["exit status 128 (HEAD\nfatal: ambiguous argument 'HEAD': unknown revision)", 'This project has no commits yet.'],
+  ['audio stream open failed: Access denied', 'The recording could not start.'],
+  ['audio stream stopped unexpectedly', 'The recording stopped unexpectedly.'],
+  ['the sandbox is already running 2 task(s); wait for one to finish or raise the limit in settings', 'busy'],
   ['workspace not found: /home/ada/garden', 'This folder is not there any more.'],
 ])('explains "%s"', (message, text) => {
   expect(describeError(new Error(message)).text).toContain(text)

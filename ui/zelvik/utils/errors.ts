@@ -60,6 +60,11 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'Try again in two minutes.',
   ],
   [
+    /^(audio stream (open failed|could not start)|audio device did not start|microphone not found|no .* available)/,
+    'The recording could not start.',
+    'Check that the device is connected and that no other program holds it, then try again.',
+  ],
+  [
     /^audio (upload failed|stream)/,
     'The recording stopped unexpectedly.',
     'The transcript so far is kept. Check that your devices are connected, then start a new recording.',
@@ -102,6 +107,16 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   [/^lifecycle profile target is incomplete/, 'You are not signed in.', 'Sign in on the Start page.'],
   [/^the run's worktree is no longer available/, "This build's folder is gone.", 'Start a new build.'],
   [/^run is already in progress/, 'This build is running already.', ''],
+  [
+    /^the sandbox is already running/,
+    'The sandbox is busy with other runs.',
+    'Wait until one of them has ended, or stop one.',
+  ],
+  [
+    /^AI runtime resource not found/,
+    'The bridge does not know this conversation or its provider any more.',
+    'Choose another provider, or begin a new conversation.',
+  ],
   [/^no pending request/, 'This request is no longer open.', 'It was answered elsewhere, or the tool has gone on.'],
   [/^Bridge authentication is required/, 'You are not signed in.', 'Sign in on the Start page.'],
   [
