@@ -1,6 +1,6 @@
 // Reads and writes the locally cached documents through the wiki tools.
 
-import { callTool } from './useBridge'
+import { bridge, callTool } from './useBridge'
 import { anyWordQuery, allWordsQuery } from '../utils/search'
 
 export interface Space {
@@ -67,8 +67,12 @@ export async function createDocument(title: string, body: string, space = 0) {
 
 export const appendToDocument = (id: number, content: string) => callTool('zelvik_append_to_doc', { id, content })
 
-/** Throws if writing is disabled. The tool checks that before the title, so an empty title writes nothing. */
+/**
+ * Throws if writing is disabled or nobody is signed in. The tool checks the first before the title, so an empty title
+ * writes nothing.
+ */
 export async function assertWritable() {
   const outcome = await callTool('zelvik_create_doc', { title: '' }, { retry: true }).catch((reason) => reason)
   if (outcome instanceof Error && /^write tools disabled/.test(outcome.message)) throw outcome
+  if (!bridge.info?.has_auth) throw new Error('not signed in')
 }
