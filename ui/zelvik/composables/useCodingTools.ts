@@ -63,6 +63,7 @@ interface InstallEvent {
 
 export interface Install {
   busy: boolean
+  stop(): void
   done: boolean
   lines: string[]
   /** What the user has to do first. */
@@ -76,12 +77,19 @@ const installs = reactive(new Map<string, Install>())
 /** The install of this tool, if there was one since the window was opened. It goes on while other pages are shown. */
 export const installOf = (tool: CodingTool) => installs.get(tool.id)
 
+let queue = Promise.resolve()
+
+/** One tool is installed at a time, because each install holds one of the few connections to the bridge. */
 export async function install(tool: CodingTool) {
   if (installOf(tool)?.busy) return
-  installs.set(tool.id, { busy: true, done: false, lines: [] })
-  const state = installOf(tool)!
+  const request = new AbortController()
+  installs.set(tool.id, { busy: true, stop: () => request.abort(), done: false, lines: [] })
+  await (queue = queue.then(() => runInstall(tool, installOf(tool)!, request.signal)))
+}
+
+async function runInstall(tool: CodingTool, state: Install, signal: AbortSignal) {
   try {
-    const response = await fetchBridge('/setup/install-cli', { method: 'POST', body: { cli: cliOf(tool) } })
+    const response = await fetchBridge('/setup/install-cli', { method: 'POST', body: { cli: cliOf(tool) }, signal })
     for await (const { data } of readEventStream(response)) {
       const event: InstallEvent = JSON.parse(data)
       if (event.line !== undefined) state.lines.push(event.line)
@@ -92,7 +100,7 @@ export async function install(tool: CodingTool) {
     }
     if (!state.done && !state.action) throw new Error('the bridge went away before it answered')
   } catch (reason) {
-    state.error = describeError(reason)
+    if (!signal.aborted) state.error = describeError(reason)
   }
   state.busy = false
 }

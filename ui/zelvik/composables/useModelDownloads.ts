@@ -4,6 +4,7 @@
 import { reactive, watch } from 'vue'
 import { describeError, type UserError } from '../utils/errors'
 import { readEventStream } from '../utils/eventStream'
+import { readStored, writeStored } from '../utils/storage'
 import { fetchBridge, sleep } from './useBridge'
 import { modelChanges } from './useModels'
 
@@ -54,18 +55,14 @@ export function stopDownload(download: ModelDownload) {
 /** Continues the downloads of the previous page load and keeps them stored. For the main window only. */
 export function restoreDownloads() {
   if (!request) modelDownloads.splice(0, Infinity, ...storedDownloads())
-  watch(modelDownloads, () => localStorage.setItem(STORAGE_KEY, JSON.stringify(modelDownloads)))
+  watch(modelDownloads, () => writeStored(STORAGE_KEY, modelDownloads))
   void runQueue()
 }
 
-function storedDownloads(): ModelDownload[] {
-  try {
-    const stored: ModelDownload[] = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]')
-    return stored.map((download) => (download.state === 'running' ? { ...download, state: 'queued' } : download))
-  } catch {
-    return []
-  }
-}
+const storedDownloads = () =>
+  readStored<ModelDownload[]>(STORAGE_KEY, []).map((download): ModelDownload =>
+    download.state === 'running' ? { ...download, state: 'queued' } : download,
+  )
 
 async function runQueue() {
   const download = modelDownloads.find(({ state }) => state === 'queued')

@@ -2,6 +2,7 @@
 
 import { requestBridge, HttpError } from './useBridge'
 import { useQuery } from './useTask'
+import { reasonOf } from '../utils/chat/choices'
 
 interface ProviderHealth {
   configured: number
@@ -22,9 +23,9 @@ const providerNames = new Map([
 /** Why providers aren't ready: each reason with the names of the providers that it is true for. */
 export function obstaclesOf({ providers }: ProviderHealth) {
   const obstacles = new Map<string, string[]>()
-  for (const { instanceId, state, message } of providers) {
-    if (state === 'ready') continue
-    const reason = message || state
+  for (const { instanceId, ...health } of providers) {
+    if (health.state === 'ready') continue
+    const reason = reasonOf(health)
     obstacles.set(reason, [...(obstacles.get(reason) ?? []), providerNames.get(instanceId) ?? instanceId])
   }
   return [...obstacles].map(([reason, names]) => ({ reason, names: names.join(', ') }))

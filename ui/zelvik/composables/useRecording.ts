@@ -4,6 +4,7 @@
 
 import { effectScope, reactive, watch } from 'vue'
 import { describeError, type UserError } from '../utils/errors'
+import { readStored, writeStored } from '../utils/storage'
 import { addTranscriptLine, type TranscribeEvent, type TranscriptLine } from '../utils/transcript'
 import { requestBridge, bridge, bridgeReady, sleep } from './useBridge'
 import { invoke, listen } from './useShell'
@@ -76,9 +77,9 @@ let resumed = false
 export async function resumeRecording() {
   if (resumed || !window.zelvik) return
   resumed = true
-  Object.assign(recording, readStoredRecording())
+  Object.assign(recording, readStored<object>(STORAGE_KEY, {}))
   // Detached, so that it outlives the calling component.
-  effectScope(true).run(() => watch(() => JSON.stringify(recording), storeRecording))
+  effectScope(true).run(() => watch(recording, () => writeStored(STORAGE_KEY, recording)))
   const { session } = recording
   listen('capture-state', applyCaptureStatus)
   applyCaptureStatus(await invoke<CaptureStatus>('capture_status'))
@@ -124,13 +125,3 @@ async function receiveEvents({ SessionID, Pin }: Session, transcript: Transcript
     socket.onclose = ({ reason }) => resolve(reason === 'done' ? 'done' : opened ? 'dropped' : 'refused')
   })
 }
-
-function readStoredRecording(): object | undefined {
-  try {
-    return JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}')
-  } catch {
-    return undefined
-  }
-}
-
-const storeRecording = (json: string) => localStorage.setItem(STORAGE_KEY, json)

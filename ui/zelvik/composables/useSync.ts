@@ -2,13 +2,12 @@
 
 import { requestBridge } from './useBridge'
 import { useTask } from './useTask'
+import { countOf } from '../utils/quantities'
 
 interface Outcome {
   count: number
   error: string
 }
-
-const pluralize = (count: number, noun: string) => `${count.toLocaleString('en')} ${noun}${count === 1 ? '' : 's'}`
 
 // Calls the bridge directly: the first sync of a large workspace exceeds the timeout of the shell's command.
 export const sync = useTask(async () => {
@@ -17,5 +16,5 @@ export const sync = useTask(async () => {
   })
   const failure = documents.error || spaces.error
   if (failure) throw new Error(failure)
-  return `${pluralize(documents.count, 'document')} and ${pluralize(spaces.count, 'space')} are up to date.`
+  return `${countOf(documents.count, 'document')} and ${countOf(spaces.count, 'space')} are up to date.`
 })

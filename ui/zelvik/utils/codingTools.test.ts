@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { toolState } from './codingTools'
+import { needsRestart, toolState } from './codingTools'
 import type { CodingTool } from '../composables/useCodingTools'
 
 const ready: CodingTool = {
@@ -16,9 +16,16 @@ test.each([
   [{}, 'Ready'],
   [{ provider: provider('ready') }, 'Ready'],
   [{ provider: provider('unavailable') }, 'Not connected'],
+  [{ provider: provider('degraded') }, 'Not usable'],
   [{ health: 'degraded' }, 'Not checked'],
   [{ signed_in: false }, 'Signed out'],
   [{ installed: false, signed_in: false }, 'Not found'],
 ])('a tool with %o is %s', (change, text) => {
   expect(toolState({ ...ready, ...change }).text).toBe(text)
+})
+
+test('connecting again is offered only where it can help', () => {
+  expect(needsRestart({ ...ready, provider: provider('unavailable') })).toBe(true)
+  expect(needsRestart({ ...ready, provider: provider('degraded') })).toBe(false)
+  expect(needsRestart(ready)).toBe(false)
 })

@@ -1,6 +1,15 @@
-// How the state of a coding tool is shown.
+// The names of the coding tools, and how their state is shown.
 
+import { reasonOf } from './chat/choices'
 import type { CodingTool } from '../composables/useCodingTools'
+
+/** By the name that the bridge's routes use. */
+export const toolNames: Record<string, string> = {
+  claude: 'Claude Code',
+  codex: 'Codex',
+  cursor: 'Cursor',
+  opencode: 'OpenCode',
+}
 
 interface ToolState {
   tone: 'good' | 'busy' | 'bad' | 'off'
@@ -8,9 +17,14 @@ interface ToolState {
   advice?: string
 }
 
+const providerStateOf = ({ health, provider }: CodingTool) =>
+  health === 'ready' && provider ? provider.health.state : 'ready'
+
 /** The tool itself is ready, but the provider that runs it isn't: it was installed later, or its process has ended. */
-export const needsRestart = ({ health, provider }: CodingTool) =>
-  health === 'ready' && provider !== undefined && provider.health.state !== 'ready'
+export const needsRestart = (tool: CodingTool) => !['ready', 'degraded'].includes(providerStateOf(tool))
+
+/** Zelvik has connected to the tool but can't work with it, mostly because it is too old. */
+export const needsUpdate = (tool: CodingTool) => providerStateOf(tool) === 'degraded'
 
 export function toolState(tool: CodingTool): ToolState {
   if (!tool.installed) return { tone: 'off', text: 'Not found' }
@@ -21,6 +35,7 @@ export function toolState(tool: CodingTool): ToolState {
       text: 'Not checked',
       advice: 'The settings name this program, so Zelvik runs no chats on it. Remove its path there to use it.',
     }
-  if (needsRestart(tool)) return { tone: 'busy', text: 'Not connected', advice: tool.provider!.health.message }
+  if (needsRestart(tool)) return { tone: 'busy', text: 'Not connected' }
+  if (needsUpdate(tool)) return { tone: 'busy', text: 'Not usable', advice: `${reasonOf(tool.provider!.health)}.` }
   return { tone: 'good', text: 'Ready' }
 }

@@ -30,7 +30,7 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
   [/^docker is not available/, 'No container engine is running.', 'Start Docker or Podman, then check again.'],
   [
-    /^(fetch |manifest |parse manifest)/,
+    /^(fetch (https?:|manifest)|manifest |parse manifest)/,
     'The catalogue of models cannot be loaded.',
     'Check the connection, then try again. Installed models keep working.',
   ],
@@ -60,16 +60,29 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'Try again in two minutes.',
   ],
   [
+    /^(audio stream (open failed|could not start)|audio device did not start|microphone not found|no .* available)/,
+    'The recording could not start.',
+    'Check that the device is connected and that no other program holds it, then try again.',
+  ],
+  [
     /^audio (upload failed|stream)/,
     'The recording stopped unexpectedly.',
     'The transcript so far is kept. Check that your devices are connected, then start a new recording.',
   ],
+  [
+    /x-terminal-emulator/,
+    'Zelvik found no program that shows a terminal window.',
+    'Sign in with the terminal on the Code page, then choose "Check again".',
+  ],
+  [/CLI not found on PATH/, 'The coding tool was not found.', 'Install it on the Assistants page.'],
   [/^install .*: /, 'The tool could not be installed.', 'What the installer said is shown below. Then try again.'],
   [
     /top-level folder$/,
     'This folder is not the top of a git project.',
     'Choose the folder that has the folder ".git" in it.',
   ],
+  [/^workspace (not found|is not a directory)/, 'This folder is not there any more.', 'Choose another one.'],
+  [/ambiguous argument 'HEAD'/, 'This project has no commits yet.', 'Commit its files, then choose it again.'],
   [/^detached HEAD/, 'No branch is checked out in this project.', 'Check one out, then choose the project again.'],
   [
     /^enter a valid git URL/,
@@ -77,7 +90,7 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'It begins with https://, ssh:// or git@, as the page of the repository shows it.',
   ],
   [
-    /^(git clone|git fetch|repository clone|repository refresh)/,
+    /^(git (clone|fetch|checkout|pull)|repository )/,
     'The repository could not be fetched.',
     'Check the address and the connection. Git has to be able to sign in there without asking.',
   ],
@@ -94,6 +107,16 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   [/^lifecycle profile target is incomplete/, 'You are not signed in.', 'Sign in on the Start page.'],
   [/^the run's worktree is no longer available/, "This build's folder is gone.", 'Start a new build.'],
   [/^run is already in progress/, 'This build is running already.', ''],
+  [
+    /^the sandbox is already running/,
+    'The sandbox is busy with other runs.',
+    'Wait until one of them has ended, or stop one.',
+  ],
+  [
+    /^AI runtime resource not found/,
+    'The bridge does not know this conversation or its provider any more.',
+    'Choose another provider, or begin a new conversation.',
+  ],
   [/^no pending request/, 'This request is no longer open.', 'It was answered elsewhere, or the tool has gone on.'],
   [/^Bridge authentication is required/, 'You are not signed in.', 'Sign in on the Start page.'],
   [
@@ -123,6 +146,12 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'The Zelvik service cannot be reached.',
     'Check the connection and the service address. Documents on this computer stay readable.',
   ],
+  [
+    /^fetch (docs|spaces): .*certificate/,
+    'The certificate of this service is not trusted.',
+    'Check the service address. If it is right, ask whoever runs the service.',
+  ],
+  [/^fetch (docs|spaces): /, 'This is not the address of a Zelvik service.', 'Check the service address.'],
   [/lifecycle/, 'The planner could not answer.', 'Try again, or choose another planner.'],
   [
     /went away before it answered/,

@@ -1,4 +1,7 @@
-// Sizes and durations as text.
+// Counts, sizes and durations as text.
+
+/** "1 file", "1,200 files". */
+export const countOf = (count: number, noun: string) => `${count.toLocaleString('en')} ${noun}${count === 1 ? '' : 's'}`
 
 /** Decimal units, as download sites give them: "148 MB", "2.5 GB". */
 export function formatBytes(bytes: number): string {

@@ -5,6 +5,7 @@ import { reactive } from 'vue'
 import type { Terminal } from '@xterm/xterm'
 import type { FitAddon } from '@xterm/addon-fit'
 import { bridge, bridgeReady } from '../useBridge'
+import { describeError } from '../../utils/errors'
 
 const MAX_MESSAGE = 16 << 10 // the bridge closes a terminal that gets more than 32 KiB at once
 const terminals = new Map<string, ToolTerminal>()
@@ -71,7 +72,9 @@ export class ToolTerminal {
     connection.onmessage = ({ data }) => {
       if (typeof data !== 'string') return screen.write(new Uint8Array(data))
       const { type, message } = JSON.parse(data)
-      if (type === 'error') this.state.message = message
+      if (type !== 'error') return
+      const { text, advice } = describeError(message)
+      this.state.message = `${text} ${advice}`
     }
     connection.onclose = () => (this.state.running = false)
 

@@ -13,17 +13,16 @@ import {
   chatTools,
   newQuestion,
   toChatRequest,
-  type ChatTool,
   type Frame,
   type Question,
 } from '../../utils/documents/questions'
 import { describeError, type UserError } from '../../utils/errors'
 import { readEventStream } from '../../utils/eventStream'
 
-/** The tools that are installed and signed in. Takes some seconds. */
-export async function loadChatTools(signal: AbortSignal): Promise<ChatTool[]> {
+/** Those of the tools that are installed and signed in. Takes some seconds. */
+export async function loadChatTools(signal: AbortSignal): Promise<string[]> {
   const ready = (await loadCodingTools(signal)).filter(({ installed, signed_in }) => installed && signed_in).map(cliOf)
-  return chatTools.filter(({ cli }) => ready.includes(cli))
+  return chatTools.filter((cli) => ready.includes(cli))
 }
 
 const chats = new Map<string, DocumentChat>()

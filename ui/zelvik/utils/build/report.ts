@@ -1,5 +1,7 @@
 // The report of a build: what was checked, by whom, and with which result.
 
+import { toolNames } from '../codingTools'
+
 export interface CriterionResult {
   id: string
   text: string
@@ -62,11 +64,8 @@ export function verdictOf(report: BuildReport): Verdict {
 }
 
 const reviewers: Record<string, string> = {
-  claude: 'Claude Code',
-  codex: 'Codex',
+  ...toolNames,
   openai: 'Codex',
-  cursor: 'Cursor',
-  opencode: 'OpenCode',
   cloud: 'the hosted model',
   local: 'the on-device model',
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { posturesOf, resolveChoice, whyNotReady, withChatModels, type Choice } from './choices'
+import { posturesOf, reasonOf, resolveChoice, whyNotReady, withChatModels, type Choice } from './choices'
 import type { Provider } from './protocol'
 
 const ready = { state: 'ready' }
@@ -51,4 +51,14 @@ test('the local provider offers chat models, the preferred one first, and says w
     page: { to: '/models' },
   })
   expect(whyNotReady(withChatModels(local, { enabled: false, preferred: '', installed })).reason).toMatch(/off/)
+})
+
+test.each([
+  ['unavailable', 'CLI is not installed', 'The program was not found'],
+  ['authentication-required', 'CLI authentication is required', 'You are not signed in to it'],
+  ['degraded', 'External executable override is unverified', 'The settings name its program, so'],
+  ['unavailable', 'The program llama-server was not found', 'The program llama-server was not found'],
+  ['degraded', undefined, 'It is not available'],
+])('a provider that is %s with the message "%s" gives a plain reason', (state, message, reason) => {
+  expect(reasonOf({ state, message })).toContain(reason)
 })

@@ -90,14 +90,27 @@ export function withChatModels(provider: Provider, local: LocalModels): Provider
 const stateReasons: Record<string, string> = {
   'authentication-required': 'You are not signed in to it',
   updating: 'It is being updated',
-  degraded: 'It is not working properly',
+}
+
+// The bridge's own words for these are meant for its log.
+const messageReasons: [RegExp, string][] = [
+  [/is not installed/, 'The program was not found'],
+  [/^External executable override/, 'The settings name its program, so Zelvik runs no chats on it'],
+  [/older than the tested/, 'It is too old for Zelvik and has to be updated'],
+  [/did not (finish|answer)/, 'It did not answer in time'],
+  [/^(Managed provider|Provider could not|CLI version check failed)/, 'It could not be started'],
+]
+
+/** Why a provider isn't ready, without a full stop. */
+export function reasonOf({ state, message }: Provider['health']): string {
+  const known = stateReasons[state] ?? messageReasons.find(([pattern]) => pattern.test(message ?? ''))?.[1]
+  return known ?? message ?? 'It is not available'
 }
 
 /** Why a provider isn't ready, and the page on which that can be changed. */
 export function whyNotReady(provider: Provider) {
-  const reason = provider.health.message ?? stateReasons[provider.health.state] ?? 'It is not available'
   return {
-    reason: reason.replace(/\.?$/, '.'),
+    reason: reasonOf(provider.health).replace(/\.?$/, '.'),
     page: isLocal(provider) ? { to: '/models', name: 'Models' } : { to: '/assistants', name: 'Assistants' },
   }
 }

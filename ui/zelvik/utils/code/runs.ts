@@ -2,6 +2,7 @@
 
 import { verdictOf, type BuildReport } from '../build/report'
 import type { ApprovalPart, QuestionPart } from '../chat/turns'
+import { toolNames } from '../codingTools'
 import type { UserError } from '../errors'
 
 export interface CodeRun {
@@ -46,13 +47,6 @@ export interface HeldRequest {
   options?: string[]
 }
 
-export const toolNames: Record<string, string> = {
-  claude: 'Claude Code',
-  codex: 'Codex',
-  cursor: 'Cursor',
-  opencode: 'OpenCode',
-}
-
 export const toolNameOf = ({ cli }: CodeRun) => toolNames[cli] ?? cli
 
 export const keyOf = ({ id, startedAt }: CodeRun) => `${id}-${Date.parse(startedAt)}`
@@ -83,8 +77,6 @@ export function stateOfRun(run: CodeRun, waits: boolean): RunState {
       return run.report ? verdictOf(run.report) : { tone: 'good', text: 'Done' }
   }
 }
-
-export const countOf = (count: number, noun: string) => `${count.toLocaleString('en')} ${noun}${count === 1 ? '' : 's'}`
 
 // The components of the chat show the requests.
 

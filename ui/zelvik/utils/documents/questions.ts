@@ -1,6 +1,7 @@
 // Questions about a document: what a coding tool is sent, and what the frames of its answer mean.
 
 import { appendText, endTurn, messagesOf, type Turn } from '../chat/turns'
+import { toolNames } from '../codingTools'
 import type { UserError } from '../errors'
 
 /** A change to the document that the tool proposes. The user decides what to do with it. */
@@ -21,17 +22,8 @@ export interface Question extends Turn {
   failure?: UserError
 }
 
-export interface ChatTool {
-  cli: string
-  label: string
-}
-
-export const chatTools: ChatTool[] = [
-  { cli: 'claude', label: 'Claude Code' },
-  { cli: 'codex', label: 'Codex' },
-]
-
-export const labelOfTool = (cli: string) => chatTools.find((tool) => tool.cli === cli)?.label ?? cli
+/** The tools that can answer. */
+export const chatTools = ['claude', 'codex']
 
 export const newQuestion = (input: string, cli: string): Question => ({
   ...{ id: crypto.randomUUID(), input, cli },
@@ -91,7 +83,7 @@ const knownFailures: Record<string, (tool: string) => Omit<UserError, 'detail'>>
 }
 
 function failureOf(cli: string, { error, code, detail }: ToolError): UserError {
-  const known = knownFailures[code]?.(labelOfTool(cli))
+  const known = knownFailures[code]?.(toolNames[cli] ?? cli)
   return { ...(known ?? { text: error, advice: '' }), detail }
 }
 

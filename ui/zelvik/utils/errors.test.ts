@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { describeError } from './errors'
+
+test.each([
+  ['fetch docs: Could not resolve host: wiki.example', 'The Zelvik service cannot be reached.'],
+  ['fetch doc 7: Could not resolve host: wiki.example', 'The Zelvik service cannot be reached.'],
+  ["fetch docs: Failed to connect to localhost port 9090 after 0 ms: Couldn't connect to server", 'cannot be reached'],
+  ['fetch docs: unauthorised - access token may be expired', 'The service refused your sign-in.'],
+  ['fetch docs: HTTP 404: <!DOCTYPE html><html>', 'This is not the address of a Zelvik service.'],
+  ['fetch docs: invalid character "<" at byte 0: expected a value', 'This is not the address of a Zelvik service.'],
+  ['fetch docs: SSL certificate problem: self-signed certificate', 'The certificate of this service is not trusted.'],
+  ['fetch docs: HTTP 502: ', 'The Zelvik service has a problem.'],
+  ['fetch https://zelvik.example/manifest.json: Could not resolve host: zelvik.example', 'The catalogue of models'],
+  ['manifest https://zelvik.example/manifest.json: status 404', 'The catalogue of models cannot be loaded.'],
+  ['repository default-branch refresh timed out; check the connection', 'The repository could not be fetched.'],
+  ["exit status 128 (HEAD\nfatal: ambiguous argument 'HEAD': unknown revision)", 'This project has no commits yet.'],
+  ['audio stream open failed: Access denied', 'The recording could not start.'],
+  ['audio stream stopped unexpectedly', 'The recording stopped unexpectedly.'],
+  ['the sandbox is already running 2 task(s); wait for one to finish or raise the limit in settings', 'busy'],
+  ['workspace not found: /home/ada/garden', 'This folder is not there any more.'],
+])('explains "%s"', (message, text) => {
+  expect(describeError(new Error(message)).text).toContain(text)
+})
+
+test('shows an unknown message as a sentence, with general advice unless it has its own', () => {
+  expect(describeError('the disk is on fire')).toMatchObject({
+    text: 'The disk is on fire.',
+    advice: expect.stringContaining('Try again'),
+  })
+  expect(describeError('Two answers are being written. Wait for one.')).toEqual({
+    text: 'Two answers are being written. Wait for one.',
+    advice: '',
+  })
+})
