@@ -107,6 +107,23 @@ bool isOneOf(std::string_view text, std::initializer_list<std::string_view> valu
     return std::ranges::find(values, text) != values.end();
 }
 
+bool containsAny(std::string_view text, std::initializer_list<std::string_view> phrases)
+{
+    return std::ranges::any_of(phrases, [&](std::string_view phrase) { return text.contains(phrase); });
+}
+
+bool isUUID(std::string_view text)
+{
+    if (text.size() != 36)
+        return false;
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        bool const isHyphen = at == 8 || at == 13 || at == 18 || at == 23;
+        if (isHyphen ? text[at] != '-' : !std::isxdigit(static_cast<unsigned char>(text[at])))
+            return false;
+    }
+    return true;
+}
+
 bool isAlphanumericOr(std::string_view text, std::string_view others)
 {
     return std::ranges::all_of(text, [&](char c) {
@@ -158,6 +175,18 @@ std::string join(std::vector<std::string> const& pieces, std::string_view separa
         if (&piece != &pieces.front())
             result += separator;
         result += piece;
+    }
+    return result;
+}
+
+std::string withSingleSpaces(std::string_view text)
+{
+    std::string result;
+    for (text = trim(text); !text.empty();) {
+        if (auto const character = takeCharacter(text); !isSpace(character))
+            appendCharacter(result, character);
+        else if (!result.ends_with(' '))
+            result += ' ';
     }
     return result;
 }

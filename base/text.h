@@ -16,6 +16,8 @@ std::string_view trimRight(std::string_view text, std::string_view characters); 
 
 bool isBlank(std::string_view); // empty, or only white space
 bool isOneOf(std::string_view text, std::initializer_list<std::string_view> values);
+bool containsAny(std::string_view text, std::initializer_list<std::string_view> phrases);
+bool isUUID(std::string_view); // with hyphens
 
 // Whether every character is an ASCII letter, an ASCII digit or one of the others. True for the empty text.
 bool isAlphanumericOr(std::string_view text, std::string_view others);
@@ -29,6 +31,7 @@ std::string toLowerUnicode(std::string_view);
 
 std::vector<std::string_view> split(std::string_view text, char separator); // "" gives one empty piece
 std::string join(std::vector<std::string> const& pieces, std::string_view separator);
+std::string withSingleSpaces(std::string_view); // trims, and replaces each run of white space by one blank
 std::string replaceAll(std::string text, std::string_view what, std::string_view with);
 
 // Characters are Unicode code points. An invalid byte counts as one.

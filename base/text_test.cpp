@@ -14,6 +14,20 @@ TEST(Text, TrimsUnicodeSpaceOnly)
     EXPECT_EQ(text::trim("a\x80"), "a\x80");
 }
 
+TEST(Text, ReplacesEachRunOfWhiteSpaceByOneBlank)
+{
+    EXPECT_EQ(text::withSingleSpaces("\n a\t\u00a0 b c\u3000"), "a b c");
+    EXPECT_EQ(text::withSingleSpaces(" \n"), "");
+}
+
+TEST(Text, RecognisesUUIDs)
+{
+    EXPECT_TRUE(text::isUUID("0190F5a1-7e2b-7cc3-98c4-dc0c0c07398f"));
+    for (auto const* other : { "", "0190f5a1-7e2b-7cc3-98c4-dc0c0c07398", "0190f5a1-7e2b-7cc3-98c4-dc0c0c07398g",
+             "0190f5a1a7e2b-7cc3-98c4-dc0c0c07398f" })
+        EXPECT_FALSE(text::isUUID(other)) << other;
+}
+
 TEST(Text, TruncatesWithoutSplittingACharacter)
 {
     EXPECT_EQ(text::firstBytes("aé😀b", 3), "aé");

@@ -1,7 +1,7 @@
 #include "net/http.h"
 
+#include "base/percent.h"
 #include "base/text.h"
-#include "net/http_client.h"
 
 #include <algorithm>
 #include <charconv>
@@ -70,7 +70,7 @@ Request::Request(std::string method_, std::string_view target, std::string body)
 {
     setBody(std::move(body));
     auto const pathEnd = std::min(target.find('?'), target.size());
-    path = percentDecode(target.substr(0, pathEnd));
+    path = text::percentDecode(target.substr(0, pathEnd));
     query = target.substr(std::min(pathEnd + 1, target.size()));
 }
 
@@ -181,7 +181,7 @@ void Routes::serve(Request& request, Reply& reply) const
     if (!handlers_.contains(path) && handlers_.contains(path + '/'))
         path += '/';
     if (path != request.path) {
-        auto const escaped = text::replaceAll(percentEncode(path), "%2F", "/");
+        auto const escaped = text::replaceAll(text::percentEncode(path), "%2F", "/");
         reply.headers.set("Location", escaped + (request.query.empty() ? "" : "?" + request.query));
         return reply.send(301, "");
     }

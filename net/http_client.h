@@ -1,7 +1,6 @@
 // An HTTP client with TLS. A call returns as soon as its context ends.
 #pragma once
 
-#include "base/percent.h"
 #include "net/http.h"
 
 #include <span>
@@ -69,8 +68,5 @@ Result<ClientResponse> send(Context const&, ClientRequest const&);
 
 // An `allowUrl` that refuses plain HTTP, also after a redirect.
 Result<> httpsOnly(std::string const& url);
-
-using text::percentDecode;
-using text::percentEncode;
 
 } // namespace zelvik::http

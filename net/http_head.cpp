@@ -1,7 +1,7 @@
 #include "net/http_head.h"
 
+#include "base/percent.h"
 #include "base/text.h"
-#include "net/http_client.h"
 
 #include <algorithm>
 #include <array>
@@ -107,7 +107,7 @@ Result<> readTarget(std::string_view target, Request& request)
         if (path.size() - at < 3 || std::from_chars(digits, digits + 2, byte, 16).ptr != digits + 2 || byte == 0)
             return refuse(400, "malformed escape in the path");
     }
-    request.path = path.empty() ? "/" : percentDecode(path);
+    request.path = path.empty() ? "/" : text::percentDecode(path);
     request.query = target.substr(std::min(pathEnd + 1, target.size()));
     return {};
 }

@@ -3,7 +3,6 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <functional>
 #include <optional>
 
 namespace zelvik {
@@ -13,8 +12,6 @@ namespace {
 constexpr auto npos = std::string_view::npos;
 
 // ---- Inline marks
-
-using NodeSink = std::function<void(TiptapNode)>;
 
 // Finds a character from increasing positions and caches the result, so that many open brackets don't make the search
 // quadratic.
@@ -40,14 +37,16 @@ private:
     std::size_t found_;
 };
 
-void eachInlineNode(std::string_view text, NodeSink const& sink)
+} // namespace
+
+void parseInlineMarkdown(std::string_view text, std::function<void(TiptapNode)> const& onNode)
 {
     Finder closingBracket(text, ']');
     Finder closingParenthesis(text, ')');
     std::size_t plain = 0; // start of the text that has not been emitted yet
     auto const flush = [&](std::size_t end) {
         if (auto content = StripStrayEmphasisMarkers(text.substr(plain, end - plain)); !content.empty())
-            sink({ .Type = "text", .Text = std::move(content) });
+            onNode({ .Type = "text", .Text = std::move(content) });
         plain = end;
     };
 
@@ -56,7 +55,7 @@ void eachInlineNode(std::string_view text, NodeSink const& sink)
         if (text[at] == '`') {
             flush(at);
             if (auto const end = text.find('`', at + 1); end != npos) {
-                sink({ .Type = "text",
+                onNode({ .Type = "text",
                     .Marks = { { "code" } },
                     .Text = std::string(text.substr(at + 1, end - at - 1)) });
                 plain = next = end + 1;
@@ -68,7 +67,7 @@ void eachInlineNode(std::string_view text, NodeSink const& sink)
             if (end != npos && end > target) {
                 flush(at);
                 json::Object attributes { { "href", text.substr(target, end - target) } };
-                sink({ .Type = "text",
+                onNode({ .Type = "text",
                     .Marks = { { "link", std::move(attributes) } },
                     .Text = std::string(text.substr(at + 1, label - at - 1)) });
                 plain = next = end + 1;
@@ -79,9 +78,9 @@ void eachInlineNode(std::string_view text, NodeSink const& sink)
             auto const start = at + marker.size();
             if (auto const end = text.find(marker, start); end != npos && end > start) {
                 flush(at);
-                eachInlineNode(text.substr(start, end - start), [&](TiptapNode node) {
+                parseInlineMarkdown(text.substr(start, end - start), [&](TiptapNode node) {
                     node.Marks.push_back({ isBold ? "bold" : "italic" });
-                    sink(std::move(node));
+                    onNode(std::move(node));
                 });
                 plain = next = end + marker.size();
             }
@@ -92,6 +91,8 @@ void eachInlineNode(std::string_view text, NodeSink const& sink)
 }
 
 // ---- Blocks
+
+namespace {
 
 // Streams the tree as JSON, so that a list of a million items is never held in memory as nodes.
 class TreeWriter {
@@ -132,7 +133,7 @@ public:
 
     void addInline(std::string_view text)
     {
-        eachInlineNode(text, [this](TiptapNode const& node) { add(node); });
+        parseInlineMarkdown(text, [this](TiptapNode const& node) { add(node); });
     }
 
     bool isEmpty() const { return !hasContent_.back(); }
@@ -418,13 +419,6 @@ std::string MarkdownToTiptapJSON(std::string_view markdown)
         document.addParagraph({});
     document.close();
     return document.take();
-}
-
-std::vector<TiptapNode> parseInlineMarkdown(std::string_view text)
-{
-    std::vector<TiptapNode> nodes;
-    eachInlineNode(text, [&](TiptapNode node) { nodes.push_back(std::move(node)); });
-    return nodes;
 }
 
 std::string StripStrayEmphasisMarkers(std::string_view text)

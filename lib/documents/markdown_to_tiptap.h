@@ -4,6 +4,7 @@
 
 #include "base/json.h"
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,8 +32,8 @@ struct TiptapNode {
 // The JSON text of a `doc` node with at least one block in it.
 std::string MarkdownToTiptapJSON(std::string_view markdown);
 
-// Bold, italic, code and links of one piece of text, as `text` nodes.
-std::vector<TiptapNode> parseInlineMarkdown(std::string_view text);
+// Finds bold, italic, code and links in one piece of text. Passes each `text` node on as soon as it is complete.
+void parseInlineMarkdown(std::string_view text, std::function<void(TiptapNode)> const& onNode);
 
 // Removes unmatched runs of two or more asterisks.
 std::string StripStrayEmphasisMarkers(std::string_view text);

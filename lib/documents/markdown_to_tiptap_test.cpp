@@ -124,7 +124,7 @@ TEST(MarkdownToTiptap, MarksInlineText)
     // Each node as its text and, in brackets, its marks.
     auto const summary = [](std::string_view markdown) {
         std::string result;
-        for (auto const& node : parseInlineMarkdown(markdown)) {
+        parseInlineMarkdown(markdown, [&](TiptapNode const& node) {
             EXPECT_EQ(node.Type, "text");
             result += "<" + node.Text;
             for (auto const& mark : node.Marks) {
@@ -132,7 +132,7 @@ TEST(MarkdownToTiptap, MarksInlineText)
                 result += " [" + mark.Type + (target == mark.Attrs.end() ? "" : "=" + *target->second.text()) + "]";
             }
             result += ">";
-        }
+        });
         return result;
     };
     Case const cases[] = {

@@ -26,18 +26,6 @@ struct Line {
         json::field("type", &Line::type), json::field("thread_id", &Line::thread_id), json::field("item", &Line::item));
 };
 
-bool isUUID(std::string_view text)
-{
-    if (text.size() != 36)
-        return false;
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        bool const isDash = at == 8 || at == 13 || at == 18 || at == 23;
-        if (isDash ? text[at] != '-' : !std::isxdigit(static_cast<unsigned char>(text[at])))
-            return false;
-    }
-    return true;
-}
-
 std::string_view progressOf(Item const& item)
 {
     auto const name = text::toLower(item.name + " " + item.tool);
@@ -62,7 +50,7 @@ std::string_view progressOf(Item const& item)
 std::string codexSessionIDFromJSONLine(std::string_view text)
 {
     auto const line = json::decode<Line>(text);
-    return line && line->type == "thread.started" && isUUID(line->thread_id) ? line->thread_id : "";
+    return line && line->type == "thread.started" && text::isUUID(line->thread_id) ? line->thread_id : "";
 }
 
 std::string_view codexProgressFromJSONLine(std::string_view text)

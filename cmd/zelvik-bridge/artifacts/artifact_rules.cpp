@@ -170,15 +170,8 @@ bool isUuid(std::string_view text)
         text.remove_prefix(9);
     else if (text.size() == 38 && text.front() == '{' && text.back() == '}')
         text = text.substr(1, 36);
-    bool const hyphens = text.size() == 36;
-    if (!hyphens && text.size() != 32)
-        return false;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        bool const hyphen = hyphens && (i == 8 || i == 13 || i == 18 || i == 23);
-        if (hyphen ? text[i] != '-' : !std::isxdigit(static_cast<unsigned char>(text[i])))
-            return false;
-    }
-    return true;
+    auto const isDigit = [](unsigned char character) { return std::isxdigit(character) != 0; };
+    return text::isUUID(text) || (text.size() == 32 && std::ranges::all_of(text, isDigit));
 }
 
 // The bytes of all strings and keys: a lower bound for the encoded size.

@@ -2,6 +2,7 @@
 
 #include "api/daemon_client.h"
 #include "base/log.h"
+#include "base/percent.h"
 #include "base/text.h"
 #include "builder/cloud_request.h"
 #include "core/sanitize.h"
@@ -44,10 +45,10 @@ struct InvocationReply {
 
 std::string localBuilderCatalogPath(localBuilderContext const& context)
 {
-    auto path = "/chat/local-tools/catalog?conversationId=" + http::percentEncode(context.ConversationID);
+    auto path = "/chat/local-tools/catalog?conversationId=" + text::percentEncode(context.ConversationID);
     if (context.DesignSystemID != 0)
         path += fmt::format("&designSystemId={}", context.DesignSystemID);
-    path += "&feature=" + http::percentEncode(context.Feature);
+    path += "&feature=" + text::percentEncode(context.Feature);
     if (context.SiteID != 0)
         path += fmt::format("&siteId={}", context.SiteID);
     return path;

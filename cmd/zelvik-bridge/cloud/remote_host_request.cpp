@@ -9,23 +9,11 @@ namespace {
 constexpr std::size_t maxErrorBodySize = 4096;
 constexpr std::size_t maxDetailSize = 240;
 
-std::string collapseWhiteSpace(std::string_view text)
-{
-    std::string line;
-    for (text = text::trim(text); !text.empty();) {
-        if (auto const character = text::takeCharacter(text); !text::isSpace(character))
-            text::appendCharacter(line, character);
-        else if (!line.ends_with(' '))
-            line += ' ';
-    }
-    return line;
-}
-
 std::string detailOf(std::string_view body)
 {
     auto const response = json::decodeFirst(body.substr(0, maxErrorBodySize)).value_or(json::Value());
     for (char const* key : { "detail", "error", "message" }) {
-        if (auto const detail = collapseWhiteSpace(response.textAt(key)); !detail.empty())
+        if (auto const detail = text::withSingleSpaces(response.textAt(key)); !detail.empty())
             return std::string(text::firstBytes(detail, maxDetailSize));
     }
     return {};

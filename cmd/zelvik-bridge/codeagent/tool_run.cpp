@@ -6,7 +6,6 @@
 #include "codeagent/runtime_turn.h"
 #include "launch/open_router.h"
 #include "platform/system.h"
-#include "runs/leftover_tool.h"
 #include "toolcontext/conversation_id.h"
 
 namespace zelvik::codeagent {
@@ -16,7 +15,7 @@ std::vector<std::string> buildAgentEnv(runs::codeAgentRun const& run, std::strin
 {
     auto const record = run.record();
     auto const credentials = run.credentials.current();
-    auto entries = runs::toolMarks(record.ID, folder);
+    std::vector<std::string> entries { "ZELVIK_RUN_ID=" + record.ID, "PWD=" + folder };
     for (auto const& more : { toolcontext::conversationEnv(std::to_string(record.ConversationID)),
              credentials.subscriptionEnv, launch::openRouterCLIEnv(record.Cli, credentials.openRouter) })
         entries.insert(entries.end(), more.begin(), more.end());

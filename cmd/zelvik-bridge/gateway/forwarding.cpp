@@ -1,5 +1,6 @@
 #include "gateway/forwarding.h"
 
+#include "base/percent.h"
 #include "base/text.h"
 #include "net/http_client.h"
 
@@ -36,7 +37,7 @@ std::optional<http::BodyStream> bodyOf(http::Request const& request)
 
 std::string escapePath(std::string_view path)
 {
-    return text::replaceAll(http::percentEncode(path), "%2F", "/");
+    return text::replaceAll(text::percentEncode(path), "%2F", "/");
 }
 
 void forwardRequest(http::Request& request, http::Reply& reply, std::string url, Duration timeout)

@@ -1,5 +1,6 @@
 #include "generation/answer_store.h"
 
+#include "base/percent.h"
 #include "base/text.h"
 #include "base/time_text.h"
 #include "cloud/cloud_client.h"
@@ -56,7 +57,7 @@ Result<> AnswerStore::cloudAppendMessage(Context const& context, Message const& 
     cloud::CloudAccount const account(config_.snapshot());
     if (account.token.empty())
         return fail("no access token");
-    auto request = account.request("POST", fmt::format("/chat/{}/append", http::percentEncode(message.conversationID)));
+    auto request = account.request("POST", fmt::format("/chat/{}/append", text::percentEncode(message.conversationID)));
     request.headers.set("Content-Type", "application/json");
     request.body = json::encode(message);
     request.timeout = 30s;

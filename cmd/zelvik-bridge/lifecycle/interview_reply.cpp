@@ -13,19 +13,6 @@ constexpr std::string_view restatements[] = { "what do you want", "what would yo
     "what should the autonomous agent", "what should the coding agent", "what specific change",
     "what specific code change", "what specific feature", "what specific bug fix", "what specific task" };
 
-std::string withSingleSpaces(std::string_view text)
-{
-    std::string result;
-    for (text = text::trim(text); !text.empty();) {
-        auto const character = text::takeCharacter(text);
-        if (!text::isSpace(character))
-            text::appendCharacter(result, character);
-        else if (!result.ends_with(' '))
-            result += ' ';
-    }
-    return result;
-}
-
 } // namespace
 
 interviewModelReply parseInterviewReply(std::string_view text, bool forceDone)
@@ -44,7 +31,7 @@ interviewModelReply parseInterviewReply(std::string_view text, bool forceDone)
 
 bool isGenericTaskRestatement(std::string_view question)
 {
-    auto const normalized = text::toLower(withSingleSpaces(question));
+    auto const normalized = text::toLower(text::withSingleSpaces(question));
     return std::ranges::any_of(restatements, [&](std::string_view start) { return normalized.starts_with(start); });
 }
 

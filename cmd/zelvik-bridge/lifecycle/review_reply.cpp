@@ -11,9 +11,9 @@ namespace {
 
 using runs::reviewFinding;
 
-constexpr std::string_view mustFixTokens[]
+std::initializer_list<std::string_view> const mustFixTokens
     = { "must-fix", "must fix", "mustfix", "verdict: fail", "needs fix", "needs-fix" };
-constexpr std::string_view passTokens[]
+std::initializer_list<std::string_view> const passTokens
     = { "verdict: pass", "verdict:pass", "verdict pass", "passes review", "looks good - pass", "result: pass" };
 
 std::string_view severityOf(std::string_view tag)
@@ -48,11 +48,6 @@ std::optional<reviewFinding> findingIn(std::string_view line)
     return reviewFinding { std::string(severityOf(tag)), std::string(text::trim(line.substr(end + 1))) };
 }
 
-bool containsAny(std::string_view text, std::span<std::string_view const> tokens)
-{
-    return std::ranges::any_of(tokens, [&](std::string_view token) { return text.contains(token); });
-}
-
 int rank(reviewFinding const& finding)
 {
     return finding.Severity == "minor" ? 2 : finding.Severity == "major" ? 1 : 0;
@@ -69,7 +64,7 @@ ReviewReply parseReviewReply(std::string_view reply)
     }
     auto const lower = text::toLower(reply);
     bool const onlyMinor = std::ranges::all_of(parsed.findings, [](auto const& finding) { return rank(finding) == 2; });
-    if (onlyMinor && containsAny(lower, passTokens) && !containsAny(lower, mustFixTokens))
+    if (onlyMinor && text::containsAny(lower, passTokens) && !text::containsAny(lower, mustFixTokens))
         parsed.verdict = gateVerdict::pass;
     return parsed;
 }

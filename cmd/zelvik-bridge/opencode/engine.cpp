@@ -7,7 +7,6 @@
 #include "net/loopback_port.h"
 #include "opencode/settings.h"
 #include "opencode/turn.h"
-#include "runs/leftover_tool.h"
 #include "services/airuntime/adapters/opencode/server_process.h"
 
 namespace zelvik::opencode {
@@ -74,9 +73,8 @@ private:
         Path const& program, opencodeBackend const& backend, json::Object const& settings)
     {
         auto const port = TRY(within("could not allocate a port for opencode", freeLoopbackPort()));
-        auto additions = runs::toolMarks(record_.ID, record_.runDir());
-        for (auto const& more : { run_.credentials.current().subscriptionEnv, backend.serveEnv })
-            additions.insert(additions.end(), more.begin(), more.end());
+        auto additions = run_.credentials.current().subscriptionEnv;
+        additions.insert(additions.end(), backend.serveEnv.begin(), backend.serveEnv.end());
         additions.push_back("OPENCODE_CONFIG_CONTENT=" + json::encode(json::Value(settings)));
         auto command = services_.environment.command(program, ServerProcess::arguments(port), additions);
         command.folder = record_.runDir();

@@ -5,9 +5,6 @@
 #include "llmserver/local_models.h"
 #include "services/airuntime/adapters/direct/direct_adapter.h"
 
-#include <algorithm>
-#include <array>
-
 namespace zelvik::providers {
 
 using namespace airuntimeprotocol;
@@ -17,16 +14,8 @@ namespace {
 
 constexpr llmserver::StreamOptions streamOptions { .lineLimit = 2 << 20, .timeout = {} }; // ends with the turn
 
-// Whether there is a build for any engine. The hardware is only probed when a turn starts, which takes longer.
-bool isServerInstalled()
-{
-    using enum llmserver::Engine;
-    auto const server = llmserver::binaryResolver();
-    return std::ranges::any_of(
-        std::array { Cpu, Cuda, Metal, Vulkan }, [&](auto engine) { return server.Path(engine).has_value(); });
-}
-
-ProviderInstance describeInstance(std::string runnerID, std::vector<llmserver::Installed> const& installed, Time now)
+ProviderInstance describeInstance(
+    std::string runnerID, std::vector<llmserver::Installed> const& installed, bool isServerInstalled, Time now)
 {
     ProviderInstance instance {
         .SchemaVersion = SchemaVersion,
@@ -46,7 +35,7 @@ ProviderInstance describeInstance(std::string runnerID, std::vector<llmserver::I
     }
     if (instance.Models.empty())
         instance.Health.Message = "Install an on-device model to use local AI";
-    else if (!isServerInstalled())
+    else if (!isServerInstalled)
         instance.Health.Message = "The program llama-server was not found";
     if (!instance.Health.Message.empty())
         instance.Health.State = "unavailable";
@@ -123,12 +112,7 @@ public:
     Result<ProviderInstance> Describe(Context const&) override
     {
         auto const installed = models_.ListInstalled().value_or(std::vector<llmserver::Installed>());
-        auto instance = describeInstance(runnerID_, installed, clock_.now());
-        if (instance.Health.ready() && !models_.isServerInstalled()) {
-            instance.Health.State = "unavailable";
-            instance.Health.Message = "The program llama-server was not found";
-        }
-        return instance;
+        return describeInstance(runnerID_, installed, models_.isServerInstalled(), clock_.now());
     }
 
     Result<> Interrupt(Context const& context, std::string_view segmentId) override
@@ -188,7 +172,7 @@ Result<std::shared_ptr<Adapter>> newLocalLlamaAdapter(
     if (text::isBlank(runnerID))
         return fail("local model runtime is not configured");
     direct::Config const turns {
-        .Instance = describeInstance(runnerID, {}, clock.now()),
+        .Instance = describeInstance(runnerID, {}, false, clock.now()),
         .Stream = std::bind_front(streamCompletion, std::cref(config), std::ref(models)),
     };
     return std::make_shared<localLlamaAdapter>(

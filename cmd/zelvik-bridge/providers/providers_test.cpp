@@ -150,7 +150,7 @@ TEST_F(ProvidersTest, ARunningTurnCanBeInterruptedAfterARefresh)
 
 using LocalLlama = ProvidersTest;
 
-TEST_F(LocalLlama, IsReadyOnceAModelAndItsServerAreInstalled)
+TEST_F(LocalLlama, IsReadyOnceAModelIsInstalled)
 {
     EXPECT_EQ(local()->Describe(context)->Health.Message, "Install an on-device model to use local AI");
     EXPECT_EQ(errorText(local()->Start(context, request)), "local model is unavailable");
@@ -160,9 +160,6 @@ TEST_F(LocalLlama, IsReadyOnceAModelAndItsServerAreInstalled)
     auto const instance = registry.Resolve(context, "local-desktop").value().instance;
     EXPECT_TRUE(instance.Health.ready());
     EXPECT_EQ(json::encode(instance.Models), R"([{"id":"speech","label":"speech"}])");
-
-    testing::EnvironmentVariable const noEngines("LLAMA_DIR", ""), noPrograms("PATH", "");
-    EXPECT_EQ(local()->Describe(context)->Health.Message, "The program llama-server was not found");
 }
 
 TEST_F(LocalLlama, IsNotReadyWithoutItsServer)

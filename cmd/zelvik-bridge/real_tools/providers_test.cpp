@@ -1,5 +1,6 @@
 // AI turns on the real tools through the daemon.
 
+#include "base/percent.h"
 #include "tool_fixture.h"
 
 namespace zelvik {

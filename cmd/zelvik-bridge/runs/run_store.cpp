@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "core/saved_record.h"
 #include "git/git.h"
-#include "runs/leftover_tool.h"
 
 #include <set>
 
@@ -104,10 +103,8 @@ void RunStore::restoreCodeAgentRuns(codeAgentRegistry& registry)
             continue;
         }
         registry.skipRunNumbersTo(runIDNumber(record->ID));
-        if (record->running()) { // its bridge was killed
-            killLeftoverTool(*record);
+        if (record->running())
             record->State = RunState::stopped;
-        }
         registry.put(std::make_shared<codeAgentRun>(*std::move(record), RunParameters {}, nullptr));
     }
 }

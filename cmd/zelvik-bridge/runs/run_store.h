@@ -24,9 +24,8 @@ public:
     // Ends the run with the error and saves the record if possible.
     void persistRunFailure(codeAgentRun&, Error const&);
 
-    // Adds the runs of earlier processes, and kills the tools that these have left running. A coding tool can edit the
-    // records, so only those that name their own folder count. Runs that finished more than 14 days ago are deleted,
-    // unless their folder belongs to a conversation.
+    // Adds the runs of earlier processes. A coding tool can edit the records, so only those that name their own folder
+    // count. Runs that finished more than 14 days ago are deleted, unless their folder belongs to a conversation.
     void restoreCodeAgentRuns(codeAgentRegistry&);
 
     // Deletes the run's worktree; its branch stays. Fails if the folder is still there afterwards. Refuses any folder

@@ -1,7 +1,5 @@
 #include "runs/run_store.h"
 
-#include "platform/child_process.h"
-#include "runs/leftover_tool.h"
 #include "runs/test_runs.h"
 
 namespace zelvik::runs {
@@ -10,7 +8,6 @@ namespace {
 using ::testing::ElementsAre;
 using testing::errorText;
 using ::testing::HasSubstr;
-using ::testing::IsEmpty;
 using ::testing::Not;
 using ::testing::StartsWith;
 using namespace std::chrono_literals;
@@ -92,33 +89,6 @@ TEST_F(RunStoreTest, RestoresTheRunsOfEarlierProcesses)
     EXPECT_THAT(restoredStates(), ElementsAre(std::pair("run-12", "stopped"), std::pair("run-3", "done")));
     EXPECT_EQ(nextNumber, 41) << "or the new run would delete the folder";
     EXPECT_THAT(readFile(worktrees / "run-12/run.json").value(), HasSubstr("\"state\": \"running\""));
-}
-
-TEST_F(RunStoreTest, EndsTheToolThatAKilledBridgeHasLeftRunning)
-{
-    finishedRun()->change([](RunRecord& record) { record.State = RunState::running; });
-    ASSERT_TRUE(runs.store.persistRunManifest(*runs.codeAgents().get("run-1")));
-    auto const startShell = [&](Path const& program, std::string const& run) {
-        auto const shell = startDetached({ .program = program,
-                                             .arguments = { "-c", "/bin/sleep 1000; exit" },
-                                             .environment = toolMarks(run, worktrees / "run-1"),
-                                             .folder = worktrees / "run-1" })
-                               .value();
-        while (!std::ranges::count(ownProcesses(), shell, &ProcessInfo::parent) && forever.sleep(1ms)) { }
-        return shell;
-    };
-    auto const tool = startShell("/bin/sh", "run-1");
-    auto const other = startShell("/bin/sh", "run-2");
-    EXPECT_THAT(restoredStates(), ElementsAre(std::pair("run-1", "stopped")));
-    EXPECT_THAT(argumentsOf(tool), IsEmpty());
-    EXPECT_THAT(argumentsOf(other), Not(IsEmpty()));
-    killProcessTree(other);
-
-    fs::copy_file("/bin/sh", home / "zelvik-bridge");
-    auto const otherBridge = startShell(home / "zelvik-bridge", "run-1");
-    restoredStates();
-    EXPECT_THAT(argumentsOf(otherBridge), Not(IsEmpty())) << "it may still be carrying out the run";
-    killProcessTree(otherBridge);
 }
 
 TEST_F(RunStoreTest, DeletesExpiredRunsButNoFolderThatARecordMerelyNames)

@@ -9,14 +9,9 @@ namespace zelvik::toolcontext {
 
 namespace {
 
-bool containsAny(std::string_view text, std::initializer_list<std::string_view> phrases)
-{
-    return std::ranges::any_of(phrases, [&](std::string_view phrase) { return text.contains(phrase); });
-}
-
 bool siteExplicitImagePlacement(std::string_view lowerCaseText)
 {
-    return containsAny(lowerCaseText,
+    return text::containsAny(lowerCaseText,
         { "embed the attached", "place the attached", "show the attached image", "use the attached image as",
             "use this image as", "use the reference image as" });
 }
@@ -30,7 +25,7 @@ bool siteDesignReferenceInput(std::string_view input)
     auto const ownWords
         = std::string_view(text).substr(0, text.find("\n\nattached visual references for design analysis:"));
     return !siteExplicitImagePlacement(ownWords)
-        && containsAny(
+        && text::containsAny(
             text, { "reference", "based on", "look like", "match this", "design image", "screenshot", "style this" });
 }
 

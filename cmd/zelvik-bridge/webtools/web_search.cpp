@@ -1,5 +1,6 @@
 #include "webtools/web_search.h"
 
+#include "base/percent.h"
 #include "base/text.h"
 #include "net/http_client.h"
 #include "webtools/web_fetch.h"

@@ -53,13 +53,13 @@ bool is_on_development_server(std::string_view url)
     return url.empty() || url.starts_with('/') || url.starts_with('?') || url.starts_with('#');
 }
 
+} // namespace
+
 bool is_own_page(std::string_view url)
 {
     auto const scheme = url.substr(0, url.find(':'));
     return scheme == APP_SCHEME || is_on_development_server(url);
 }
-
-} // namespace
 
 Result<> check_access(Caller const& caller, std::string_view command)
 {

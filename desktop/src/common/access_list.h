@@ -17,6 +17,9 @@ struct Caller {
 // returned to the page.
 Result<> check_access(Caller const&, std::string_view command);
 
+// True for pages that the shell serves, and for those of the development server.
+bool is_own_page(std::string_view url);
+
 // True for http(s), mailto and tel URLs. Pages may not open anything else, in particular no files.
 bool may_open_externally(std::string_view target);
 

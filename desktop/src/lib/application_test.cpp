@@ -111,7 +111,7 @@ TEST(ApplicationTest, NoBridgeStartsAfterShutdownHasBegun)
 
     shell.application.handle_run_event();
     shell.application.setup_app({ "Zelvik" });
-    std::this_thread::sleep_for(std::chrono::milliseconds(200)); // finish() would also cancel a pending start
+    std::this_thread::sleep_for(std::chrono::milliseconds(200)); // join_tasks() would also cancel a pending start
     shell.application.join_tasks(std::chrono::seconds(10));
     EXPECT_THAT(shell.errors.take(), Not(Contains("[bridge] started")));
 }

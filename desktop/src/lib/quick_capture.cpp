@@ -8,7 +8,7 @@ namespace zelvik {
 // main window shows a foreign page.
 static std::string capture_url(std::string const& main_page)
 {
-    if (!check_access({ MAIN_WINDOW.label, main_page }, "plugin:window|title"))
+    if (!is_own_page(main_page))
         return std::string(QUICK_CAPTURE_WINDOW.url);
     auto const host = main_page.find("://") + 3;
     return main_page.substr(0, main_page.find_first_of("/?#", host)) + "/capture";

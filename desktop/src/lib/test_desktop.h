@@ -9,7 +9,7 @@ namespace zelvik::testing {
 
 class TestDesktop final : public Desktop {
 public:
-    std::vector<std::string> calls; // "menu bar File Edit", "tray Show Zelvik|…", "open quick-capture zelvik-app://…"
+    std::vector<std::string> calls; // "menu File: New document, -, …", "open quick-capture zelvik-app://…"
     std::string main_page = "zelvik-app://localhost/";
     Result<> tray_icon;
     Result<> shortcut;

@@ -1,6 +1,6 @@
 #include "web_bundle/asset_table.h"
 
-#include "net/http_client.h"
+#include "base/percent.h"
 #include "web_bundle/brotli_text.h"
 #include "web_bundle/media_types.h"
 
@@ -12,7 +12,7 @@ Result<Asset> AssetTable::resolve(std::string_view key) const
 {
     if (key.ends_with('/'))
         key.remove_suffix(1);
-    auto name = http::percentDecode(key);
+    auto name = text::percentDecode(key);
     if (name.empty())
         name = "index.html";
     else if (name.starts_with('/'))

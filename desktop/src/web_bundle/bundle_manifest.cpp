@@ -1,5 +1,6 @@
 #include "web_bundle/bundle_manifest.h"
 
+#include "base/percent.h"
 #include "base/text.h"
 #include "common/semantic_version.h"
 #include "common/service_addresses.h"
@@ -112,7 +113,7 @@ Result<> check_bundle_url(std::string const& url)
         return outside;
     // Literal ".." segments are already resolved, but a server might also resolve encoded ones.
     auto const below = path.substr(TRUSTED_BUNDLE_PATH.size(), path.find('?') - TRUSTED_BUNDLE_PATH.size());
-    if (!normalize_name("./" + http::percentDecode(below)))
+    if (!normalize_name("./" + text::percentDecode(below)))
         return outside;
     return {};
 }

@@ -145,7 +145,7 @@ void BridgeSupervisor::stop_child()
         log_("[bridge] graceful shutdown timed out; forcing sidecar tree exit");
         kill_bridge_tree(*child);
     }
-    // A killed or crashed bridge leaves its model servers running.
+    // The bridge's guard process ends its model servers, unless it was killed too.
     if (auto const program = paths_.bridge_program())
         kill_stray_model_servers(*program, folders_);
 }

@@ -1,5 +1,6 @@
 #include "services/airuntime/adapters/opencode/server_client.h"
 
+#include "base/percent.h"
 #include "base/text.h"
 #include "net/event_stream.h"
 #include "net/http_client.h"
@@ -115,17 +116,17 @@ Result<std::string> ServerClient::createSession(Context const& context, std::str
 
 Result<> ServerClient::abort(Context const& context, std::string_view sessionId) const
 {
-    return postWithoutReply(context, fmt::format("/session/{}/abort", http::percentEncode(sessionId)));
+    return postWithoutReply(context, fmt::format("/session/{}/abort", text::percentEncode(sessionId)));
 }
 
 Result<json::Value> ServerClient::prompt(Context const& context, std::string_view sessionId, Prompt const& prompt) const
 {
-    return post(context, fmt::format("/session/{}/message", http::percentEncode(sessionId)), promptBody(prompt));
+    return post(context, fmt::format("/session/{}/message", text::percentEncode(sessionId)), promptBody(prompt));
 }
 
 Result<> ServerClient::promptAsync(Context const& context, std::string_view sessionId, std::string_view text) const
 {
-    return postWithoutReply(context, fmt::format("/session/{}/prompt_async", http::percentEncode(sessionId)),
+    return postWithoutReply(context, fmt::format("/session/{}/prompt_async", text::percentEncode(sessionId)),
         promptBody({ .Text = std::string(text) }));
 }
 
@@ -150,14 +151,14 @@ Result<> ServerClient::addMCP(Context const& context, MCPServer const& server) c
 
 Result<> ServerClient::disconnectMCP(Context const& context, std::string_view name) const
 {
-    return postWithoutReply(context, fmt::format("/mcp/{}/disconnect", http::percentEncode(name)));
+    return postWithoutReply(context, fmt::format("/mcp/{}/disconnect", text::percentEncode(name)));
 }
 
 Result<> ServerClient::replyPermission(
     Context const& context, std::string_view sessionId, std::string_view requestId, std::string_view response) const
 {
-    auto const session = http::percentEncode(sessionId);
-    auto const request = http::percentEncode(requestId);
+    auto const session = text::percentEncode(sessionId);
+    auto const request = text::percentEncode(requestId);
     return firstSupported(context,
         {
             { fmt::format("/session/{}/permissions/{}", session, request), json::Object { { "response", response } } },
@@ -167,7 +168,7 @@ Result<> ServerClient::replyPermission(
 
 Result<> ServerClient::replyQuestion(Context const& context, std::string_view requestId, std::string_view answer) const
 {
-    auto const request = http::percentEncode(requestId);
+    auto const request = text::percentEncode(requestId);
     json::Object const body { { "answers", json::Array { json::Array { answer } } }, { "answer", answer } };
     return firstSupported(context,
         { { fmt::format("/question/{}/reply", request), body },
@@ -235,7 +236,7 @@ std::string ServerClient::address(std::string_view path) const
 {
     if (directory_.empty())
         return fmt::format("{}{}", baseURL_, path);
-    auto const directory = text::replaceAll(http::percentEncode(directory_), "%20", "+");
+    auto const directory = text::replaceAll(text::percentEncode(directory_), "%20", "+");
     return fmt::format("{}{}{}directory={}", baseURL_, path, path.contains('?') ? '&' : '?', directory);
 }
 

@@ -74,10 +74,10 @@ export interface LocalModels {
   installed: { id: string; kind: string }[]
 }
 
-/** The bridge also lists speech models for the local provider, and calls it ready whenever any model is installed. */
+/** The bridge also lists speech models for the local provider, and embedding models, which can't chat well. */
 export function withChatModels(provider: Provider, local: LocalModels): Provider {
   const models = local.installed
-    .filter(({ kind }) => kind === 'llm')
+    .filter(({ id, kind }) => kind === 'llm' && (!/embedding/i.test(id) || id === local.preferred))
     .map(({ id }) => ({ id, label: id }))
     .sort((a, b) => Number(b.id === local.preferred) - Number(a.id === local.preferred))
   const message =
