@@ -299,10 +299,12 @@ TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
     EXPECT_TRUE(page->shows("needs setup or sign-in. Open guided AI setup"));
 
     FakeModel const model(models / "chat.gguf");
-    page->click("Check again");
-    EXPECT_TRUE(page->shows("Your AI setup is ready for this workflow."));
     page->click("Chat");
     EXPECT_TRUE(page->shows("The program llama-server was not found. Open Models"));
+    std::filesystem::create_directory_symlink(testing::fakeEnginesFolder() / "cpu", env.home / "bin");
+    page->click("Start");
+    page->click("Check again");
+    EXPECT_TRUE(page->shows("Your AI setup is ready for this workflow."));
 }
 
 } // namespace
