@@ -90,7 +90,7 @@ TEST_F(CodingToolProgram, NothingIsLeftWhenTheBridgeEndsInMidTurn)
 
 TEST_F(CodingToolProgram, NothingIsLeftWhenTheBridgeIsKilledInMidTurn)
 {
-    installCodex({ { .text = "Working" }, { .hang = true } }, "/usr/bin/setsid /bin/sleep 1000");
+    installCodex({ { .text = "Working" }, { .hang = true } });
     startDaemon();
     signIn();
     admitCodex();

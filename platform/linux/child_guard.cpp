@@ -5,6 +5,7 @@
 #include "platform/linux/spawn.h"
 
 #include <atomic>
+#include <csignal>
 #include <map>
 #include <mutex>
 #include <sys/stat.h>
@@ -70,8 +71,14 @@ void killWriters(std::uint64_t pipe)
         else
             children[message.pipe] = message.process;
     }
-    for (auto const& [pipe, process] : children)
-        process == 0 ? killWriters(pipe) : void(killProcessTree(process));
+    for (auto const& [pipe, process] : children) {
+        if (process == 0) {
+            killWriters(pipe);
+            continue;
+        }
+        killProcessTree(process);
+        kill(-process, SIGKILL); // what it has left in its group, if it has already exited because its input ended
+    }
     _exit(0);
 }
 
