@@ -106,7 +106,7 @@ TEST_F(PlanPageTest, AChangeIsPlannedApprovedBuiltJudgedReviewedAndResumed)
     let_tool_finish(1);
     EXPECT_TRUE(page->shows("Iteration 2 of 5"));
     page->reload();
-    EXPECT_TRUE(page->shows("Iteration 1 of 5"));
+    EXPECT_TRUE(page->shows("Iteration 2 of 5")); // the page closes the first one when the second begins
     page->evaluate("document.querySelector('ol details').open = true");
     EXPECT_TRUE(page->shows("/bin/grep ' = 1' water.ts failed"));
     EXPECT_TRUE(page->shows("3 is more than 2"));
