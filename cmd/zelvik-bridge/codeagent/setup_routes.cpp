@@ -7,6 +7,7 @@
 #include "lib/bridgeprotocol/execution.h"
 #include "providers/managed_health.h"
 
+#include <future>
 #include <mutex>
 
 namespace zelvik::codeagent {
@@ -240,9 +241,16 @@ void SetupRoutes::handleSetupAdapters(http::Request& request, http::Reply& reply
 {
     if (request.method != "GET")
         return http::writeError(reply, 405, "GET only");
+    // At the same time, because a slow tool takes many seconds.
+    std::vector<std::future<launch::managedSetupStatus>> statuses;
+    for (auto const& adapter : adapters())
+        statuses.push_back(std::async(std::launch::async, [&, cli = adapter.cli] {
+            return launch::managedCLISetupStatus(request.context, launcher_, localDataFolder(), cli);
+        }));
     std::vector<setupAdapterView> views;
-    for (auto const& adapter : adapters()) {
-        auto const status = launch::managedCLISetupStatus(request.context, launcher_, localDataFolder(), adapter.cli);
+    for (std::size_t i = 0; i < statuses.size(); ++i) {
+        auto const& adapter = adapters()[i];
+        auto const status = statuses[i].get();
         auto const health = providers::managedHealth(status, {}, systemClock().now());
         views.push_back({ std::string(adapter.id), std::string(adapter.label), status.Installed, status.Authenticated,
             adapter.credentialFormats, adapter.actions, health.State, health.Version, health.UpdateAvailable,

@@ -48,7 +48,6 @@ struct codeAgentChatRequest {
     std::uint64_t VideoProjectID = 0;
     std::string SubscriptionCredentialType;
     std::string SubscriptionSealedCredential;
-    std::vector<std::string> SubscriptionEnv;
 
     // Whether the tool answers without tools of its own.
     bool isCompletionMode() const;

@@ -99,7 +99,8 @@ TEST_F(HelperTransportTest, DeliversASessionsEventsUntilItsLastOne)
         event s n '"type":"status","status":"running"'
         event s n '"type":"status","status":" Completed"'
         event s n '"type":"progress"'
-        read -r line; reply 2 '"ok":true,"nativeSessionRef":" "'
+        read -r line; reply 2 '"ok":true'
+        read -r line; reply 3 '"ok":true,"nativeSessionRef":" "'
         read -r line)");
     auto const session = helper->Start(context, { .SegmentID = "s" }).value();
     EXPECT_EQ(session.ID, "n");
@@ -107,6 +108,7 @@ TEST_F(HelperTransportTest, DeliversASessionsEventsUntilItsLastOne)
     ASSERT_EQ(types.size(), 202u);
     EXPECT_THAT(
         std::vector(types.end() - 3, types.end()), ElementsAre("progress", "statusrunning", "status Completed"));
+    EXPECT_TRUE(helper->Describe(context)); // its reply comes after the late event, which would name the next session
     EXPECT_EQ(errorText(helper->Start(context, { .SegmentID = "s" })), "managed Claude helper returned no session");
 }
 
