@@ -21,6 +21,7 @@ constexpr std::string_view opening
 
 constexpr std::size_t outputLines = 40;
 constexpr std::size_t evidenceLines = 80;
+constexpr std::size_t longestOutput = 64 << 10;
 
 } // namespace
 
@@ -41,7 +42,7 @@ std::string buildAgentTask(std::string_view spec, std::vector<runs::acceptanceCr
         if (isUnmet(result))
             task += fmt::format("- {} ({})\n", result.Text, result.Reason);
     }
-    if (auto const output = text::tailLines(lastTestOut, outputLines); !output.empty())
+    if (auto const output = endOfOutput(lastTestOut, outputLines); !output.empty())
         task += fmt::format("\nLatest test output:\n{}\n", output);
     return task;
 }
@@ -59,12 +60,21 @@ std::string remediationTask(std::vector<runs::reviewFinding> const& findings)
         text::join(lines, "\n"));
 }
 
+std::string endOfOutput(std::string_view output, std::size_t lines)
+{
+    output = text::tailLines(output, lines);
+    if (output.size() <= longestOutput)
+        return std::string(output);
+    auto const dropped = text::firstBytes(output, output.size() - longestOutput);
+    return fmt::format("…{}", output.substr(dropped.size()));
+}
+
 std::string verificationEvidence(std::string_view kind, std::string_view command, bool passed, std::string_view output)
 {
     if (text::isBlank(command))
         return {};
     return fmt::format("{0} COMMAND: {1}\n{0} STATUS: {2}\n{0} OUTPUT:\n{3}", kind, command,
-        passed ? "PASSED" : "FAILED", text::tailLines(output, evidenceLines));
+        passed ? "PASSED" : "FAILED", endOfOutput(output, evidenceLines));
 }
 
 } // namespace zelvik::builds

@@ -117,7 +117,7 @@ private:
     // Returns the result as it is shown.
     runs::buildCheckResult show(runs::buildCheckResult result)
     {
-        result.Output = text::tailLines(result.Output, shownLines);
+        result.Output = endOfOutput(result.Output, shownLines);
         emitFrame_({ { "type", "test" }, { "cmd", result.Cmd }, { "ok", result.OK }, { "output", result.Output } });
         return result;
     }

@@ -270,5 +270,17 @@ TEST(AutonomousLoop, ShowsTheEndOfLongOutput)
     EXPECT_THAT(build.judged, AllOf(HasSubstr("OUTPUT:\nline 21\n"), Not(HasSubstr("line 20\n"))));
 }
 
+TEST(AutonomousLoop, AnEndlessLineOfOutputStillFitsIntoTheNextTask)
+{
+    ScriptedBuild build;
+    std::string const line(1 << 20, 'x');
+    build.deps.runCmd = [&](auto&&...) { return runs::ShellResult { line + "the end", false }; };
+    build.maxIter = 2;
+    auto const report = build.run();
+    EXPECT_THAT(report.TestResult->Output, AllOf(::testing::StartsWith("…x"), EndsWith("xthe end")));
+    EXPECT_THAT(build.tasks.at(1), EndsWith("xthe end\n"));
+    EXPECT_LT(build.tasks.at(1).size(), 128u << 10) << "more than an argument holds";
+}
+
 } // namespace
 } // namespace zelvik::builds
