@@ -221,6 +221,7 @@ TEST_F(ModelGateway, StreamsInBothDirections)
             .onBodyOfErrors = true });
     EXPECT_FALSE(outcome) << "the tool must see that the response is incomplete";
     EXPECT_EQ(status, 529);
+    std::lock_guard lock(mutex); // after the handler, which uses it last
     EXPECT_EQ(seen, 3);
     EXPECT_EQ(received.at(0).body, "piece piece piece ");
 }
