@@ -91,14 +91,15 @@ void BrowserPage::crash()
     return wait_until(fmt::format("document.body.innerText.includes({})", json::encode(std::string(text))));
 }
 
+// Finding an element and using it is one step, as the page may replace the element in between.
+
 void BrowserPage::click(std::string_view name)
 {
     auto const element = fmt::format(
         "[...document.querySelectorAll('a, button')].find((each) => [each.innerText, each.ariaLabel].some("
         "(text) => text?.trim().startsWith({})))",
         json::encode(std::string(name)));
-    EXPECT_TRUE(wait_until(element));
-    evaluate(element + "?.click()");
+    EXPECT_TRUE(wait_until(fmt::format("((each) => each && (each.click(), true))({})", element)));
 }
 
 void BrowserPage::type_into(std::string_view label, std::string const& text)
@@ -107,8 +108,7 @@ void BrowserPage::type_into(std::string_view label, std::string const& text)
         "[...document.querySelectorAll('input, textarea')].find((each) => [each.ariaLabel, ...[...each.labels].map("
         "(label) => label.innerText)].some((text) => text?.startsWith({})))",
         json::encode(std::string(label)));
-    EXPECT_TRUE(wait_until(element));
-    evaluate(element + "?.focus()");
+    EXPECT_TRUE(wait_until(fmt::format("((each) => each && (each.focus(), true))({})", element)));
     call("Input.insertText", { { "text", text } });
 }
 
@@ -118,9 +118,9 @@ void BrowserPage::choose(std::string_view label, std::string const& option)
         "[...document.querySelectorAll('select:enabled option')].find((each) => "
         "each.text === {} && (each.parentNode.ariaLabel ?? each.parentNode.labels[0]?.innerText)?.startsWith({}))",
         json::encode(option), json::encode(std::string(label)));
-    EXPECT_TRUE(wait_until(element));
-    evaluate(fmt::format(
-        "((each) => (each.selected = true) && each.parentNode.dispatchEvent(new Event('change')))({})", element));
+    EXPECT_TRUE(wait_until(fmt::format(
+        "((each) => each && (each.selected = true) && each.parentNode.dispatchEvent(new Event('change')))({})",
+        element)));
 }
 
 void BrowserPage::resize(int width, int height)

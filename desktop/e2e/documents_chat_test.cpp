@@ -31,6 +31,7 @@ protected:
         page.emplace(env.page());
         EXPECT_TRUE(page->shows("Recently changed"));
         page->click("Documents");
+        EXPECT_TRUE(page->shows("Choose a document")); // the start page has a search too
         page->type_into("Search", "tomatoes");
         page->click("Watering rota");
         page->click("Ask about this document");

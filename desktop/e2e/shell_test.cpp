@@ -27,6 +27,7 @@ TEST(ShellTest, ANewUserSignsInFindsADocumentAndReadsIt)
     EXPECT_EQ(page.evaluate("/\\d{10}/.test(document.body.innerText)"), false) << "no ID is shown";
 
     page.click("Documents");
+    EXPECT_TRUE(page.shows("Choose a document")); // the start page has a search too
     page.type_into("Search", "tomatoes");
     page.click("Watering rota");
     EXPECT_TRUE(page.shows("The finger test decides"));
@@ -96,6 +97,7 @@ TEST(ShellTest, RestartsAKilledBridge)
 
     kill(bridges.front().id, SIGKILL);
     page.click("Documents");
+    EXPECT_TRUE(page.shows("Choose a document")); // the start page has a search too
     page.type_into("Search", "tomatoes");
     EXPECT_TRUE(page.shows("Watering rota")) << "the restarted bridge serves the pending request";
     ASSERT_THAT(env.processes("zelvik-bridge"), SizeIs(1));
