@@ -101,13 +101,16 @@ Result<std::size_t> Socket::read(char* buffer, std::size_t size, Context const& 
 
     std::optional<ContextPoll> poll;
     for (;;) {
+        // Checked before reading, because a context may end when the peer has sent its last bytes and left.
+        bool const ended = context.ended();
         if (auto const count = recv(descriptor_, buffer, size, mayBlock ? 0 : MSG_DONTWAIT); count >= 0)
             return std::size_t(count);
         if (errno == EINTR)
             continue;
         if (errno != EAGAIN)
             return fail(connectionError());
-        TRY(context.check());
+        if (ended)
+            return fail(context.check().error());
         if (!poll)
             poll.emplace(context);
         pollfd readable { descriptor_, POLLIN, 0 };
