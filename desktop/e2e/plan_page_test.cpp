@@ -82,6 +82,7 @@ TEST_F(PlanPageTest, AChangeIsPlannedApprovedBuiltJudgedReviewedAndResumed)
     page->reload();
     page->click("Code");
     page->click("Plan and build");
+    EXPECT_TRUE(page->shows("Make a plan")); // the form of a new run has a task too
     page->type_into("Task", "Save water");
     page->choose("Planner", "On-device model");
     page->evaluate("document.querySelector('[type=checkbox]').click()");
