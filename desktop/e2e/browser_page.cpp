@@ -99,7 +99,9 @@ void BrowserPage::click(std::string_view name)
         "[...document.querySelectorAll('a, button')].find((each) => [each.innerText, each.ariaLabel].some("
         "(text) => text?.trim().startsWith({})))",
         json::encode(std::string(name)));
-    EXPECT_TRUE(wait_until(fmt::format("((each) => each && (each.click(), true))({})", element)));
+    EXPECT_TRUE(wait_until(fmt::format(
+        "((each) => each && each.ariaDisabled !== 'true' && each.ariaBusy !== 'true' && (each.click(), true))({})",
+        element)));
 }
 
 void BrowserPage::type_into(std::string_view label, std::string const& text)

@@ -24,7 +24,7 @@ public:
     ::testing::AssertionResult shows(std::string_view text);
 
     // Links and buttons are found by their text or ARIA label, fields by their label. All wait for the element to
-    // appear.
+    // appear, and click() also until it is neither disabled nor busy.
     void click(std::string_view name);
     void type_into(std::string_view label, std::string const& text);
     void choose(std::string_view label, std::string const& option); // in a drop-down

@@ -219,7 +219,6 @@ TEST_F(CodePageTest, ARunInTheSandboxNeedsItsImageAndLeavesNoContainer)
     add_claude("echo half >water.ts; echo busy; exec sleep 1000");
     page->click("New run");
     page->type_into("Task", "Go on");
-    EXPECT_TRUE(page->wait_until("document.querySelector('button.primary').ariaDisabled === 'false'"));
     page->click("Start run");
     EXPECT_TRUE(page->shows("busy"));
     env.screen.close_window("Zelvik");

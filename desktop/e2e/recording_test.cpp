@@ -40,12 +40,6 @@ protected:
         return FakeModel(env.home / "AppData/Local/Zelvik/data/models/base.bin", script);
     }
 
-    static void start(BrowserPage& page)
-    {
-        EXPECT_TRUE(page.wait_until("document.querySelector('button.primary').ariaDisabled === 'false'"));
-        page.click("Start recording");
-    }
-
     // Sends loud audio and then silence to the microphone.
     void speak(std::size_t loud_ms, std::size_t silent_ms) const
     {
@@ -68,7 +62,7 @@ TEST_F(RecordingTest, TheTranscriptGrowsSurvivesAReloadAndIsCopiedAndSaved)
                                            { .steps = { { .waitForFile = env.home / "go", .content = "Goodbye." } } },
                                        } });
     auto page = open_recording_page();
-    start(page);
+    page.click("Start recording");
     EXPECT_TRUE(page.shows("Stop recording"));
     speak(1000, 1000);
     EXPECT_TRUE(page.shows("00:00:00 Microphone\nWelcome, <b>everyone</b>."));
@@ -123,7 +117,7 @@ TEST_F(RecordingTest, SaysWhatIsMissingAndRecordsSystemSoundOnceItIsThere)
 
     install_server();
     page.click("Check again");
-    start(page);
+    page.click("Start recording");
     EXPECT_TRUE(model.waitForStarts(1));
     page.click("Cancel");
     EXPECT_TRUE(page.shows("Not recording"));
@@ -131,7 +125,7 @@ TEST_F(RecordingTest, SaysWhatIsMissingAndRecordsSystemSoundOnceItIsThere)
 
     ASSERT_TRUE(createFile(env.home / "loaded", "", Access::Private));
     page.evaluate("document.querySelectorAll('input[type=checkbox]')[1].click()");
-    start(page);
+    page.click("Start recording");
     EXPECT_TRUE(page.shows("Stop recording"));
     sound.play(std::vector<std::int16_t>(48'000, 9000));
     EXPECT_TRUE(page.shows("System sound\nSound for"));
@@ -142,7 +136,7 @@ TEST_F(RecordingTest, KeepsTheTranscriptWhenTheBridgeDiesAndAsksBeforeReplacingI
     install_server();
     auto const model = install_model();
     auto page = open_recording_page();
-    start(page);
+    page.click("Start recording");
     EXPECT_TRUE(page.shows("Stop recording"));
     speak(1000, 1000);
     EXPECT_TRUE(page.shows("Sound for"));
@@ -154,7 +148,7 @@ TEST_F(RecordingTest, KeepsTheTranscriptWhenTheBridgeDiesAndAsksBeforeReplacingI
     EXPECT_TRUE(page.shows("Not recording"));
     EXPECT_TRUE(page.shows("Sound for"));
 
-    start(page);
+    page.click("Start recording");
     page.click("Replace it and start");
     EXPECT_TRUE(page.shows("The first words appear after a few seconds."));
     speak(1000, 1000);

@@ -92,7 +92,6 @@ echo 'Repair evenings now begin at 17:30.')sh");
     page->reload();
     page->click("Code");
     page->type_into("Task", "Repair evenings begin at 17:30. Add a function that finds the next one.");
-    EXPECT_TRUE(page->wait_until("document.querySelector('button.primary').ariaDisabled === 'false'"));
     page->click("Start run");
     page->click("Changes (1)");
     EXPECT_TRUE(page->wait_until("document.querySelector('.added .hljs-keyword')"));
