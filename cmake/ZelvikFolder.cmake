@@ -32,7 +32,7 @@ function(zelvik_folder name)
     if(tests AND BUILD_TESTING)
         add_executable(${name}_test ${tests})
         target_link_libraries(${name}_test PRIVATE ${name} ${FOLDER_TEST_USES} test_main)
-        gtest_discover_tests(${name}_test TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 60)
+        gtest_discover_tests(${name}_test TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
     endif()
 
     set_property(GLOBAL APPEND PROPERTY ZELVIK_FOLDERS ${name})

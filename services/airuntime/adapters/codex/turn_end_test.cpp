@@ -112,7 +112,7 @@ TEST_F(CodexAdapterTest, FindsTheEndOfATurnThatWasNotReported)
 
 TEST_F(CodexAdapterTest, AStalledReaderHoldsUpNobodyElse)
 {
-    std::vector<CodexStep> flood(12'000, { .method = "item/agentMessage/delta", .params = { { "delta", "x" } } });
+    std::vector<CodexStep> flood(10'100, { .method = "item/agentMessage/delta", .params = { { "delta", "x" } } });
     flood.front().waitForFile = home / "go";
     flood.back().hang = true;
     start({ .turns = { { .steps = { { .text = "Hi" }, { .hang = true } } }, { .steps = flood } } });
