@@ -17,8 +17,11 @@ test('tools are installed one after the other, and stopping one starts the next'
   })
   const claude = tool('claude-code')
   const codex = tool('codex-cli')
-  const installs = [install(claude), install(codex)]
+  const cursor = tool('cursor-agent')
+  const installs = [install(claude), install(cursor), install(codex)]
   await vi.waitFor(() => expect(streams).toHaveLength(1))
+  installOf(cursor)!.stop()
+  expect(installOf(cursor)!.busy).toBe(false)
   installOf(claude)!.stop()
   await vi.waitFor(() => expect(streams).toHaveLength(2))
   expect(installOf(claude)).toMatchObject({ busy: false, done: false })

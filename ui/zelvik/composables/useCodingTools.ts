@@ -83,11 +83,19 @@ let queue = Promise.resolve()
 export async function install(tool: CodingTool) {
   if (installOf(tool)?.busy) return
   const request = new AbortController()
-  installs.set(tool.id, { busy: true, stop: () => request.abort(), done: false, lines: [] })
-  await (queue = queue.then(() => runInstall(tool, installOf(tool)!, request.signal)))
+  const state: Install = reactive({
+    ...{ busy: true, done: false, lines: [] },
+    stop() {
+      request.abort()
+      state.busy = false // at once, also when it still waits for another one
+    },
+  })
+  installs.set(tool.id, state)
+  await (queue = queue.then(() => runInstall(tool, state, request.signal)))
 }
 
 async function runInstall(tool: CodingTool, state: Install, signal: AbortSignal) {
+  if (signal.aborted) return
   try {
     const response = await fetchBridge('/setup/install-cli', { method: 'POST', body: { cli: cliOf(tool) }, signal })
     for await (const { data } of readEventStream(response)) {
