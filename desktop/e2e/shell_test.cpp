@@ -143,7 +143,9 @@ TEST(ShellTest, SigtermDuringStartupLeavesNoProcesses)
         env.start_shell();
         std::this_thread::sleep_for(delay);
         auto const exit = env.terminate_shell();
-        EXPECT_TRUE(exit.succeeded() || exit.signal == SIGTERM) << exit.status;
+        // The helper processes get the signal too. If one ends before the web engine has connected to it, the engine
+        // aborts with SIGTRAP.
+        EXPECT_TRUE(exit.succeeded() || exit.signal == SIGTERM || exit.signal == SIGTRAP) << exit.status;
         env.expect_no_processes();
     }
 }
