@@ -84,7 +84,9 @@ export async function install(tool: CodingTool) {
   if (installOf(tool)?.busy) return
   const request = new AbortController()
   const state: Install = reactive({
-    ...{ busy: true, done: false, lines: [] },
+    busy: true,
+    done: false,
+    lines: [],
     stop() {
       request.abort()
       state.busy = false // at once, also when it still waits for another one
