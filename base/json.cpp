@@ -1,10 +1,11 @@
 #include "base/json.h"
 
+#include "base/number.h"
 #include "base/text.h"
 #include "base/time_text.h"
 
+#include <algorithm>
 #include <array>
-#include <charconv>
 #include <cmath>
 #include <limits>
 
@@ -37,16 +38,6 @@ constexpr std::array<bool, 256> plainExcept(std::string_view escaped)
 }
 constexpr auto plain = plainExcept("\"\\");
 constexpr auto plainWithoutMarkup = plainExcept("\"\\<>&");
-
-template <class Number>
-std::optional<Number> parseInteger(std::string_view text)
-{
-    Number value {};
-    auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size())
-        return std::nullopt;
-    return value;
-}
 
 // Returns nothing when the number overflows.
 std::optional<double> parseDouble(std::string_view text)
@@ -139,9 +130,12 @@ void Value::push(Value element)
 
 // ---- Reader
 
-bool sameKey(std::string_view a, std::string_view b)
+std::size_t findKey(std::span<std::string_view const> keys, std::string_view key)
 {
-    return text::equalsIgnoringCase(a, b);
+    auto found = std::ranges::find(keys, key);
+    if (found == keys.end())
+        found = std::ranges::find_if(keys, [&](auto candidate) { return text::equalsIgnoringCase(candidate, key); });
+    return static_cast<std::size_t>(found - keys.begin());
 }
 
 Reader::Reader(std::string_view text, int depthLimit)
@@ -293,7 +287,7 @@ std::string_view Reader::scanNumber()
 std::int64_t Reader::readInteger()
 {
     auto const number = scanNumber();
-    auto const value = parseInteger<std::int64_t>(number);
+    auto const value = text::toNumber<std::int64_t>(number);
     if (!value)
         fail(isInteger(number) ? "the number is too large" : "expected a whole number");
     return value.value_or(0);
@@ -302,7 +296,7 @@ std::int64_t Reader::readInteger()
 std::uint64_t Reader::readUnsignedInteger()
 {
     auto const number = scanNumber();
-    auto const value = parseInteger<std::uint64_t>(number);
+    auto const value = text::toNumber<std::uint64_t>(number);
     if (!value)
         fail(number.starts_with('-') || !isInteger(number) ? "expected a whole number that is not negative"
                                                            : "the number is too large");
@@ -476,9 +470,9 @@ Value Reader::readValue()
         if (error_)
             return {};
         if (isInteger(number)) {
-            if (auto const value = parseInteger<std::int64_t>(number))
+            if (auto const value = text::toNumber<std::int64_t>(number))
                 return *value;
-            if (auto const value = parseInteger<std::uint64_t>(number))
+            if (auto const value = text::toNumber<std::uint64_t>(number))
                 return *value;
         }
         auto const value = parseDouble(number);
@@ -676,7 +670,6 @@ void Writer::string(std::string_view value)
     out_.append(value, run).append("\"");
 }
 
-// The text is already valid JSON, so only white space, markup characters and invalid UTF-8 change.
 void Writer::time(Time value)
 {
     text(value == Time {} ? std::string(unsetTime) : formatRfc3339(value));
@@ -684,9 +677,13 @@ void Writer::time(Time value)
 
 void Writer::localTime(Time value)
 {
-    value == Time {} ? time(value) : text(formatLocalRfc3339(value));
+    if (value == Time {})
+        time(value);
+    else
+        text(formatLocalRfc3339(value));
 }
 
+// The text is already valid JSON, so only white space, markup characters and invalid UTF-8 change.
 void Writer::raw(std::string_view json)
 {
     json = text::trim(json);

@@ -21,13 +21,14 @@
 #include "base/clock.h"
 #include "base/result.h"
 
+#include <array>
 #include <concepts>
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <variant>
 #include <vector>
 
@@ -273,10 +274,12 @@ constexpr Field<Record, Member> nullable(std::string_view key, Member Record::*m
     return { key, member, WhenEmpty::WriteNull };
 }
 
+// A record's fields, as a function that passes them all to `use`. Unlike a std::tuple it is one flat object, which the
+// compiler builds much faster.
 template <class... Fields>
 constexpr auto fields(Fields... all)
 {
-    return std::tuple(all...);
+    return [=](auto&& use) { return use(all...); };
 }
 
 template <class T>
@@ -394,7 +397,10 @@ void write(Writer& writer, T const& value)
     } else if constexpr (std::same_as<T, LocalTime>) {
         writer.localTime(value);
     } else if constexpr (detail::isOptional<T>) {
-        value ? write(writer, *value) : writer.null();
+        if (value)
+            write(writer, *value);
+        else
+            writer.null();
     } else if constexpr (detail::isList<T>) {
         writer.open('[');
         for (auto const& element : value) {
@@ -417,14 +423,18 @@ void write(Writer& writer, T const& value)
             if (empty && field.whenEmpty == WhenEmpty::Omit)
                 return;
             writer.key(field.key);
-            empty ? writer.null() : write(writer, value.*field.member);
+            if (empty)
+                writer.null();
+            else
+                write(writer, value.*field.member);
         };
-        std::apply([&](auto const&... all) { (one(all), ...); }, T::fields);
+        T::fields([&](auto const&... all) { (one(all), ...); });
         writer.close('}');
     }
 }
 
-bool sameKey(std::string_view, std::string_view); // without regard to case
+// The index of the key, also if it differs in case; keys.size() if it is missing.
+std::size_t findKey(std::span<std::string_view const> keys, std::string_view key);
 
 template <class T>
 void read(Reader& reader, T& value)
@@ -471,18 +481,18 @@ void read(Reader& reader, T& value)
         }
     } else {
         static_assert(IsRecord<T>, "a record lists its fields");
+        static constexpr auto keys
+            = T::fields([](auto const&... all) { return std::array<std::string_view, sizeof...(all)> { all.key... }; });
         for (reader.enter('{'); reader.more('}');) {
-            auto const key = reader.readKey();
-            auto const known = [&](auto matches) {
-                auto const one = [&](auto const& field) {
-                    if (!matches(field.key, key))
-                        return false;
-                    read(reader, value.*field.member);
-                    return true;
-                };
-                return std::apply([&](auto const&... all) { return (one(all) || ...); }, T::fields);
+            auto const wanted = findKey(keys, reader.readKey());
+            std::size_t index = 0;
+            auto const one = [&](auto const& field) {
+                if (index++ != wanted)
+                    return false;
+                read(reader, value.*field.member);
+                return true;
             };
-            if (!known(std::equal_to<std::string_view>()) && !known(sameKey))
+            if (!T::fields([&](auto const&... all) { return (one(all) || ...); }))
                 reader.unknownKey();
         }
     }

@@ -97,6 +97,12 @@ std::string_view trimRight(std::string_view text, std::string_view characters)
     return last == std::string_view::npos ? std::string_view() : text.substr(0, last + 1);
 }
 
+std::string firstNonBlank(std::initializer_list<std::string_view> texts)
+{
+    auto const* const found = std::ranges::find_if_not(texts, isBlank);
+    return std::string(found == texts.end() ? "" : trim(*found));
+}
+
 bool isBlank(std::string_view text)
 {
     return trim(text).empty();

@@ -16,6 +16,7 @@ std::string_view trimRight(std::string_view text, std::string_view characters); 
 
 bool isBlank(std::string_view); // empty, or only white space
 bool isOneOf(std::string_view text, std::initializer_list<std::string_view> values);
+std::string firstNonBlank(std::initializer_list<std::string_view> texts); // trimmed; empty if all are blank
 bool containsAny(std::string_view text, std::initializer_list<std::string_view> phrases);
 bool isUUID(std::string_view); // with hyphens
 

@@ -1,3 +1,4 @@
+#include "base/number.h"
 #include "base/text.h"
 #include "base/time_text.h"
 
@@ -18,6 +19,21 @@ TEST(Text, ReplacesEachRunOfWhiteSpaceByOneBlank)
 {
     EXPECT_EQ(text::withSingleSpaces("\n a\t\u00a0 b c\u3000"), "a b c");
     EXPECT_EQ(text::withSingleSpaces(" \n"), "");
+}
+
+TEST(Text, ReadsWholeNumbersOnly)
+{
+    EXPECT_EQ(text::toNumber<int>("-12"), -12);
+    EXPECT_EQ(text::toNumber<std::uint64_t>("18446744073709551615"), UINT64_MAX);
+    for (auto const* other : { "", "12 ", " 12", "+12", "1.5", "0x1f", "2147483648", "twelve" })
+        EXPECT_FALSE(text::toNumber<int>(other)) << other;
+    EXPECT_FALSE(text::toNumber<unsigned>("-1"));
+}
+
+TEST(Text, FindsTheFirstTextThatIsNotBlank)
+{
+    EXPECT_EQ(text::firstNonBlank({ "", " \n", " a b ", "c" }), "a b");
+    EXPECT_EQ(text::firstNonBlank({ "", " " }), "");
 }
 
 TEST(Text, RecognisesUUIDs)

@@ -10,6 +10,12 @@
 # if USES forms a cycle. base, platform and net need not be listed if a listed folder already depends on them.
 include(GoogleTest)
 
+# Links a test program. Test code is not optimised: it compiles in about half the time.
+function(zelvik_test_program name)
+    target_link_libraries(${name} PRIVATE ${ARGN})
+    target_compile_options(${name} PRIVATE -O0)
+endfunction()
+
 set(ZELVIK_FOLDER_TABLE ${CMAKE_BINARY_DIR}/folders.cmake) # written by zelvik_finish_folders()
 
 function(zelvik_folder name)
@@ -31,7 +37,7 @@ function(zelvik_folder name)
 
     if(tests AND BUILD_TESTING)
         add_executable(${name}_test ${tests})
-        target_link_libraries(${name}_test PRIVATE ${name} ${FOLDER_TEST_USES} test_main)
+        zelvik_test_program(${name}_test ${name} ${FOLDER_TEST_USES} test_main)
         gtest_discover_tests(${name}_test TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
     endif()
 

@@ -66,6 +66,9 @@ struct ClientResponse {
 // Connections are reused. The first call in a process takes about 10 ms longer.
 Result<ClientResponse> send(Context const&, ClientRequest const&);
 
+// What sends a request; tests pass their own.
+using Fetch = std::function<Result<ClientResponse>(Context const&, ClientRequest const&)>;
+
 // An `allowUrl` that refuses plain HTTP, also after a redirect.
 Result<> httpsOnly(std::string const& url);
 

@@ -66,7 +66,7 @@ int run_app(ShellWindow& window, Desktop& desktop, std::vector<std::string> cons
 }
 
 Application::Application(
-    ShellWindow& window, Desktop& desktop, Log& output, Log& errors, BridgePaths paths, WebBundles::Fetch fetch)
+    ShellWindow& window, Desktop& desktop, Log& output, Log& errors, BridgePaths paths, http::Fetch fetch)
     : window_(window)
     , desktop_(desktop)
     , errors_(errors)

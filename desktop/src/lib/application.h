@@ -20,7 +20,7 @@ int run_app(ShellWindow&, Desktop&, std::vector<std::string> const& arguments);
 class Application {
 public:
     Application(ShellWindow&, Desktop&, Log& output, Log& errors, BridgePaths = BridgePaths::for_current_process(),
-        WebBundles::Fetch = http::send);
+        http::Fetch = http::send);
     ~Application(); // joins all background tasks
 
     // Called by the window layer on the UI thread.

@@ -70,7 +70,7 @@ private:
                 read(record.*field.member);
                 return true;
             };
-            if (!std::apply([&](auto const&... field) { return (matches(field) || ...); }, Record::fields))
+            if (!Record::fields([&](auto const&... field) { return (matches(field) || ...); }))
                 reader_.skipValue();
         }
         auto const require = [&](auto const& field) {
@@ -81,7 +81,7 @@ private:
             if (!is_list && !seen.contains(field.key) && missing_.empty())
                 missing_ = field.key;
         };
-        std::apply([&](auto const&... field) { (require(field), ...); }, Record::fields);
+        Record::fields([&](auto const&... field) { (require(field), ...); });
     }
 
     json::Reader reader_;

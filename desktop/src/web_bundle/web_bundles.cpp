@@ -50,7 +50,7 @@ Result<> stage_bundle(std::string_view archive, Path const& staging)
 } // namespace
 
 WebBundles::WebBundles(
-    Result<Path> app_local_data_dir, ShellWindow& window, Tasks& tasks, Log& log, Fetch fetch, Clock& clock)
+    Result<Path> app_local_data_dir, ShellWindow& window, Tasks& tasks, Log& log, http::Fetch fetch, Clock& clock)
     : app_local_data_dir_(std::move(app_local_data_dir))
     , window_(window)
     , tasks_(tasks)

@@ -28,11 +28,9 @@ struct WebBundleStatus {
 
 class WebBundles {
 public:
-    using Fetch = std::function<Result<http::ClientResponse>(Context const&, http::ClientRequest const&)>;
-
     // The cache is "web-cache" in the given folder. Join the tasks before destroying this object.
-    WebBundles(
-        Result<Path> app_local_data_dir, ShellWindow&, Tasks&, Log&, Fetch fetch = http::send, Clock& = systemClock());
+    WebBundles(Result<Path> app_local_data_dir, ShellWindow&, Tasks&, Log&, http::Fetch fetch = http::send,
+        Clock& = systemClock());
 
     // Commands for the pages.
     WebBundleStatus web_bundle_status() const;
@@ -71,7 +69,7 @@ private:
     ShellWindow& window_;
     Tasks& tasks_;
     Log& log_;
-    Fetch const fetch_;
+    http::Fetch const fetch_;
     Clock& clock_;
 
     std::mutex check_lock_; // serialises checks

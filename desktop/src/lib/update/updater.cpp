@@ -53,7 +53,7 @@ Result<> write_and_start(Path const& installer, std::string_view package)
 
 } // namespace
 
-Updater::Updater(Fetch fetch, Clock& clock, std::string_view public_key)
+Updater::Updater(http::Fetch fetch, Clock& clock, std::string_view public_key)
     : fetch_(std::move(fetch))
     , clock_(clock)
     , key_(parse_key(public_key))

@@ -24,10 +24,8 @@ struct Release {
 
 class Updater {
 public:
-    using Fetch = std::function<Result<http::ClientResponse>(Context const&, http::ClientRequest const&)>;
-
     explicit Updater(
-        Fetch fetch = http::send, Clock& clock = systemClock(), std::string_view public_key = UPDATE_PUBLIC_KEY);
+        http::Fetch fetch = http::send, Clock& clock = systemClock(), std::string_view public_key = UPDATE_PUBLIC_KEY);
 
     // Returns nullopt if there is no newer release.
     Result<std::optional<Release>> check(Context const&) const;
@@ -40,7 +38,7 @@ public:
     Result<> install(Release const&, std::string_view package) const;
 
 private:
-    Fetch const fetch_;
+    http::Fetch const fetch_;
     Clock& clock_;
     Result<MinisignKey> const key_;
 };
