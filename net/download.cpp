@@ -2,10 +2,9 @@
 
 #include "base/crypto.h"
 #include "base/keyed_lock.h"
+#include "base/number.h"
 #include "net/http_client.h"
 #include "platform/large_file.h"
-
-#include <charconv>
 
 namespace zelvik::http {
 
@@ -112,9 +111,7 @@ private:
     {
         status_ = response.status;
         lastReport_ = clock_.steadyNow();
-        auto const header = response.headers.get("Content-Length");
-        std::int64_t length = -1;
-        std::from_chars(header.data(), header.data() + header.size(), length);
+        auto const length = text::toNumber<std::int64_t>(response.headers.get("Content-Length")).value_or(-1);
         if (length >= 0 && length <= INT64_MAX - resumeFrom_)
             total_ = length + (status_ == 206 ? resumeFrom_ : 0);
     }

@@ -1,10 +1,10 @@
 #include "net/http.h"
 
+#include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace zelvik::http {
 
@@ -87,9 +87,7 @@ std::string Request::queryValue(std::string_view key) const
 Result<std::string> Request::body(std::size_t limit)
 {
     Error const tooLarge(fmt::format("the body is larger than {} bytes", limit), Cause::HttpStatus, 413);
-    std::size_t contentLength = 0;
-    auto const length = headers.get("Content-Length");
-    std::from_chars(length.data(), length.data() + length.size(), contentLength);
+    auto const contentLength = text::toNumber<std::size_t>(headers.get("Content-Length")).value_or(0);
     if (contentLength > limit) // refuse before the client sends it
         return fail(tooLarge);
 
@@ -143,6 +141,13 @@ void writeJSONText(Reply& reply, int status, std::string json)
 void writeError(Reply& reply, int status, std::string_view message)
 {
     writeJSON(reply, status, json::Object { { "error", message } });
+}
+
+bool requireMethod(Request const& request, Reply& reply, std::string_view method)
+{
+    if (request.method != method)
+        writeError(reply, 405, fmt::format("{} only", method));
+    return request.method == method;
 }
 
 void writePlainError(Reply& reply, int status, std::string_view message)

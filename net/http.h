@@ -126,6 +126,9 @@ void writeJSON(Reply& reply, int status, T const& value)
 // {"error": message}
 void writeError(Reply&, int status, std::string_view message);
 
+// Answers 405 and returns false for any other method.
+bool requireMethod(Request const&, Reply&, std::string_view method);
+
 // A plain-text error.
 void writePlainError(Reply&, int status, std::string_view message);
 

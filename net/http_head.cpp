@@ -1,5 +1,6 @@
 #include "net/http_head.h"
 
+#include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
 
@@ -125,11 +126,10 @@ Result<> readFraming(RequestHead& head)
         head.chunked = true;
     } else if (headers.has("Content-Length")) {
         auto const lengths = valuesOf(headers, "Content-Length");
-        auto const text = lengths.front();
-        auto const* const end = text.data() + text.size();
-        auto const parsed = std::from_chars(text.data(), end, head.length);
-        if (lengths.size() != 1 || text.empty() || parsed.ptr != end || parsed.ec != std::errc())
+        auto const length = text::toNumber<decltype(head.length)>(lengths.front());
+        if (lengths.size() != 1 || !length)
             return refuse(400, "malformed content length");
+        head.length = *length;
     }
     return {};
 }

@@ -1,13 +1,13 @@
 #include "net/websocket.h"
 
 #include "base/crypto.h"
+#include "base/number.h"
 #include "base/text.h"
 #include "net/framed_connection.h"
 #include "net/http_input.h"
 #include "net/socket_connection.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace zelvik::http {
 
@@ -77,15 +77,12 @@ Result<std::unique_ptr<WebSocket>> connectWebSocket(
     auto const authority = url.substr(scheme.size(), hostEnd - scheme.size());
     auto const target = url.substr(hostEnd);
     auto const colon = std::min(authority.find(':'), authority.size());
-    std::uint16_t port = 80;
-    if (auto const digits = authority.substr(colon); !digits.empty()) {
-        auto const* const end = digits.data() + digits.size();
-        if (std::from_chars(digits.data() + 1, end, port).ptr != end)
-            return fail("malformed port");
-    }
+    auto const port = text::toNumber<std::uint16_t>(colon == authority.size() ? "80" : authority.substr(colon + 1));
+    if (!port)
+        return fail("malformed port");
 
     auto const socket
-        = std::make_shared<Socket>(TRY(Socket::connect(context, std::string(authority.substr(0, colon)), port)));
+        = std::make_shared<Socket>(TRY(Socket::connect(context, std::string(authority.substr(0, colon)), *port)));
     socket->setWriteTimeout(options.sendTimeout);
     auto const key = crypto::base64(TRY(crypto::randomBytes(16)));
     TRY(socket->write({ fmt::format("GET {}{} HTTP/1.1\r\nHost: {}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n"

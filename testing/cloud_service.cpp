@@ -2,11 +2,11 @@
 
 #include "base/clock.h"
 #include "base/crypto.h"
+#include "base/number.h"
 #include "base/text.h"
 #include "base/time_text.h"
 
 #include <algorithm>
-#include <charconv>
 #include <functional>
 
 namespace zelvik::testing {
@@ -20,9 +20,7 @@ std::unexpected<Error> httpError(int status, std::string text)
 
 std::uint64_t parseNumber(std::string_view text)
 {
-    std::uint64_t number = 0;
-    std::from_chars(text.data(), text.data() + text.size(), number);
-    return number;
+    return text::toNumber<std::uint64_t>(text).value_or(0);
 }
 
 // The record whose ID is the last segment of the request path.

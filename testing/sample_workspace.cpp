@@ -1,10 +1,10 @@
 #include "testing/sample_workspace.h"
 
+#include "base/number.h"
 #include "base/text.h"
 #include "lib/documents/markdown_to_tiptap.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace zelvik::testing {
 
@@ -22,10 +22,7 @@ struct Page {
     }
     std::uint64_t id(std::string_view name) const
     {
-        auto const digits = value(name);
-        std::uint64_t number = 0;
-        std::from_chars(digits.data(), digits.data() + digits.size(), number);
-        return sampleIdBase + number;
+        return sampleIdBase + text::toNumber<std::uint64_t>(value(name)).value_or(0);
     }
 };
 

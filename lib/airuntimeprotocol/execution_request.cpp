@@ -116,7 +116,7 @@ void ExecutionRequest::ApplyResourceContext()
 
 std::string ExecutionRequest::ExecutionWorkingDirectory() const
 {
-    return std::string(text::trim(text::isBlank(NativeWorkingDirectory) ? WorkingDirectory : NativeWorkingDirectory));
+    return text::firstNonBlank({ NativeWorkingDirectory, WorkingDirectory });
 }
 
 Result<> ResponseContract::Validate() const

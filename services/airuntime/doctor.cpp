@@ -1,10 +1,10 @@
 #include "services/airuntime/doctor.h"
 
+#include "base/number.h"
 #include "base/text.h"
 #include "base/time_text.h"
 
 #include <algorithm>
-#include <charconv>
 #include <set>
 
 namespace zelvik::airuntime {
@@ -47,9 +47,7 @@ bool isInteger(std::string_view value)
 {
     if (value.starts_with('+') && !value.starts_with("+-"))
         value.remove_prefix(1);
-    std::int64_t number = 0;
-    auto const [end, error] = std::from_chars(value.begin(), value.end(), number);
-    return error == std::errc() && end == value.end();
+    return text::toNumber<std::int64_t>(value).has_value();
 }
 
 Result<> validateEvidence(AIRuntimeDoctorEvidence const& evidence)

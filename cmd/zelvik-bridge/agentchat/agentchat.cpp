@@ -74,8 +74,8 @@ void AgentChat::stop()
 
 void AgentChat::handleCodeAgentChat(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto chat = http::readJSON<runs::codeAgentChatRequest>(request);
     if (!chat)
         return http::writeError(reply, 400, "bad JSON: " + chat.error().text());

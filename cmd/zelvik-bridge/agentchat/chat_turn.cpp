@@ -116,7 +116,10 @@ private:
             context_, services_.launcher, std::move(process), [&](std::string_view line) {
                 progress.markActivity();
                 tail_.append(line);
-                isCodex_ ? handleCodexLine(line) : generation_->record(generation::contentChunkFrame(line));
+                if (isCodex_)
+                    handleCodexLine(line);
+                else
+                    generation_->record(generation::contentChunkFrame(line));
             });
         stalled_ = progress.chatRunStalled();
         if (files.lastMessage)

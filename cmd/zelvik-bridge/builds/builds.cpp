@@ -14,8 +14,8 @@ template <class Body>
 void Builds::handle(Result<json::Object> (BuildStarter::*operation)(Context const&, Body) const, http::Request& request,
     http::Reply& reply) const
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto body = http::readJSON<Body>(request);
     if (!body)
         return http::writeError(reply, 400, "bad JSON: " + body.error().text());

@@ -79,8 +79,8 @@ void ChatRoutes::registerRoutes(api::RouteTable& routes)
 
 void ChatRoutes::handleChatCompletions(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto const chatRequest = readChatRequest(request);
     if (!chatRequest)
         return http::writeError(reply, 400, chatRequest.error().text());

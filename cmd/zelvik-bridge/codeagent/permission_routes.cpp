@@ -90,8 +90,8 @@ void PermissionRoutes::handleInternalPermissionRequest(http::Request& request, h
 
 void PermissionRoutes::handleCodeAgentPermissionDecision(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto body = http::readJSON<DecisionBody>(request);
     if (!body)
         return http::writeError(reply, 400, "bad JSON: " + body.error().text());

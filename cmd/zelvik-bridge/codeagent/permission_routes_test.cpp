@@ -49,7 +49,10 @@ struct PermissionRoutesTest : TestCodeAgent {
     std::unique_ptr<http::Server> const server = http::Server::listen(
         0,
         [this](http::Request& request, http::Reply& reply) {
-            broken ? reply.send(500, "") : routes.serve(request, reply);
+            if (broken)
+                reply.send(500, "");
+            else
+                routes.serve(request, reply);
         },
         silentLog())
                                                      .value();

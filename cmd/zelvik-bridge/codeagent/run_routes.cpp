@@ -24,8 +24,8 @@ void RunRoutes::registerRoutes(api::RouteTable& routes)
 
 void RunRoutes::handleCodeAgentRun(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto body = http::readJSON<codeAgentRunRequest>(request);
     if (!body)
         return http::writeError(reply, 400, "bad JSON: " + body.error().text());
@@ -48,8 +48,8 @@ void RunRoutes::handleCodeAgentRun(http::Request& request, http::Reply& reply)
 
 void RunRoutes::handleCodeAgentRuns(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     auto const inspected = request.queryValue("inspectRunId");
     if (inspected.empty()) {
         json::Array all;
@@ -75,8 +75,8 @@ void RunRoutes::handleCodeAgentRuns(http::Request& request, http::Reply& reply)
 
 void RunRoutes::handleCodeAgentPatch(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     auto const run = runs_.codeAgents().get(text::trim(request.queryValue("runId")));
     if (!run)
         return http::writeError(reply, 404, "run not found");
@@ -88,8 +88,8 @@ void RunRoutes::handleCodeAgentPatch(http::Request& request, http::Reply& reply)
 
 void RunRoutes::handleCodeAgentAttach(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     auto const key = std::string(text::trim(request.queryValue("runId")));
     auto const generation = generations_.get(key);
     // Subscribed before the headers are sent: a client that has them gets every later frame.

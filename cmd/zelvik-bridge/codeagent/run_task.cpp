@@ -201,7 +201,10 @@ private:
 
     Result<> closeStopped()
     {
-        saved_ ? saveState(runs::RunState::stopped) : saveState(runs::RunState::error, saved_.error().text());
+        if (saved_)
+            saveState(runs::RunState::stopped);
+        else
+            saveState(runs::RunState::error, saved_.error().text());
         emitRuntime(EventKind::statusChanged, { .Status = "stopped" });
         return saved_;
     }

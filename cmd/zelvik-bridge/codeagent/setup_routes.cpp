@@ -130,10 +130,13 @@ void SetupRoutes::registerRoutes(api::RouteTable& routes)
 
 void SetupRoutes::handleSetupInstallCli(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto const cli = normalizedCLI(http::readJSON<SetupBody>(request).value_or(SetupBody()).cli);
-    isSetupCLI(cli) ? installCLI(request, reply, cli) : http::writeError(reply, 400, unsupportedTool);
+    if (isSetupCLI(cli))
+        installCLI(request, reply, cli);
+    else
+        http::writeError(reply, 400, unsupportedTool);
 }
 
 void SetupRoutes::installCLI(http::Request& request, http::Reply& reply, std::string const& cli)
@@ -169,10 +172,13 @@ void SetupRoutes::installCLI(http::Request& request, http::Reply& reply, std::st
 
 void SetupRoutes::handleSetupCliLogin(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto const cli = normalizedCLI(http::readJSON<SetupBody>(request).value_or(SetupBody()).cli);
-    isSetupCLI(cli) ? signIn(request, reply, cli) : http::writeError(reply, 400, unsupportedTool);
+    if (isSetupCLI(cli))
+        signIn(request, reply, cli);
+    else
+        http::writeError(reply, 400, unsupportedTool);
 }
 
 void SetupRoutes::signIn(http::Request& request, http::Reply& reply, std::string const& cli)
@@ -197,8 +203,8 @@ void SetupRoutes::signIn(http::Request& request, http::Reply& reply, std::string
 
 void SetupRoutes::handleSetupCliLoginStatus(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     auto const cli = normalizedCLI(request.queryValue("cli"));
     if (!isSetupCLI(cli))
         return http::writeError(reply, 400, "unsupported cli");
@@ -211,8 +217,8 @@ void SetupRoutes::handleSetupCliLoginStatus(http::Request& request, http::Reply&
 
 void SetupRoutes::handleSetupExportSubscription(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto const body = http::readJSON<SetupBody>(request);
     if (!body)
         return http::writeError(reply, 400, "invalid request");
@@ -239,8 +245,8 @@ void SetupRoutes::exportSubscription(http::Request& request, http::Reply& reply,
 
 void SetupRoutes::handleSetupAdapters(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     // At the same time, because a slow tool takes many seconds.
     std::vector<std::future<launch::managedSetupStatus>> statuses;
     for (auto const& adapter : adapters())
@@ -266,8 +272,8 @@ void SetupRoutes::handleSetupAdapters(http::Request& request, http::Reply& reply
 
 void SetupRoutes::handleSetupAdapterAction(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto const body = http::readJSON<SetupBody>(request);
     if (!body)
         return http::writeError(reply, 400, "invalid request");

@@ -13,8 +13,8 @@ void ToolsRoute::registerRoutes(api::RouteTable& routes)
 
 void ToolsRoute::handleCodeAgentClis(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     auto const& context = request.context;
     json::Object result;
     json::Object signedIn;

@@ -7,15 +7,6 @@ namespace zelvik::completions {
 
 using namespace airuntimeprotocol;
 
-namespace {
-
-std::string firstNonBlank(std::string_view text, std::string_view fallback)
-{
-    return std::string(text::trim(text::isBlank(text) ? fallback : text));
-}
-
-} // namespace
-
 std::unexpected<Error> failWith(runs::lifecycleCompletionResult& result, std::string code, Error error)
 {
     result.Failure = { std::move(code), error.text() };
@@ -37,8 +28,8 @@ Result<> CompletionEvents::apply(Event const& event)
 {
     auto const& data = event.Data;
     if (event.Kind == EventKind::error) {
-        result_.Failure
-            = { firstNonBlank(data.Code, "runtime"), firstNonBlank(data.Message, "lifecycle runtime failed") };
+        result_.Failure = { text::firstNonBlank({ data.Code, "runtime" }),
+            text::firstNonBlank({ data.Message, "lifecycle runtime failed" }) };
     } else if (event.Kind == EventKind::usageUpdated) {
         result_.Usage = data.Usage;
     } else if (event.Kind == EventKind::statusChanged) {

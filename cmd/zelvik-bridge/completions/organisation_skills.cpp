@@ -12,7 +12,7 @@ constexpr std::size_t maxOrgSkills = 12;
 
 std::string skillDisplayName(skills::cachedSkill const& skill)
 {
-    return std::string(text::trim(text::isBlank(skill.Name) ? skill.Key : skill.Name));
+    return text::firstNonBlank({ skill.Name, skill.Key });
 }
 
 Skill forPrompt(skills::Skill const& skill)

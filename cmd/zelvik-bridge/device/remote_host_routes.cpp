@@ -52,8 +52,8 @@ void RemoteHostRoutes::handleRemoteHostAccess(http::Request& request, http::Repl
 void RemoteHostRoutes::handleRemoteHostApproval(http::Request& request, http::Reply& reply)
 {
     auto const config = config_.snapshot();
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     if (!config.remote_access_enabled)
         return http::writeError(reply, 409, "remote access is disabled on this desktop");
     if (auto const approval = http::readJSON<Approval>(request); !approval || approval->HostID == 0)

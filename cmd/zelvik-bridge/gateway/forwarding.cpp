@@ -1,10 +1,9 @@
 #include "gateway/forwarding.h"
 
+#include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
 #include "net/http_client.h"
-
-#include <charconv>
 
 namespace zelvik::gateway {
 
@@ -26,11 +25,8 @@ std::optional<http::BodyStream> bodyOf(http::Request const& request)
     http::BodyStream body { .size = std::nullopt, .next = request.readBody };
     if (request.headers.has("Transfer-Encoding"))
         return body;
-    auto const length = request.headers.get("Content-Length");
-    std::uint64_t size = 0;
-    std::from_chars(length.data(), length.data() + length.size(), size);
-    body.size = size;
-    return size > 0 ? std::optional(body) : std::nullopt;
+    body.size = text::toNumber<std::uint64_t>(request.headers.get("Content-Length")).value_or(0);
+    return body.size > 0 ? std::optional(body) : std::nullopt;
 }
 
 } // namespace

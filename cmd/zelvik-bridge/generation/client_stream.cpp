@@ -57,8 +57,8 @@ void forwardSubscription(Context const& context, Subscription const& subscriptio
 
 void handleChatActive(genRegistry& registry, http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     auto const generation = requestedGeneration(registry, request);
     auto const snapshot = generation ? generation->snapshot() : genSnapshot();
     http::writeJSON(reply, 200,
@@ -68,8 +68,8 @@ void handleChatActive(genRegistry& registry, http::Request& request, http::Reply
 
 void handleChatAttach(genRegistry& registry, http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     // Subscribed before the headers are sent: a client that has them gets every later frame.
     auto const generation = requestedGeneration(registry, request);
     auto const subscription = generation ? generation->subscribe() : Subscription();
@@ -79,8 +79,8 @@ void handleChatAttach(genRegistry& registry, http::Request& request, http::Reply
 
 void handleChatStop(genRegistry& registry, http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto const stop = http::readJSON<StopRequest>(request);
     if (!stop)
         return http::writeError(reply, 400, "bad JSON: " + stop.error().text());

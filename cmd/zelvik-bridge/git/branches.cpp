@@ -1,9 +1,9 @@
 #include "git/branches.h"
 
+#include "base/number.h"
 #include "base/text.h"
 
 #include <algorithm>
-#include <charconv>
 #include <map>
 #include <tuple>
 
@@ -33,8 +33,7 @@ branchRef parseBranchRef(std::string_view line)
     if (!branch.local && (!ref.starts_with(remotePrefix) || ref == "refs/remotes/origin/HEAD"))
         return {};
     branch.name = ref.substr((branch.local ? localPrefix : remotePrefix).size());
-    auto const time = text::trim(line.substr(0, tab));
-    std::from_chars(time.data(), time.data() + time.size(), branch.committed);
+    branch.committed = text::toNumber<decltype(branch.committed)>(text::trim(line.substr(0, tab))).value_or(0);
     return branch;
 }
 

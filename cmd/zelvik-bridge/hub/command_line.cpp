@@ -1,9 +1,9 @@
 #include "hub/command_line.h"
 
+#include "base/number.h"
 #include "base/text.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/core.h>
 #include <optional>
 
@@ -68,11 +68,7 @@ std::optional<std::int64_t> parseInteger(std::string_view value)
 {
     if (value.starts_with('+'))
         value.remove_prefix(1);
-    std::int64_t number = 0;
-    auto const [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
-    if (error != std::errc() || end != value.data() + value.size())
-        return std::nullopt;
-    return number;
+    return text::toNumber<std::int64_t>(value);
 }
 
 bool store(CommandLine& line, Target const& target, std::string const& value)

@@ -83,8 +83,8 @@ void InterviewRoute::registerRoutes(api::RouteTable& routes)
 
 void InterviewRoute::handleCodeAgentInterview(http::Request& httpRequest, http::Reply& httpReply)
 {
-    if (httpRequest.method != "POST")
-        return http::writeError(httpReply, 405, "POST only");
+    if (!http::requireMethod(httpRequest, httpReply, "POST"))
+        return;
     auto request = http::readJSON<codeAgentInterviewRequest>(httpRequest);
     if (!request)
         return http::writeError(httpReply, 400, "bad JSON: " + request.error().text());

@@ -71,7 +71,7 @@ void pinVerificationCommands(
     runs::codeAgentRun& run, runs::codeAgentBuildRequest& request, detectedCommands const& detected)
 {
     auto const pin = [](std::string& command, std::string const& otherwise) {
-        command = text::trim(text::isBlank(command) ? otherwise : command);
+        command = text::firstNonBlank({ command, otherwise });
     };
     pin(request.BuildCmd, detected.BuildCmd);
     pin(request.TestCmd, detected.TestCmd);

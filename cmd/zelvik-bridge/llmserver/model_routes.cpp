@@ -81,8 +81,8 @@ Object toJSON(Installed const& model)
 
 void handleLocalModelsRegistry(ModelSetup& setup, Request& request, Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     auto const catalogue = setup.catalogue(request.context);
     if (!catalogue)
         return http::writeError(reply, 502, catalogue.error().text());
@@ -91,8 +91,8 @@ void handleLocalModelsRegistry(ModelSetup& setup, Request& request, Reply& reply
 
 void handleLocalModelsInstalled(ModelSetup& setup, Request& request, Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     auto const installed = setup.models().ListInstalled();
     if (!installed)
         return writeFailure(reply, installed.error());
@@ -117,8 +117,8 @@ void streamInstall(ModelSetup& setup, ManifestModel const& entry, Request& reque
 
 void handleLocalModelsInstall(ModelSetup& setup, Request& request, Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto const id = idInPath(request, installPrefix);
     if (id.empty())
         return http::writeError(reply, 400, "model id required");
@@ -133,8 +133,8 @@ void handleLocalModelsInstall(ModelSetup& setup, Request& request, Reply& reply)
 
 void handleLocalModelsImport(ModelSetup& setup, Request& request, Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto const body = readBody<ImportBody>(request, reply);
     if (!body)
         return;
@@ -149,8 +149,8 @@ void handleLocalModelsImport(ModelSetup& setup, Request& request, Reply& reply)
 
 void handleLocalModelsProbe(ModelSetup& setup, Request& request, Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     http::writeJSON(reply, 200, setup.engineState(request.context));
 }
 
@@ -168,8 +168,8 @@ void handleLocalModelsEngine(ModelSetup& setup, Request& request, Reply& reply)
 
 void handleLocalModelsKeepalive(ModelSetup& setup, Request& request, Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     setup.models().prewarm();
     http::writeJSON(reply, 200, Object { { "ok", true } });
 }
@@ -190,8 +190,8 @@ void handleLocalModelsEnabled(ModelSetup& setup, Request& request, Reply& reply)
 
 void handleLocalModelsWarm(ModelSetup& setup, Request& request, Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     std::string id(text::trim(request.queryValue("model")));
     if (id.empty())
         id = setup.models().preferredInstalledModel().value_or(Installed()).ID;
@@ -218,8 +218,8 @@ void handleLocalModelsItem(ModelSetup& setup, Request& request, Reply& reply)
     auto const id = idInPath(request, itemPrefix);
     if (id.empty())
         return http::writeError(reply, 400, "model id required");
-    if (request.method != "DELETE")
-        return http::writeError(reply, 405, "DELETE only");
+    if (!http::requireMethod(request, reply, "DELETE"))
+        return;
     if (auto const removed = setup.remove(id); !removed)
         return writeFailure(reply, removed.error());
     http::writeJSON(reply, 200, Object { { "ok", true } });

@@ -1,10 +1,9 @@
 #include "opencode/turn.h"
 
+#include "base/number.h"
 #include "base/text.h"
 #include "base/time_text.h"
 #include "services/airuntime/adapters/opencode/event_translator.h"
-
-#include <charconv>
 
 namespace zelvik::opencode {
 
@@ -19,10 +18,8 @@ constexpr std::size_t errorDetailLimit = 400;
 
 int positiveSetting(launch::Environment const& environment, std::string_view name, int byDefault)
 {
-    auto const value = environment.value(name);
-    int number = 0;
-    auto const [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
-    return error == std::errc() && end == value.data() + value.size() && number > 0 ? number : byDefault;
+    auto const number = text::toNumber<int>(environment.value(name)).value_or(0);
+    return number > 0 ? number : byDefault;
 }
 
 // With the server's own text, which explains most failures.

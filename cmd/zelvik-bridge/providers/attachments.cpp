@@ -1,13 +1,12 @@
 #include "providers/attachments.h"
 
 #include "base/crypto.h"
+#include "base/number.h"
 #include "base/text.h"
 #include "cloud/cloud_client.h"
 #include "lib/web/media_type.h"
 #include "lib/web/url.h"
 #include "lib/web/web_guard.h"
-
-#include <charconv>
 
 namespace zelvik::providers {
 
@@ -101,10 +100,8 @@ Result<std::uint64_t> managedAttachmentFileID(std::string_view referenceId)
         if (referenceId.starts_with(prefix))
             referenceId.remove_prefix(prefix.size());
     }
-    std::uint64_t id = 0;
-    auto const* const end = referenceId.data() + referenceId.size();
-    if (auto const parsed = std::from_chars(referenceId.data(), end, id);
-        parsed.ec != std::errc() || parsed.ptr != end || id == 0)
+    auto const id = text::toNumber<std::uint64_t>(referenceId).value_or(0);
+    if (id == 0)
         return fail("attachment reference is invalid");
     return id;
 }

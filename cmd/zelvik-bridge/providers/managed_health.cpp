@@ -29,7 +29,7 @@ airuntimeprotocol::AdapterHealth managedHealth(
     };
     auto const notReady = [&](std::string_view state, std::string_view message, std::string_view fallback) {
         health.State = state;
-        health.Message = text::isBlank(message) ? fallback : text::trim(message);
+        health.Message = text::firstNonBlank({ message, fallback });
     };
     if (!status.Installed)
         notReady("unavailable", status.Message, "Provider CLI is not installed");

@@ -17,7 +17,7 @@ constexpr Duration freshAfterLogin = 60s; // a model list this young was read af
 
 std::string runnerID(std::string_view installId)
 {
-    return fmt::format("desktop:{}", text::isBlank(installId) ? "local" : text::trim(installId));
+    return fmt::format("desktop:{}", text::firstNonBlank({ installId, "local" }));
 }
 
 } // namespace

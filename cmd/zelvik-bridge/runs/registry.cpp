@@ -1,7 +1,7 @@
 #include "runs/registry.h"
+#include "base/number.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace zelvik::runs {
 
@@ -67,11 +67,9 @@ std::uint64_t runIDNumber(std::string_view id)
 {
     if (id.starts_with("run-"))
         id.remove_prefix(4);
-    std::uint64_t number = 0;
-    auto const [end, failure] = std::from_chars(id.data(), id.data() + id.size(), number);
+    auto const number = text::toNumber<std::uint64_t>(id).value_or(0);
     // A coding tool can edit its run's record, and must not be able to use up the numbers.
-    bool const plausible = failure == std::errc() && end == id.data() + id.size() && number < (1ull << 48);
-    return plausible ? number : 0;
+    return number < (1ull << 48) ? number : 0;
 }
 
 } // namespace zelvik::runs

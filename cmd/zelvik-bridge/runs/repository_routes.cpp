@@ -31,10 +31,8 @@ struct WorkspaceRequest {
 // The request with its texts trimmed; empty when an error response has been sent.
 std::optional<CloneRequest> readCloneRequest(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST") {
-        http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
         return std::nullopt;
-    }
     auto wanted = http::readJSON<CloneRequest>(request);
     if (!wanted) {
         http::writeError(reply, 400, "bad JSON: " + wanted.error().text());
@@ -144,8 +142,8 @@ void RepositoryRoutes::handleBranches(http::Request& request, http::Reply& reply
 
 void RepositoryRoutes::handleWorkspace(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST")
-        return http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
+        return;
     auto const wanted = http::readJSON<WorkspaceRequest>(request, 16384);
     if (!wanted)
         return http::writeError(reply, 400, "bad JSON");

@@ -65,10 +65,8 @@ Result<> Runs::discardCodeAgentWorktree(codeAgentRun& run)
 // The run that the request names; null when an error response has been sent.
 std::shared_ptr<codeAgentRun> Runs::findRun(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "POST") {
-        http::writeError(reply, 405, "POST only");
+    if (!http::requireMethod(request, reply, "POST"))
         return nullptr;
-    }
     auto const wanted = http::readJSON<RunRequest>(request);
     if (!wanted) {
         http::writeError(reply, 400, "bad JSON: " + wanted.error().text());

@@ -2,13 +2,12 @@
 
 #include "agentcli/command_lines.h"
 #include "api/gate.h"
+#include "base/number.h"
 #include "base/text.h"
 #include "containers/engine.h"
 #include "gateway/forwarding.h"
 #include "launch/sign_in.h"
 #include "opencode/settings.h"
-
-#include <charconv>
 
 namespace zelvik::sandbox {
 
@@ -124,8 +123,7 @@ private:
         auto const pathStart = endpoint.BaseURL.find('/', std::string_view("http://").size());
         auto const origin = endpoint.BaseURL.substr(0, pathStart);
         ModelAccess access;
-        auto const portStart = origin.rfind(':') + 1;
-        std::from_chars(origin.data() + portStart, origin.data() + origin.size(), access.port);
+        access.port = text::toNumber<int>(origin.substr(origin.rfind(':') + 1)).value_or(0);
         // The handler holds the endpoint, and so the model's server, for as long as the container is served.
         access.server = [origin, endpoint](http::Request& request, http::Reply& reply) {
             gateway::forwardRequest(request, reply, origin + gateway::escapePath(request.path), {});

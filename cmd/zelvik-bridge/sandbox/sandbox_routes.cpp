@@ -32,7 +32,8 @@ struct CloneProjectRequest {
 http::Handler onlyPost(http::Handler handler)
 {
     return [handler = std::move(handler)](http::Request& request, http::Reply& reply) {
-        request.method == "POST" ? handler(request, reply) : http::writeError(reply, 405, "POST only");
+        if (http::requireMethod(request, reply, "POST"))
+            handler(request, reply);
     };
 }
 
@@ -75,8 +76,8 @@ void SandboxRoutes::registerRoutes(api::RouteTable& routes)
 
 void SandboxRoutes::handleSandboxStatus(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     auto const info = engine_.sandboxDetectCached(request.context);
     bool const hasImage = info.Available && engine_.client.HasImage(request.context);
     http::writeJSON(reply, 200,

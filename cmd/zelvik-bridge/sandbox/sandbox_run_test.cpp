@@ -79,7 +79,10 @@ TEST_F(SandboxRunTest, AStopOrShutdownKeepsTheWorkAndLeavesNoContainer)
         Cancellation stop(forever);
         std::jthread stopping([&] {
             waitFor(engine.home() / "containers/ready");
-            isShutdown ? sandbox.engine.sandboxShutdownAll() : stop.cancel();
+            if (isShutdown)
+                sandbox.engine.sandboxShutdownAll();
+            else
+                stop.cancel();
         });
         auto const ending = execute(run, stop.context());
         EXPECT_FALSE(ending.error);

@@ -25,7 +25,7 @@ airuntime::DoctorRequest readDoctorRequest(http::Request const& request)
 void handleAIRuntimeDoctor(ConfigStore const& config, runtime::localAIRuntimeRegistry& registry, Clock const& clock,
     http::Request& request, http::Reply& reply)
 {
-    if (!requireMethod(request, reply, "GET"))
+    if (!http::requireMethod(request, reply, "GET"))
         return;
     if (auto const caller = signedInCaller(config); !caller)
         return writeLocalAIRuntimeError(reply, caller.error());

@@ -49,13 +49,6 @@ void writeLocalAIRuntimeError(http::Reply& reply, Error const& error)
     writeLocalAIRuntimeError(reply, 500);
 }
 
-bool requireMethod(http::Request const& request, http::Reply& reply, std::string_view method)
-{
-    if (request.method != method)
-        http::writeError(reply, 405, fmt::format("{} only", method));
-    return request.method == method;
-}
-
 void prepareLocalAIRuntimeSSE(http::Reply& reply)
 {
     reply.headers.set("X-Accel-Buffering", "no");

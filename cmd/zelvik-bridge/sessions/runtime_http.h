@@ -25,9 +25,6 @@ void writeResult(http::Reply& reply, Result<T> const& result)
         writeLocalAIRuntimeError(reply, result.error());
 }
 
-// Answers 405 and returns false for any other method.
-bool requireMethod(http::Request const&, http::Reply&, std::string_view method);
-
 inline constexpr std::size_t maxRuntimeBodySize = 512 << 10;
 
 // The body's first JSON value. A key that the record doesn't have is an error. Fails with errInvalidRequest.

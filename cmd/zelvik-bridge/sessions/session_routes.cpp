@@ -1,11 +1,11 @@
 #include "sessions/session_routes.h"
 
+#include "base/number.h"
 #include "base/text.h"
 #include "sessions/runtime_http.h"
 #include "sessions/session_upload.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace zelvik::sessions {
 
@@ -14,14 +14,6 @@ using text::quote;
 namespace {
 
 constexpr std::string_view sessionPrefix = "/ai-runtime/session/";
-
-template <class Number>
-Number numberOr(Number fallback, std::string_view text)
-{
-    Number number {};
-    auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    return error == std::errc() && end == text.data() + text.size() ? number : fallback;
-}
 
 // What is before the first slash, and what is after it.
 std::pair<std::string_view, std::string_view> cutAtSlash(std::string_view path)
@@ -68,7 +60,7 @@ void SessionRoutes::registerRoutes(api::RouteTable& routes)
 
 void SessionRoutes::handleAIRuntimeProviders(http::Request& request, http::Reply& reply)
 {
-    if (!requireMethod(request, reply, "GET"))
+    if (!http::requireMethod(request, reply, "GET"))
         return;
     if (auto const caller = signedInCaller(config_); !caller)
         return writeLocalAIRuntimeError(reply, caller.error());
@@ -114,7 +106,7 @@ void SessionRoutes::handleAIRuntimeSessions(http::Request& request, http::Reply&
 
 void SessionRoutes::handleAIRuntimeAdmission(Call const& call)
 {
-    if (!requireMethod(call.request, call.reply, "POST"))
+    if (!http::requireMethod(call.request, call.reply, "POST"))
         return;
     auto const body = decodeLocalAIRuntimeJSON<runtime::localAIRuntimeAdmissionRequest>(call.request);
     if (!body) {
@@ -126,7 +118,7 @@ void SessionRoutes::handleAIRuntimeAdmission(Call const& call)
 
 void SessionRoutes::handleAIRuntimeSegmentTransition(Call const& call)
 {
-    if (!requireMethod(call.request, call.reply, "POST"))
+    if (!http::requireMethod(call.request, call.reply, "POST"))
         return;
     auto const body = decodeLocalAIRuntimeJSON<runtime::localAIRuntimeSegmentTransitionRequest>(call.request);
     if (!body)
@@ -136,14 +128,14 @@ void SessionRoutes::handleAIRuntimeSegmentTransition(Call const& call)
 
 void SessionRoutes::handleAIRuntimeTurn(Call const& call)
 {
-    if (!requireMethod(call.request, call.reply, "POST"))
+    if (!http::requireMethod(call.request, call.reply, "POST"))
         return;
     auto const body = decodeLocalAIRuntimeJSON<localAIRuntimeTurnRequest>(call.request);
     if (!body) {
         auto const& headers = call.request.headers;
         diagnostics_("runtime_turn_rejected session={} stage=\"decode\" content_type={} content_length={} error={}",
             quote(call.sessionId), quote(headers.get("Content-Type")),
-            numberOr<std::int64_t>(-1, headers.get("Content-Length")), loggable(body.error()));
+            text::toNumber<std::int64_t>(headers.get("Content-Length")).value_or(-1), loggable(body.error()));
         return writeLocalAIRuntimeError(call.reply, body.error());
     }
     StreamingListener listener(call.reply);
@@ -153,11 +145,11 @@ void SessionRoutes::handleAIRuntimeTurn(Call const& call)
 
 void SessionRoutes::handleAIRuntimeReplay(Call const& call)
 {
-    if (!requireMethod(call.request, call.reply, "GET"))
+    if (!http::requireMethod(call.request, call.reply, "GET"))
         return;
     auto const events = turns_.runtime.ledger.ListEvents(call.caller.scope, call.sessionId,
-        numberOr<std::uint64_t>(0, call.request.queryValue("after")),
-        numberOr<std::int64_t>(0, call.request.queryValue("limit")));
+        text::toNumber<std::uint64_t>(call.request.queryValue("after")).value_or(0),
+        text::toNumber<std::int64_t>(call.request.queryValue("limit")).value_or(0));
     if (!events || !call.request.headers.get("Accept").contains("text/event-stream"))
         return writeResult(call.reply, events);
 
@@ -171,7 +163,7 @@ void SessionRoutes::handleAIRuntimeResolution(Call const& call)
 {
     InteractionID const id { call.sessionId, call.operation, call.requestKey };
     diagnostics_("runtime_resolution_start {}", id.logFields());
-    if (!requireMethod(call.request, call.reply, "POST"))
+    if (!http::requireMethod(call.request, call.reply, "POST"))
         return;
     diagnostics_("runtime_resolution_stage {} stage=\"decode\"", id.logFields());
     auto const body = decodeLocalAIRuntimeJSON<runtime::localAIRuntimeResolution>(call.request);
@@ -184,7 +176,7 @@ void SessionRoutes::handleAIRuntimeResolution(Call const& call)
 void SessionRoutes::handleAIRuntimeControl(Call const& call)
 {
     diagnostics_("runtime_control_start session={} operation={}", quote(call.sessionId), quote(call.operation));
-    if (!requireMethod(call.request, call.reply, "POST"))
+    if (!http::requireMethod(call.request, call.reply, "POST"))
         return;
     auto const body = decodeLocalAIRuntimeJSON<ControlRequest>(call.request);
     auto const done = body ? controls_.control(call.request.context, call.caller, call.sessionId, call.operation, *body)
@@ -196,7 +188,7 @@ void SessionRoutes::handleAIRuntimeControl(Call const& call)
 
 void SessionRoutes::handleAIRuntimeCloudSync(Call const& call)
 {
-    if (!requireMethod(call.request, call.reply, "POST"))
+    if (!http::requireMethod(call.request, call.reply, "POST"))
         return;
     auto const body = decodeLocalAIRuntimeJSON<localAIRuntimeSyncOptions>(call.request);
     if (!body)

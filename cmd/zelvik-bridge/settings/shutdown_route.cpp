@@ -5,9 +5,8 @@ namespace zelvik::settings {
 api::Route shutdownRoute(ConfigStore const& config, std::function<void()> startShutdown)
 {
     auto const shutdownToken = api::Guard::credential([&config](http::Request& request, http::Reply& reply) {
-        if (request.method != "POST")
-            http::writeError(reply, 405, "POST only");
-        else if (!api::hasBearerToken(request, config.snapshot().shutdown_token))
+        if (http::requireMethod(request, reply, "POST")
+            && !api::hasBearerToken(request, config.snapshot().shutdown_token))
             http::writeError(reply, 403, "forbidden");
         return !reply.started();
     });

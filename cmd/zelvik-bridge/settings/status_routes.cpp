@@ -108,8 +108,8 @@ void StatusRoutes::handleHealth(http::Request&, http::Reply& reply)
 
 void StatusRoutes::handleProviderHealth(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     if (!registry_)
         return http::writeJSON(reply, 503, providerHealthBody());
 
@@ -158,8 +158,8 @@ void StatusRoutes::handleInfo(http::Request&, http::Reply& reply)
 
 void StatusRoutes::handleCapabilities(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     http::writeJSON(reply, 200, bridgeprotocol::Capabilities(runtime_));
 }
 

@@ -46,25 +46,17 @@ int statusOf(Error const& error)
     return 500;
 }
 
-// Answers 405 if it isn't.
-bool requireMethod(Request const& request, Reply& reply, std::string_view method)
-{
-    if (request.method != method)
-        http::writeError(reply, 405, fmt::format("{} only", method));
-    return request.method == method;
-}
-
 // ---- Creating a session
 
 void refuseCreate(Request& request, Reply& reply)
 {
-    if (requireMethod(request, reply, "POST"))
+    if (http::requireMethod(request, reply, "POST"))
         http::writeError(reply, 403, "origin not allowed");
 }
 
 void handleTranscribeSessionCreate(LiveTranscription& live, Request& request, Reply& reply)
 {
-    if (!requireMethod(request, reply, "POST"))
+    if (!http::requireMethod(request, reply, "POST"))
         return;
     auto const body = within("invalid JSON", http::readJSON<CreateRequest>(request, bodyLimit));
     if (!body)
@@ -96,7 +88,7 @@ Session authorizeStop(LiveTranscription const& live, Request& request, Reply& re
         http::writeError(reply, 404, "not found");
         return nullptr;
     }
-    if (!requireMethod(request, reply, "POST"))
+    if (!http::requireMethod(request, reply, "POST"))
         return nullptr;
     auto const session = live.transcribeSessionFor(parts[0], pinOfStopRequest(request));
     if (!session)
@@ -107,7 +99,7 @@ Session authorizeStop(LiveTranscription const& live, Request& request, Reply& re
 Session authorizeSocket(
     LiveTranscription const& live, bool (*originAllowed)(std::string_view), Request& request, Reply& reply)
 {
-    if (!requireMethod(request, reply, "GET"))
+    if (!http::requireMethod(request, reply, "GET"))
         return nullptr;
     if (!originAllowed(request.headers.get("Origin"))) {
         http::writePlainError(reply, 403, "origin not allowed");

@@ -93,8 +93,8 @@ void TerminalRoutes::registerRoutes(api::RouteTable& routes)
 
 void TerminalRoutes::handleCodeAgentTerminal(http::Request& request, http::Reply& reply)
 {
-    if (request.method != "GET")
-        return http::writeError(reply, 405, "GET only");
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
     auto const cli = requestedTool(request, reply);
     if (!cli)
         return;

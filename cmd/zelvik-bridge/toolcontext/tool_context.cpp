@@ -1,11 +1,11 @@
 #include "toolcontext/tool_context.h"
 
 #include "base/crypto.h"
+#include "base/number.h"
 #include "base/text.h"
 #include "platform/system.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace zelvik::toolcontext {
 
@@ -73,10 +73,7 @@ std::vector<std::uint64_t> parseLocalToolIDs(std::string_view list)
 
 std::uint64_t parseLocalToolID(std::string_view text)
 {
-    text = text::trim(text);
-    std::uint64_t id = 0;
-    auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), id);
-    return error == std::errc() && end == text.data() + text.size() ? id : 0;
+    return text::toNumber<std::uint64_t>(text::trim(text)).value_or(0);
 }
 
 } // namespace zelvik::toolcontext

@@ -28,7 +28,10 @@ static std::unique_ptr<QWebEngineProfile> make_dark_profile()
     auto const flags = qgetenv(variable);
     qputenv(variable, flags + " --force-dark-mode");
     auto profile = make_profile();
-    flags.isNull() ? qunsetenv(variable) : qputenv(variable, flags);
+    if (flags.isNull())
+        qunsetenv(variable);
+    else
+        qputenv(variable, flags);
     return profile;
 }
 

@@ -1,10 +1,9 @@
 #include "services/airuntime/adapters/codex/app_server.h"
 
+#include "base/number.h"
 #include "base/text.h"
 #include "services/airuntime/adapters/codex/event_data.h"
 #include "services/airuntime/adapters/codex/turn_parameters.h"
-
-#include <charconv>
 
 namespace zelvik::airuntime::codex {
 
@@ -18,10 +17,7 @@ std::int64_t protocolMajor(std::string_view version)
     version = text::trim(version);
     if (version.starts_with('v'))
         version.remove_prefix(1);
-    auto const digits = version.substr(0, version.find('.'));
-    std::int64_t major = 0;
-    auto const [end, error] = std::from_chars(digits.begin(), digits.end(), major);
-    return error == std::errc() && end == digits.end() ? major : 0;
+    return text::toNumber<std::int64_t>(version.substr(0, version.find('.'))).value_or(0);
 }
 
 bool hasEnded(Turn const& turn)

@@ -31,15 +31,15 @@ std::string canonicalToolName(Item const& item)
         return {};
     if (!tool->hasOwnName)
         return std::string(tool->name);
-    return firstNonBlank({ item.tool, item.type == "mcpToolCall" ? item.server : "", tool->name });
+    return text::firstNonBlank({ item.tool, item.type == "mcpToolCall" ? item.server : "", tool->name });
 }
 
 ToolEvent toolEvent(Item const& item, std::string name, bool completed)
 {
     ToolEvent event {
-        .CallID = firstNonBlank({ item.id, "unknown" }),
+        .CallID = text::firstNonBlank({ item.id, "unknown" }),
         .Name = std::move(name),
-        .Summary = firstNonBlank({ item.status, "unknown" }),
+        .Summary = text::firstNonBlank({ item.status, "unknown" }),
     };
     if (item.type == "commandExecution") {
         event.Command = SanitizeApprovalCommand(commandText(item.command));
@@ -80,7 +80,7 @@ std::string planText(PlanUpdate const& update)
     if (!update.explanation.empty())
         lines.push_back(sanitize(update.explanation));
     for (auto const& [step, status] : update.plan)
-        lines.push_back(fmt::format("[{}] {}", firstNonBlank({ status, "unknown" }), sanitize(step)));
+        lines.push_back(fmt::format("[{}] {}", text::firstNonBlank({ status, "unknown" }), sanitize(step)));
     return text::join(lines, "\n");
 }
 
@@ -95,15 +95,6 @@ UsageEvent usageOf(TokenUsage const& usage)
         .ContextCachedTokens = occupancy.cachedInputTokens,
         .ContextMaxTokens = usage.modelContextWindow,
     };
-}
-
-std::string firstNonBlank(std::initializer_list<std::string_view> texts)
-{
-    for (auto const text : texts) {
-        if (!text::isBlank(text))
-            return std::string(text::trim(text));
-    }
-    return {};
 }
 
 } // namespace zelvik::airuntime::codex

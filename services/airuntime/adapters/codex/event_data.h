@@ -26,7 +26,4 @@ std::string commandText(json::Value const& command);
 std::string planText(PlanUpdate const&);
 airuntimeprotocol::UsageEvent usageOf(TokenUsage const&);
 
-// The first text that isn't blank, trimmed.
-std::string firstNonBlank(std::initializer_list<std::string_view>);
-
 } // namespace zelvik::airuntime::codex

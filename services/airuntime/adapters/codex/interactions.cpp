@@ -53,7 +53,7 @@ std::string requestIDOf(ServerRequest const& request, json::Raw const& rpcID)
     std::string_view id = rpcID.text;
     while (id.starts_with('"'))
         id.remove_prefix(1);
-    return firstNonBlank(
+    return text::firstNonBlank(
         { request.requestId, request.approvalId, request.callId, text::trimRight(id, "\""), request.itemId });
 }
 
@@ -86,7 +86,7 @@ QuestionEvent questionEvent(std::string requestID, ServerRequest const& request)
     if (request.questions.empty())
         return event;
     auto const& question = request.questions.front();
-    event.Prompt = sanitize(firstNonBlank({ question.question, question.header, defaultPrompt }));
+    event.Prompt = sanitize(text::firstNonBlank({ question.question, question.header, defaultPrompt }));
     for (auto const& option : question.options)
         event.Options.push_back({ std::to_string(event.Options.size()), sanitize(option.label) });
     if (!question.id.empty())

@@ -153,8 +153,8 @@ void MessageRouter::logRoute(std::string_view result, RPCMessage const& message,
     log("codex_rpc_route result={} method={} thread={} turn={} item={} item_id={} delta_chars={} delta_hash={} "
         "item_text_chars={} item_text_hash={}",
         result, quote(message.Method), quote(subject.threadId), quote(turnIdOf(subject)), quote(item.type),
-        quote(firstNonBlank({ subject.itemId, item.id })), subject.delta.size(), quote(shortDigest(subject.delta)),
-        item.text.size(), quote(shortDigest(item.text)));
+        quote(text::firstNonBlank({ subject.itemId, item.id })), subject.delta.size(),
+        quote(shortDigest(subject.delta)), item.text.size(), quote(shortDigest(item.text)));
 }
 
 } // namespace zelvik::airuntime::codex

@@ -62,7 +62,7 @@ ModelDescriptor describe(Model const& model, std::string id)
 {
     ModelDescriptor descriptor {
         .ID = id,
-        .Label = firstNonBlank({ model.displayName, id }),
+        .Label = text::firstNonBlank({ model.displayName, id }),
         .DefaultReasoningEffort = model.defaultReasoningEffort,
     };
     for (auto const& [effort] : model.supportedReasoningEfforts) {
@@ -85,7 +85,7 @@ Result<Models> parseModels(std::string_view reply)
 {
     Models models;
     for (auto const& model : TRY(json::decode<ModelListResponse>(reply)).data) {
-        auto id = firstNonBlank({ model.id, model.model });
+        auto id = text::firstNonBlank({ model.id, model.model });
         if (id.empty())
             continue;
         models.list.push_back(describe(model, std::move(id)));

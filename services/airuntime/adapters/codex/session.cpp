@@ -175,13 +175,14 @@ void Session::onUsage(RPCMessage const& message, Subject const&, Item const&)
 void Session::onWarning(RPCMessage const& message, Subject const&, Item const&)
 {
     auto const warning = json::decode<Warning>(message.Params.text).value_or(Warning());
-    emit(EventKind::progressUpdated, { .Summary = sanitize(firstNonBlank({ warning.message, "Codex warning" })) });
+    emit(
+        EventKind::progressUpdated, { .Summary = sanitize(text::firstNonBlank({ warning.message, "Codex warning" })) });
 }
 
 void Session::onError(RPCMessage const& message, Subject const&, Item const&)
 {
     auto const report = json::decode<ErrorReport>(message.Params.text).value_or(ErrorReport());
-    auto text = firstNonBlank({ sanitize(report.error.message), "Codex reported an error." });
+    auto text = text::firstNonBlank({ sanitize(report.error.message), "Codex reported an error." });
     if (report.willRetry)
         emit(EventKind::progressUpdated, { .Summary = std::move(text) });
     else

@@ -43,7 +43,10 @@ public:
     {
         tasks_.start("Cursor messages", [this](Context const&) {
             agent_.readMessages([this](RPCMessage const& message) {
-                message.ID.empty() ? handleNotification(sessions_, message) : handleRequest(sessions_, agent_, message);
+                if (message.ID.empty())
+                    handleNotification(sessions_, message);
+                else
+                    handleRequest(sessions_, agent_, message);
             });
         });
     }
@@ -85,8 +88,7 @@ public:
         for (auto const& model : response->models) {
             std::string const id(text::trim(model.value));
             if (!id.empty())
-                instance.Models.push_back(
-                    { .ID = id, .Label = text::isBlank(model.name) ? id : std::string(text::trim(model.name)) });
+                instance.Models.push_back({ .ID = id, .Label = text::firstNonBlank({ model.name, id }) });
         }
         return withHealth("ready", "");
     }

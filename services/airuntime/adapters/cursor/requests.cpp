@@ -26,12 +26,6 @@ std::string rpcIDString(json::Raw const& id)
     return std::string(text.substr(std::min(text.find_first_not_of('"'), text.size())));
 }
 
-std::string_view firstNonBlank(std::initializer_list<std::string_view> texts)
-{
-    auto const* const found = std::ranges::find_if_not(texts, text::isBlank);
-    return found == texts.end() ? "" : text::trim(*found);
-}
-
 json::Value selected(std::string optionId)
 {
     return Object { { "outcome", Object { { "outcome", "selected" }, { "optionId", std::move(optionId) } } } };
@@ -53,7 +47,7 @@ bool allowsWithoutAsking(ExecutionRequest const& request)
 ApprovalEvent describeApproval(ToolCall const& call, ExecutionRequest const& request)
 {
     ApprovalEvent approval;
-    auto const title = firstNonBlank({ call.title, call.kind, "Cursor tool request" });
+    auto const title = text::firstNonBlank({ call.title, call.kind, "Cursor tool request" });
     approval.Action = sanitizeTextForWorkspace(title, request, TextLimit::Bytes);
     auto const tool = canonicalToolName(call.kind);
     if (tool == "command") {
@@ -87,7 +81,7 @@ void handlePermissionRequest(Session& session, RPCConnection& agent, json::Raw c
     }
     auto approval = describeApproval(params.toolCall, session.request);
     auto const rpcId = rpcIDString(id);
-    approval.RequestID = firstNonBlank({ rpcId, params.toolCall.toolCallId });
+    approval.RequestID = text::firstNonBlank({ rpcId, params.toolCall.toolCallId });
     approval.WorkingDirectory = ApprovalWorkingDirectory(session.request.ExecutionWorkingDirectory());
     approval.SupportsSession = selectPermissionOption(params.options, "allow", "session").has_value();
     session.approvals.add(approval.RequestID, { id, approval.Action, std::move(params.options) });
@@ -105,8 +99,8 @@ void handleQuestionRequest(Session& session, json::Raw const& id, std::vector<Qu
     for (std::size_t i = 0; i < questions.size(); ++i) {
         QuestionEvent event {
             .RequestID = ids[i],
-            .Prompt
-            = sanitizeText(firstNonBlank({ questions[i].prompt, "Cursor needs more information." }), TextLimit::Bytes),
+            .Prompt = sanitizeText(
+                text::firstNonBlank({ questions[i].prompt, "Cursor needs more information." }), TextLimit::Bytes),
         };
         for (auto const& option : questions[i].options)
             event.Options.push_back({ option.id, sanitizeText(option.label, TextLimit::Bytes) });
