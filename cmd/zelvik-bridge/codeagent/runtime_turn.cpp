@@ -118,12 +118,12 @@ Result<SessionHandle> RuntimeTurns::start(Turn& turn) const
 {
     auto const config = services_.config.snapshot();
     runtime::localAIRuntimeScope const scope { config.tenant_id, config.user_id };
-    auto const [sessionId, segmentId] = turn.binding();
+    auto const binding = turn.binding();
+    runtime::TurnKey const key { scope, binding.sessionID, binding.segmentID };
     auto& adapter = *turn.provider.adapter;
     auto& request = turn.request;
     if (turn.isResumable(scope))
-        request.ResumeCursor
-            = text::trim(services_.runtime.ledger.NativeSessionRef(scope, sessionId, segmentId).value_or(""));
+        request.ResumeCursor = text::trim(services_.runtime.ledger.NativeSessionRef(key).value_or(""));
     TRY(request.Validate(turn.provider.instance.Capabilities));
 
     std::optional<Result<SessionHandle>> started;
@@ -144,9 +144,7 @@ Result<SessionHandle> RuntimeTurns::start(Turn& turn) const
     auto session = TRY(*std::move(started));
 
     if (turn.isResumable(scope) && !text::isBlank(session.NativeSessionRef)) {
-        if (auto const saved
-            = services_.runtime.ledger.SetNativeSessionRef(scope, sessionId, segmentId, session.NativeSessionRef);
-            !saved) {
+        if (auto const saved = services_.runtime.ledger.SetNativeSessionRef(key, session.NativeSessionRef); !saved) {
             services_.diagnostics("code_thread_native_session_persist conversation={} error={}",
                 turn.record.ConversationID, text::quote(saved.error().text()));
             turn.generation->record(generation::canonicalRuntimeFrame(newRuntimeEvent(EventKind::progressUpdated,
