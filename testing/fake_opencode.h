@@ -62,7 +62,7 @@ public:
     explicit FakeOpencode(int port = 0, std::string password = "fake-password");
     ~FakeOpencode();
 
-    std::string url() const; // with the password
+    std::string url() const;                       // with the password
     void setScript(Script);                        // the default says "Hello"
     void setFailure(std::string path, int status); // 0 ends it
     void setProviders(std::string json);           // what /config/providers answers

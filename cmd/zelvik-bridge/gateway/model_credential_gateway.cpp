@@ -106,8 +106,8 @@ void modelCredentialGateway::registerRoutes(api::RouteTable& routes)
             api::Profile::All, std::bind_front(&modelCredentialGateway::handleModelCredentialGateway, this) });
 }
 
-// Replaces the token with the credential that it stands for, in the header that the tool has used. Providers refuse some
-// credentials in the other one.
+// Replaces the token with the credential that it stands for, in the header that the tool has used. Providers refuse
+// some credentials in the other one.
 bool modelCredentialGateway::exchangeGrant(http::Request& request, http::Reply& reply)
 {
     auto const target = targetOf(request);

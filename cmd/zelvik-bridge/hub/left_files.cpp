@@ -19,8 +19,7 @@ void removeLeftFiles(Path const& dataFolder)
     for (auto const& worktree : std::filesystem::directory_iterator(dataFolder / "worktrees", missing))
         folders.push_back(worktree.path());
     for (auto const& folder : folders)
-        removeLeftPaths(
-            folder, { runs::imageFilePrefix, agentcli::lastMessagePrefix, toolcontext::contextFilePrefix });
+        removeLeftPaths(folder, { runs::imageFilePrefix, agentcli::lastMessagePrefix, toolcontext::contextFilePrefix });
 }
 
 } // namespace zelvik

@@ -32,14 +32,13 @@ bool isJSON(std::string_view text)
 
 Result<SubscriptionEnvironment> writeSignInFile(SignInFile const& signInFile, std::string_view credential)
 {
-    auto folder = TRY(
-        within("create private subscription directory", TemporaryPath::createFolder(subscriptionFolderPrefix)));
+    auto folder
+        = TRY(within("create private subscription directory", TemporaryPath::createFolder(subscriptionFolderPrefix)));
     auto const configFolder = folder.path() / signInFile.folder;
     TRY(within("create private subscription config", makeFolder(configFolder, Access::Private)));
     TRY(within(
         "write private subscription config", createFile(configFolder / signInFile.file, credential, Access::Private)));
-    return SubscriptionEnvironment(
-        fmt::format("{}={}", signInFile.variable, configFolder.native()), std::move(folder));
+    return SubscriptionEnvironment(fmt::format("{}={}", signInFile.variable, configFolder.native()), std::move(folder));
 }
 
 SubscriptionEnvironment openCodeEnvironment(std::string_view key)

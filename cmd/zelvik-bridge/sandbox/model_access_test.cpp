@@ -75,7 +75,8 @@ TEST_F(ModelAccessTest, ClaudeCodesSignInIsLentAsLongAsClaudeCodeRenewsIt)
     signIn("old", past);
     EXPECT_THAT(testing::errorText(sandboxModelEnv(forever, *makeRun(), models)),
         HasSubstr("sign-in on this machine has expired - Send Claude Code any message"));
-    EXPECT_THAT(preflight(), AllOf(HasSubstr(R"("status":"fail")"), HasSubstr(R"("fixIt":"Send Claude Code any message)")));
+    EXPECT_THAT(
+        preflight(), AllOf(HasSubstr(R"("status":"fail")"), HasSubstr(R"("fixIt":"Send Claude Code any message)")));
 
     signIn("new", future);
     EXPECT_THAT(preflight(), HasSubstr(R"("status":"pass")"));

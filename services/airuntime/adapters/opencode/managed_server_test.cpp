@@ -53,8 +53,8 @@ TEST_F(ManagedOpencodeServer, KeepsOneServerUntilItDiesOrIsClosed)
     EXPECT_EQ(server.Ensure(context).value().BaseURL, first);
     ASSERT_EQ(model.starts().size(), 1);
     auto const port = lastArguments.at(5);
-    EXPECT_THAT(lastArguments,
-        ElementsAre("--pure", "serve", "--hostname", "127.0.0.1", "--port", port, "--print-logs"));
+    EXPECT_THAT(
+        lastArguments, ElementsAre("--pure", "serve", "--hostname", "127.0.0.1", "--port", port, "--print-logs"));
     auto const password = lastEnvironment["OPENCODE_SERVER_PASSWORD"];
     EXPECT_EQ(first, fmt::format("http://opencode:{}@127.0.0.1:{}", password, port));
     EXPECT_THAT(lastEnvironment,

@@ -11,8 +11,8 @@ class Clock;
 
 namespace zelvik::airuntime::opencode {
 
-// Where a new server is to listen. Every user of this computer can reach the port, and without a password OpenCode would
-// run their commands.
+// Where a new server is to listen. Every user of this computer can reach the port, and without a password OpenCode
+// would run their commands.
 class ServerAddress {
 public:
     static Result<ServerAddress> choose(); // a free port of 127.0.0.1 and a random password
