@@ -35,7 +35,8 @@ TEST_F(SandboxProgram, ASignalStopsRunsAndBuildsWithTheirContainersAndKeepsTheWo
         auto const started = send("POST", path, json::encode(json::Value(request)));
         ASSERT_EQ(started->status, 200) << started->body;
         std::string const id(json::decode(started->body)->textAt("id"));
-        auto const container = home / "containers" / ("zelvik-sbx-" + id);
+        auto const device = json::decode(readFile(data / "device.json").value()).value();
+        auto const container = home / "containers" / fmt::format("zelvik-sbx-{}-{}", device.textAt("install_id"), id);
         auto const limit = Context::background().withTimeout(std::chrono::seconds(30));
         while (!std::filesystem::exists(container / "busy") && limit.sleep(std::chrono::milliseconds(5))) { }
         ASSERT_TRUE(std::filesystem::exists(container / "busy"));

@@ -1,5 +1,6 @@
 #include "hub/bridge.h"
 
+#include "hub/left_files.h"
 #include "llmserver/model_routes.h"
 #include "services/airuntime/legacy_generation.h"
 #include "video/video_routes.h"
@@ -81,6 +82,7 @@ Bridge::Bridge(Foundation prepared)
           .log = foundation.log })
     , modelCredentials(gateway::modelProviderURLs())
     , sandbox({ .models = { *foundation.config, launcher.environment(), modelCredentials, localModels },
+          .installId = foundation.device->InstallID(),
           .answers = generation.answers,
           .runs = runs,
           .log = foundation.log })
@@ -142,6 +144,8 @@ void Bridge::startDaemonTasks()
     sessions.start();
     generation.start();
     sandbox.start(tasks);
+    tasks.start("removing left files",
+        [folder = Path(foundation.config->snapshot().local_data_dir)](Context const&) { removeLeftFiles(folder); });
     if (isDesktop()) {
         localModels.prewarm();
         sync.start();

@@ -4,13 +4,13 @@
 #include "generation/registry.h"
 #include "launch/managed_tool.h"
 #include "lib/bridgeprotocol/execution.h"
-#include "net/loopback_port.h"
 #include "opencode/settings.h"
 #include "opencode/turn.h"
 #include "services/airuntime/adapters/opencode/server_process.h"
 
 namespace zelvik::opencode {
 
+using airuntime::opencode::ServerAddress;
 using airuntime::opencode::ServerClient;
 using airuntime::opencode::ServerProcess;
 
@@ -52,7 +52,7 @@ public:
             TRY(within("opencode did not become ready",
                 airuntime::opencode::waitForOpencode(context_, baseURL, services_.clock)));
         }
-        services_.log("opencode: serve ready on {}", baseURL);
+        services_.log("opencode: serve ready");
         return runTurns(ServerClient(baseURL, record_.runDir()), backend);
     }
 
@@ -72,14 +72,16 @@ private:
     Result<std::shared_ptr<ServerProcess>> startServer(
         Path const& program, opencodeBackend const& backend, json::Object const& settings)
     {
-        auto const port = TRY(within("could not allocate a port for opencode", freeLoopbackPort()));
+        auto const address = TRY(within("could not allocate a port for opencode", ServerAddress::choose()));
         auto additions = run_.credentials.current().subscriptionEnv;
         additions.insert(additions.end(), backend.serveEnv.begin(), backend.serveEnv.end());
         additions.push_back("OPENCODE_CONFIG_CONTENT=" + json::encode(json::Value(settings)));
-        auto command = services_.environment.command(program, ServerProcess::arguments(port), additions);
+        for (auto& entry : launch::managedEnvList(address.environment()))
+            additions.push_back(std::move(entry));
+        auto command = services_.environment.command(program, address.arguments(), additions);
         command.folder = record_.runDir();
         return within("could not start opencode",
-            ServerProcess::start(command, port,
+            ServerProcess::start(command, address,
                 [this, &backend](std::string_view line) { logServerLine(backend.withoutKey(std::string(line))); }));
     }
 

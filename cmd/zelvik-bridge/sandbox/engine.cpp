@@ -24,9 +24,10 @@ Path recordsFolder(ConfigStore const& config)
 
 } // namespace
 
-Engine::Engine(ModelServices models, Log& log, Clock const& clock)
+Engine::Engine(ModelServices models, std::string installId, Log& log, Clock const& clock)
     : client(models.environment, imageReference(models.config.snapshot()))
     , models_(models)
+    , installId_(std::move(installId))
     , log_(log)
     , clock_(clock)
 {
@@ -53,7 +54,8 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
     files->projection = TRY(within("could not resolve the worktree git mounts", containers::ProjectWorktree(worktree)));
     files->socket = TRY(HostSocket::open(std::move(access.server), log_));
 
-    auto const name = "zelvik-sbx-" + record.ID;
+    // Other users of the engine have runs with the same id.
+    auto const name = fmt::format("zelvik-sbx-{}-{}", installId_, record.ID);
     files->record = TRY(within("record the sandbox container",
         ContainerRecord::create(
             recordsFolder(models_.config), name, { files->projection->temporaryFolder(), files->socket->folder() })));

@@ -45,7 +45,10 @@ public:
         if (token.empty())
             return fail("no Claude Code credential found on this machine - sign in to the Claude CLI first, or pick an "
                         "OpenRouter or local model backend");
-        return subscription("anthropic", token, "CLAUDE_CODE_OAUTH_TOKEN", "ANTHROPIC_BASE_URL", "/anthropic");
+        if (launch::hasClaudeSignInExpired(services_.environment))
+            return fail("{} - {}", expiredClaudeSignIn, renewClaudeSignIn);
+        return subscription("anthropic", token, "CLAUDE_CODE_OAUTH_TOKEN", "ANTHROPIC_BASE_URL", "/anthropic",
+            [environment = services_.environment] { return launch::readClaudeOAuthToken(environment); });
     }
 
     Result<ModelAccess> codex()
@@ -83,16 +86,18 @@ private:
         return containerURL(access.port, fmt::format("/internal/model-gateway{}", path));
     }
 
-    Result<std::string> grant(std::string_view provider, std::string_view credential)
+    Result<std::string> grant(
+        std::string_view provider, std::string_view credential, std::function<std::string()> readAgain = {})
     {
-        return services_.gateway.issue(record_.ID, provider, credential, 2h, 512);
+        return services_.gateway.issue(record_.ID, provider, credential, 2h, 512, std::move(readAgain));
     }
 
     Result<ModelAccess> subscription(std::string_view provider, std::string_view credential,
-        std::string_view tokenVariable, std::string_view addressVariable, std::string_view path)
+        std::string_view tokenVariable, std::string_view addressVariable, std::string_view path,
+        std::function<std::string()> readAgain = {})
     {
         auto access = TRY(throughGateway());
-        access.Env = { fmt::format("{}={}", tokenVariable, TRY(grant(provider, credential))),
+        access.Env = { fmt::format("{}={}", tokenVariable, TRY(grant(provider, credential, std::move(readAgain)))),
             fmt::format("{}={}", addressVariable, gatewayURL(access, path)) };
         access.modelSlug = text::trim(record_.CLIModel);
         return access;

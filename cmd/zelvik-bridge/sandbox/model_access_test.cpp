@@ -50,6 +50,43 @@ TEST_F(ModelAccessTest, TheContainerReachesOnlyTheGateway)
     EXPECT_THAT(ask(access, "/internal/model-gateway/openai/v1/responses", token), StartsWith("502 "));
 }
 
+TEST_F(ModelAccessTest, ClaudeCodesSignInIsLentAsLongAsClaudeCodeRenewsIt)
+{
+    auto const signIn = [&](std::string_view token, std::int64_t expiresAt) {
+        auto const file = engine.home() / ".claude/.credentials.json";
+        ASSERT_TRUE(makeFolder(file.parent_path(), Access::Private));
+        json::Object const credential { { "accessToken", token }, { "expiresAt", expiresAt } };
+        write(file, json::encode(json::Value(json::Object { { "claudeAiOauth", credential } })));
+    };
+    constexpr std::int64_t past = 1'000'000'000'000;
+    constexpr std::int64_t future = 32'000'000'000'000;
+    launch::Environment const signedIn(engine.environment());
+    ModelServices const models { config, signedIn, gateway, localModels };
+    Sandbox fromFile { { .models = models, .answers = generations.answers, .runs = runs, .log = log } };
+    api::RouteTable routes;
+    fromFile.registerRoutes(routes);
+    auto const preflight = [&] {
+        http::Request request("POST", "/code-agent/sandbox/preflight", R"({"Cli":"claude"})");
+        http::RecordedReply reply;
+        routes.serve(request, reply);
+        return reply.body.substr(reply.body.find(R"({"id":"cred")"));
+    };
+
+    signIn("old", past);
+    EXPECT_THAT(testing::errorText(sandboxModelEnv(forever, *makeRun(), models)),
+        HasSubstr("sign-in on this machine has expired - Send Claude Code any message"));
+    EXPECT_THAT(
+        preflight(), AllOf(HasSubstr(R"("status":"fail")"), HasSubstr(R"("fixIt":"Send Claude Code any message)")));
+
+    signIn("new", future);
+    EXPECT_THAT(preflight(), HasSubstr(R"("status":"pass")"));
+    auto const access = sandboxModelEnv(forever, *makeRun(), models).value();
+    auto const token = access.Env.at(0).substr(std::string_view("CLAUDE_CODE_OAUTH_TOKEN=").size());
+    EXPECT_EQ(gateway.redeem(token, "anthropic"), "new");
+    signIn("renewed", future);
+    EXPECT_EQ(gateway.redeem(token, "anthropic"), "renewed");
+}
+
 TEST_F(ModelAccessTest, OpenCodeGetsItsSettingsWithoutChangingTheProjects)
 {
     auto const run = makeRun("opencode", { .engineProvider = "openrouter", .reasoningEffort = "high" });

@@ -9,6 +9,7 @@ namespace zelvik::sandbox {
 
 struct Dependencies {
     ModelServices models;
+    std::string installId;
     generation::AnswerStore& answers;
     runs::Runs& runs;
     Log& log;
@@ -18,7 +19,7 @@ struct Dependencies {
 class Sandbox {
 public:
     explicit Sandbox(Dependencies with)
-        : engine(with.models, with.log, with.clock)
+        : engine(with.models, std::move(with.installId), with.log, with.clock)
         , runServices_ { with.models.config, engine, with.answers, with.runs, with.clock }
         , routes_(with.models, engine, with.runs)
     {
