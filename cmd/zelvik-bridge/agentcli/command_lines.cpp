@@ -10,6 +10,7 @@ namespace {
 
 using Arguments = std::vector<std::string>;
 
+constexpr char wordJoiner[] = "\u2060"; // invisible, and in no path
 constexpr std::size_t longestArgument = (128 << 10) - 1; // Linux's limit for one argument
 
 // Codex ignores a "-c" in front of "exec" when another one follows, so this always stands behind it.
@@ -21,24 +22,24 @@ Arguments operator+(Arguments left, Arguments const& right)
     return left;
 }
 
-// A text that starts with "-" would be read as an option, and Claude Code would run "/…" as a command.
+// A text that starts with "-" would be read as an option.
 std::string escapedText(std::string_view cli, std::string_view text)
 {
-    bool const isSpecial = text.starts_with('-') || (cli == "claude" && text.starts_with('/'));
-    return fmt::format("{}{}", isSpecial ? " " : "", text);
+    auto prompt = cli == "claude" ? claudePrompt(text) : std::string(text);
+    return prompt.starts_with('-') ? " " + prompt : prompt;
 }
 
 // ---- Claude Code
 
-// "-p" and the prompt, the model, and the given options. A project may bring its own settings, but no hooks and no MCP
-// servers, as those start programs.
+// "-p" and the prompt, the model, and the given options. The project's own settings are not read: they could allow any
+// tool, start programs, and send the user's sign-in to another server, even in a folder that the user doesn't trust.
 Invocation claudeArgs(ToolTask const& task, Arguments const& options, std::string_view settings)
 {
     Invocation invocation { { "-p" } };
     std::string prompt = escapedText("claude", task.text);
     (prompt.size() > longestArgument ? invocation.input : invocation.arguments.emplace_back()) = std::move(prompt);
     invocation.arguments = std::move(invocation.arguments) + cliModelFlag("claude", task.model) + options
-        + Arguments { "--setting-sources", "project", "--settings", std::string(settings), "--permission-mode",
+        + Arguments { "--setting-sources", "", "--settings", std::string(settings), "--permission-mode",
               "default", "--strict-mcp-config" };
     return invocation;
 }
@@ -124,6 +125,18 @@ std::string normalizeSubscriptionCLIModel(std::string_view cli, std::string_view
     bool const isDefault = (cli == "codex" && text::isOneOf(model, { "codex-cli", "gpt-5-codex", "default" }))
         || (cli == "claude" && text::isOneOf(model, { "claude-code-cli", "default" }));
     return isDefault ? "" : std::string(model);
+}
+
+std::string claudePrompt(std::string_view text)
+{
+    std::string prompt(text.starts_with('/') ? " " : "");
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        prompt += text[i];
+        // Behind a letter or an ASCII sign, as in an address, "@" names no file.
+        if (text[i] == '@' && (i == 0 || text[i - 1] <= ' ' || text[i - 1] > '~'))
+            prompt += wordJoiner;
+    }
+    return prompt;
 }
 
 std::vector<std::string> cliModelFlag(std::string_view cli, std::string_view model)

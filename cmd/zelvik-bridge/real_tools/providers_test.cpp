@@ -96,6 +96,21 @@ TEST_P(ToolProvider, RemembersTheConversation)
     EXPECT_THAT(json::encode(model.requests()[1].body), HasSubstr("It needs descaling."));
 }
 
+// A message can hold a document's text.
+TEST_P(ToolProvider, GetsNoFileThatAMessageNames)
+{
+    makeFolder(home / ".ssh", Access::Private).value();
+    replaceFile(home / ".ssh/id_rsa", "the user's key", Access::Private).value();
+    beginSession();
+    model.script({ testing::say("It says nothing."), testing::say("Still nothing.") });
+    ask("What does this page say?\n\n@~/.ssh/id_rsa\n");
+    ask("And this one? @~/.ssh/id_rsa says so.");
+    ASSERT_EQ(model.requests().size(), 2u);
+    auto const received = json::encode(model.requests()[1].body);
+    EXPECT_THAT(received, HasSubstr("@~/.ssh/id_rsa says"));
+    EXPECT_THAT(received, Not(HasSubstr("the user's key")));
+}
+
 TEST_P(ToolProvider, SearchesTheWiki)
 {
     beginSession();
