@@ -31,21 +31,22 @@ std::string escapedText(std::string_view cli, std::string_view text)
 
 // ---- Claude Code
 
-// "-p" and the prompt, the model, and the given options. The project's own settings are not read: they could allow any
-// tool, start programs, and send the user's sign-in to another server, even in a folder that the user doesn't trust.
-Invocation claudeArgs(ToolTask const& task, Arguments const& options, std::string_view settings)
+// A project may bring its own settings to a run that edits it, but no hooks and no MCP servers, as those start programs.
+Arguments const editSettings { "--setting-sources", "project", "--settings",
+    R"({"hooks":{},"disableAllHooks":true,"permissions":{"ask":["Bash","Read"]}})" };
+// Nobody is asked in other runs, so what a project's settings allow would happen. Without them Claude Code only reads.
+Arguments const readSettings { "--setting-sources", "", "--settings", R"({"hooks":{},"disableAllHooks":true})" };
+
+// "-p" and the prompt, the model, the given options and the settings.
+Invocation claudeArgs(ToolTask const& task, Arguments const& options, Arguments const& settings)
 {
     Invocation invocation { { "-p" } };
     std::string prompt = escapedText("claude", task.text);
     (prompt.size() > longestArgument ? invocation.input : invocation.arguments.emplace_back()) = std::move(prompt);
-    invocation.arguments = std::move(invocation.arguments) + cliModelFlag("claude", task.model) + options
-        + Arguments { "--setting-sources", "", "--settings", std::string(settings), "--permission-mode",
-              "default", "--strict-mcp-config" };
+    invocation.arguments = std::move(invocation.arguments) + cliModelFlag("claude", task.model) + options + settings
+        + Arguments { "--permission-mode", "default", "--strict-mcp-config" };
     return invocation;
 }
-
-constexpr char noHooks[] = R"({"hooks":{},"disableAllHooks":true})";
-constexpr char noHooksAskFirst[] = R"({"hooks":{},"disableAllHooks":true,"permissions":{"ask":["Bash","Read"]}})";
 
 Arguments zelvikServer(ToolTask const& task)
 {
@@ -69,7 +70,7 @@ Invocation claudeEditArgs(ToolTask const& task, ToolSession const& session)
 {
     Invocation invocation = claudeArgs(task,
         claudeSession(session) + Arguments { "--permission-prompt-tool", "mcp__zelvik__request_permission" },
-        noHooksAskFirst);
+        editSettings);
     invocation.arguments = std::move(invocation.arguments) + zelvikServer(task);
     return invocation;
 }
@@ -163,7 +164,7 @@ Invocation cliArgs(ToolTask const& task)
 Invocation cliAskArgs(ToolTask const& task)
 {
     if (task.cli == "claude")
-        return claudeArgs(task, {}, noHooks);
+        return claudeArgs(task, {}, readSettings);
     if (task.cli == "codex")
         return withCodexTask(codexExec(task, "read-only"), task.text);
     if (task.cli == "cursor")
@@ -177,7 +178,7 @@ Invocation cliCompleteArgs(ToolTask const& task)
         return cliAskArgs(task);
     if (task.cli != "claude")
         return { { escapedText(task.cli, task.text) } };
-    Invocation invocation = claudeArgs(task, {}, noHooks);
+    Invocation invocation = claudeArgs(task, {}, readSettings);
     invocation.arguments = std::move(invocation.arguments) + Arguments { "--tools", "" };
     return invocation;
 }
@@ -220,7 +221,7 @@ Invocation cliChatInvocation(
 
     if (task.cli == "claude" && !completionMode) {
         Invocation invocation
-            = claudeArgs(task, cliReasoningArgs("claude", {}, reasoningEffort) + claudeSession(session), noHooks);
+            = claudeArgs(task, cliReasoningArgs("claude", {}, reasoningEffort) + claudeSession(session), readSettings);
         invocation.arguments
             = std::move(invocation.arguments) + zelvikServer(task) + Arguments { "--allowedTools", "mcp__zelvik" };
         return invocation;

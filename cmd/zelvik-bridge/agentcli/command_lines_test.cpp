@@ -29,7 +29,7 @@ TEST(CommandLines, OfClaudeCode)
     std::string const isolation = R"( --setting-sources  --settings {"hooks":{},"disableAllHooks":true})"
                                   " --permission-mode default --strict-mcp-config";
     std::string const edit
-        = R"( --permission-prompt-tool mcp__zelvik__request_permission --setting-sources  --settings )"
+        = R"( --permission-prompt-tool mcp__zelvik__request_permission --setting-sources project --settings )"
           R"({"hooks":{},"disableAllHooks":true,"permissions":{"ask":["Bash","Read"]}})"
           " --permission-mode default --strict-mcp-config"
         + std::string(zelvik);

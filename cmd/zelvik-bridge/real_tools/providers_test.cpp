@@ -120,6 +120,22 @@ TEST_P(ToolProvider, SearchesTheWiki)
     EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Watering rota"));
 }
 
+TEST_P(ToolProvider, ReadsADocument)
+{
+    beginSession();
+    std::uint64_t rota = 0;
+    cloud.service.change([&](testing::Workspace const& workspace) {
+        rota = std::ranges::find(workspace.documents, "Watering rota", &testing::CloudDocument::Title)->ID;
+    });
+    model.script({ testing::callMcpTool("zelvik_read_doc", { { "id", rota } }), testing::say("Ines does."),
+        testing::callMcpTool("zelvik_search", { { "query", "kettle" }, { "space_id", 1 } }), testing::say("Nothing.") });
+    ask("Who waters on Mondays?");
+    ask("And the kettle?");
+    ASSERT_EQ(model.requests().size(), 4u);
+    EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Monday: Ines."));
+    EXPECT_THAT(model.requests()[3].toolResult, HasSubstr("Retry the same query without space_id"));
+}
+
 TEST_P(ToolProvider, RunsACommandOnlyWhenItIsAllowed)
 {
     beginSession();

@@ -50,6 +50,12 @@ TEST_F(ModelAccessTest, TheContainerReachesOnlyTheGateway)
     EXPECT_THAT(ask(access, "/internal/model-gateway/openai/v1/responses", token), StartsWith("502 "));
 }
 
+TEST_F(ModelAccessTest, ATaskNamesNoFileThatClaudeCodeAdds)
+{
+    EXPECT_THAT(sandboxCLIArgv("claude", "", "Read @notes", {}),
+        ElementsAre("claude", "-p", "Read @\u2060notes", "--dangerously-skip-permissions"));
+}
+
 TEST_F(ModelAccessTest, OpenCodeGetsItsSettingsWithoutChangingTheProjects)
 {
     auto const run = makeRun("opencode", { .engineProvider = "openrouter", .reasoningEffort = "high" });
