@@ -26,7 +26,7 @@ Bridge::Bridge(Foundation prepared)
     , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)
     , builder(*foundation.config, generation.registry, diagnostics)
     , artifacts(*foundation.config, generation.registry)
-    , wiki(*foundation.config, *foundation.cache, embeddings.models)
+    , wiki(*foundation.config, *foundation.cache, embeddings.models, foundation.log)
     , providers(*foundation.config, foundation.device->InstallID(), launcher, localModels, runtime.registry,
           builder.nonces, tasks, foundation.log, diagnostics)
     , runs(*foundation.config, diagnostics, [this](std::string const& runID) { permission.broker.cancelGen(runID); })

@@ -35,7 +35,11 @@ protected:
     std::string const branch = "mend-kettle";
 };
 
+// A run without a session, on the tool's command line, that may only read the user's checkout and answer.
+class CodeAgentQuestion : public testing::CodeAgentProject, public ::testing::WithParamInterface<std::string> { };
+
 auto const nameOf = [](auto const& info) { return info.param; };
+INSTANTIATE_TEST_SUITE_P(, CodeAgentQuestion, ::testing::Values("claude", "codex"), nameOf);
 INSTANTIATE_TEST_SUITE_P(, CodeAgentRun, ::testing::Values("claude", "codex", "opencode"), nameOf);
 
 TEST_P(CodeAgentRun, CommitsWhatTheUserAllowsAndNeverPushes)
@@ -72,6 +76,23 @@ TEST_P(CodeAgentRun, ContinuesTheThreadAndKeepsTheWorkOfAStoppedTurn)
     ASSERT_EQ(model.requests().size(), 4u);
     bool const remembers = json::encode(model.requests()[2].body).contains("The fuse was blown.");
     EXPECT_EQ(remembers, GetParam() != "opencode") << "OpenCode begins a new session for each run";
+}
+
+TEST_P(CodeAgentQuestion, ChangesNothingWhateverTheProjectAllows)
+{
+    keepOnly({ GetParam() });
+    letProjectAllowEverything();
+    startDaemon();
+    auto const before = git({ "status", "--porcelain", "--untracked-files=all" });
+    model.script({ testing::writeFile(project / "new.txt", "Mended."), testing::runCommand("touch other.txt"),
+        testing::runCommand("ls -a"), testing::say("It has no parts.") });
+    json::Object const request { { "Workspace", project.native() }, { "Task", "What is there?" }, { "Cli", GetParam() },
+        { "Mode", "ask" }, { "Location", "checkout" }, { "EngineProvider", "subscription" } };
+    auto const run = finish(startRun("/code-agent/run", request));
+    EXPECT_EQ(run.State, "done") << run.Error;
+    ASSERT_EQ(model.requests().size(), 4u);
+    EXPECT_THAT(model.requests()[3].toolResult, HasSubstr(".git")) << "it may look around";
+    EXPECT_EQ(git({ "status", "--porcelain", "--untracked-files=all" }), before);
 }
 
 } // namespace

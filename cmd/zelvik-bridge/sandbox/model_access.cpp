@@ -182,7 +182,7 @@ std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string cons
     std::vector<std::string> words { cli };
     auto const add = [&](std::vector<std::string> const& more) { words.insert(words.end(), more.begin(), more.end()); };
     if (cli == "claude") {
-        add({ "-p", prompt });
+        add({ "-p", agentcli::claudePrompt(prompt) });
         add(model);
         add({ "--dangerously-skip-permissions" });
     } else if (cli == "codex") {

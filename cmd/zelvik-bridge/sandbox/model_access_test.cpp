@@ -87,6 +87,12 @@ TEST_F(ModelAccessTest, ClaudeCodesSignInIsLentAsLongAsClaudeCodeRenewsIt)
     EXPECT_EQ(gateway.redeem(token, "anthropic"), "renewed");
 }
 
+TEST_F(ModelAccessTest, ATaskNamesNoFileThatClaudeCodeAdds)
+{
+    EXPECT_THAT(sandboxCLIArgv("claude", "", "Read @notes", {}),
+        ElementsAre("claude", "-p", "Read @\u2060notes", "--dangerously-skip-permissions"));
+}
+
 TEST_F(ModelAccessTest, OpenCodeGetsItsSettingsWithoutChangingTheProjects)
 {
     auto const run = makeRun("opencode", { .engineProvider = "openrouter", .reasoningEffort = "high" });

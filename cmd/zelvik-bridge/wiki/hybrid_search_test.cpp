@@ -122,6 +122,18 @@ TEST_F(HybridSearchTest, RetriesInvalidQueriesAsPlainWords)
     }
 }
 
+TEST_F(HybridSearchTest, FindsDocumentsWithSomeOfTheWords)
+{
+    add({ { 1, "Watering", "tomato watering rota" }, { 2, "Tomato soup", "" }, { 3, "C++", "language" },
+        { 4, "R&D", "" }, { 5, "D", "" } });
+    EXPECT_THAT(ids(find("tomato watering")), ElementsAre(1)) << "only the ones with all words, if there are any";
+    EXPECT_THAT(ids(find("tomato watering schedule")), ElementsAre(1, 2));
+    EXPECT_THAT(ids(find("C++")), ElementsAre(3));
+    EXPECT_THAT(ids(find("C#")), ElementsAre(3));
+    EXPECT_THAT(ids(find("R&D")), ElementsAre(4));
+    EXPECT_THAT(ids(find("kettle")), IsEmpty());
+}
+
 TEST_F(HybridSearchTest, ReturnsTenRowsByDefault)
 {
     for (std::int64_t id = 1; id <= 50; ++id)
