@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "generation/registry.h"
+#include "git/push_guard.h"
 #include "launch/managed_tool.h"
 #include "lib/bridgeprotocol/execution.h"
 #include "net/loopback_port.h"
@@ -75,6 +76,9 @@ private:
         auto const port = TRY(within("could not allocate a port for opencode", freeLoopbackPort()));
         auto additions = run_.credentials.current().subscriptionEnv;
         additions.insert(additions.end(), backend.serveEnv.begin(), backend.serveEnv.end());
+        auto const pushGuard
+            = launch::managedEnvList(git::refusePushes(services_.environment.value("GIT_CONFIG_COUNT")));
+        additions.insert(additions.end(), pushGuard.begin(), pushGuard.end());
         additions.push_back("OPENCODE_CONFIG_CONTENT=" + json::encode(json::Value(settings)));
         auto command = services_.environment.command(program, ServerProcess::arguments(port), additions);
         command.folder = record_.runDir();
