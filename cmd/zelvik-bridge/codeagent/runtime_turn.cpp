@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "generation/frames.h"
+#include "git/push_guard.h"
 #include "git/workspace.h"
 
 namespace zelvik::codeagent {
@@ -105,6 +106,7 @@ std::optional<Result<>> RuntimeTurns::runCodeAgentAdapterTurn(Context const& con
             .Input = input,
             .ToolProfileID = "chat:code",
             .WorkspaceAccess = isReadOnly(record) ? "read-only" : "",
+            .Environment = git::refusePushes(services_.launcher.environment().value("GIT_CONFIG_COUNT")),
         };
         Turn turn { context, run, record, folder, generation, std::move(provider), std::move(request) };
         auto session = TRY(start(turn));

@@ -4,6 +4,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "codeagent/runtime_turn.h"
+#include "git/push_guard.h"
 #include "launch/open_router.h"
 #include "platform/system.h"
 #include "toolcontext/conversation_id.h"
@@ -11,12 +12,14 @@
 namespace zelvik::codeagent {
 namespace {
 
-std::vector<std::string> buildAgentEnv(runs::codeAgentRun const& run, std::string const& folder)
+std::vector<std::string> buildAgentEnv(
+    launch::Environment const& inherited, runs::codeAgentRun const& run, std::string const& folder)
 {
     auto const record = run.record();
     auto const credentials = run.credentials.current();
     std::vector<std::string> entries { "ZELVIK_RUN_ID=" + record.ID, "PWD=" + folder };
-    for (auto const& more : { toolcontext::conversationEnv(std::to_string(record.ConversationID)),
+    for (auto const& more : { launch::managedEnvList(git::refusePushes(inherited.value("GIT_CONFIG_COUNT"))),
+             toolcontext::conversationEnv(std::to_string(record.ConversationID)),
              credentials.subscriptionEnv, launch::openRouterCLIEnv(record.Cli, credentials.openRouter) })
         entries.insert(entries.end(), more.begin(), more.end());
     return entries;
@@ -99,7 +102,7 @@ Result<> ToolRuns::spawn(Context const& context, runs::codeAgentRun const& run, 
         arguments = agentcli::codexArgsWithImages(std::move(arguments), images);
     invocation.arguments = std::move(arguments);
     return agentcli::spawnCLITaskArgsEnvReader(
-        context, launcher_, { record.Cli, std::move(invocation), folder, buildAgentEnv(run, folder) }, onLine);
+        context, launcher_, { record.Cli, std::move(invocation), folder, buildAgentEnv(launcher_.environment(), run, folder) }, onLine);
 }
 
 } // namespace zelvik::codeagent

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "generation/registry.h"
+#include "git/push_guard.h"
 #include "launch/managed_tool.h"
 #include "lib/bridgeprotocol/execution.h"
 #include "opencode/settings.h"
@@ -75,6 +76,9 @@ private:
         auto const address = TRY(within("could not allocate a port for opencode", ServerAddress::choose()));
         auto additions = run_.credentials.current().subscriptionEnv;
         additions.insert(additions.end(), backend.serveEnv.begin(), backend.serveEnv.end());
+        auto const pushGuard
+            = launch::managedEnvList(git::refusePushes(services_.environment.value("GIT_CONFIG_COUNT")));
+        additions.insert(additions.end(), pushGuard.begin(), pushGuard.end());
         additions.push_back("OPENCODE_CONFIG_CONTENT=" + json::encode(json::Value(settings)));
         for (auto& entry : launch::managedEnvList(address.environment()))
             additions.push_back(std::move(entry));
