@@ -56,7 +56,8 @@ TEST_F(BuildProgram, ContinuesAfterTheBridgeWasKilled)
 
     tool("read -r text < greeting; echo \"hello after $text\" > greeting");
     startDaemon();
-    EXPECT_EQ(listedRun().textAt("state"), "stopped");
+    ASSERT_TRUE(waitUntil([&] { return listedRun().textAt("state") == "stopped"; })) << "its work is saved first";
+    EXPECT_EQ(git.git(project, { "show", std::string(listedRun().textAt("branch")) + ":greeting" }), "half");
     auto const resumed = send("POST", "/code-agent/resume", R"({"RunID":"run-1"})");
     ASSERT_EQ(resumed->status, 200) << resumed->body;
     ASSERT_TRUE(waitUntil([&] { return listedRun().textAt("state") != "running"; }));
