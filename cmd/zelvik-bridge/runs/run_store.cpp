@@ -3,7 +3,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "core/saved_record.h"
-#include "git/git.h"
+#include "git/workspace.h"
 
 #include <set>
 
@@ -130,7 +130,13 @@ Result<bool> RunStore::takeOverRecord(codeAgentRun const& run)
     if (readRunRecord(folder))
         return false;
     TRY(persistRunManifest(run));
-    TRY(removeAll(folder / "run.json"));
+    // The project may have such a file of its own, so git must not ignore it any more.
+    Path const source = run.record().Workspace;
+    for (auto const& place : { folder, source }) {
+        if (readOldRecord(place))
+            TRY(removeAll(place / "run.json"));
+    }
+    (void)git::includeInGit(Context::background(), source, "/run.json");
     return true;
 }
 

@@ -1,5 +1,6 @@
 #include "runs/run_store.h"
 
+#include "git/workspace.h"
 #include "runs/test_runs.h"
 #include "runs/worktree_commit.h"
 
@@ -43,7 +44,7 @@ struct RunStoreTest : TestRuns {
     void age(std::string const& id)
     {
         fs::rename(worktrees / (id + ".json"), worktrees / id / "run.json");
-        write(source / ".git/info/exclude", "/run.json\n");
+        ASSERT_TRUE(git::excludeFromGit(forever, source, { "/run.json" }));
     }
 
     void writeRecord(std::string const& folder, RunRecord const& record)
@@ -134,6 +135,7 @@ TEST_F(RunStoreTest, TakesOverTheRecordsOfEarlierVersions)
     EXPECT_EQ(git(source, { "show", "work-1:draft" }), "what the failed tool had done");
     EXPECT_FALSE(fs::exists(worktrees / "run-1/run.json"));
     EXPECT_TRUE(fs::exists(worktrees / "run-3/run.json"));
+    EXPECT_THAT(readFile(source / ".git/info/exclude").value(), Not(HasSubstr("run.json")));
     EXPECT_EQ(recoveredRuns().size(), 2u) << "they are at their new place";
 }
 
