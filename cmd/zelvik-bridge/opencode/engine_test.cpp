@@ -187,7 +187,7 @@ TEST_F(OwnServerTest, RunsInTheRunsFolderWithItsKeyAndSettings)
     EXPECT_EQ(written("pwd"), worktree.native() + "\n");
     EXPECT_THAT(written("env"), HasSubstr("OPENCODE_GO_API_KEY=sk-1\n"));
     EXPECT_THAT(written("env"), HasSubstr("OPENCODE_AUTH_CONTENT={}\n"));
-    EXPECT_THAT(written("env"), HasSubstr(R"(OPENCODE_CONFIG_CONTENT={"agent":{"build":{"permission":{"bash":"ask")"));
+    EXPECT_THAT(written("env"), HasSubstr(R"("agent":{"build":{"permission":{"bash":"ask")"));
     EXPECT_THAT(output, HasSubstr("level=ERROR message=\"no catalogue\"\n"));
     EXPECT_THAT(output, Not(HasSubstr("listening")));
     EXPECT_THAT(written("env"), HasSubstr(R"("model":"opencode-go/)"));

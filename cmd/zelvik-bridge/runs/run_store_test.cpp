@@ -120,16 +120,17 @@ TEST_F(RunStoreTest, TriesAgainAtTheNextStartWhatItCouldNotCommit)
 
 TEST_F(RunStoreTest, TakesOverTheRecordsOfEarlierVersions)
 {
+    // One that the project has, and that names the folder.
+    auto const own = finishedRun("run-3", "work-3");
+    fs::remove(worktrees / "run-3.json");
+    commit(worktrees / "run-3", "run.json", json::encode(own->record()));
+
     finishedRun("run-1", "work-1")->change([](RunRecord& record) { record.State = RunState::error; });
     ASSERT_TRUE(runs.store.persistRunManifest(*runs.codeAgents().get("run-1")));
     write(worktrees / "run-1/draft", "what the failed tool had done");
     age("run-1");
     interrupt(*finishedRun("run-2", "work-2"));
     age("run-2");
-    // One that the project has, and that names the folder.
-    auto const own = finishedRun("run-3", "work-3");
-    fs::remove(worktrees / "run-3.json");
-    commit(worktrees / "run-3", "run.json", json::encode(own->record()));
 
     EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "error "), std::pair("run-2", interrupted)));
     EXPECT_EQ(git(source, { "show", "work-1:draft" }), "what the failed tool had done");
