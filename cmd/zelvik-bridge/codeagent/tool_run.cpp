@@ -32,10 +32,11 @@ std::string threadSessionKey(std::uint64_t conversationID, std::string_view cli)
     return fmt::format("code-thread:{}:{}", conversationID, text::toLower(text::trim(cli)));
 }
 
-std::string taskWithImages(runs::RunRecord const& run, std::vector<std::string> const& images)
+std::string taskWithImages(runs::codeAgentRun const& run, std::vector<std::string> const& images)
 {
-    std::string task = run.Task;
-    bool const areArguments = run.Cli == "codex" && !RuntimeTurns::adapterTurnOwnsRun(run);
+    auto task = run.prompt();
+    auto const record = run.record();
+    bool const areArguments = record.Cli == "codex" && !RuntimeTurns::adapterTurnOwnsRun(record);
     if (!areArguments && !images.empty())
         task += "\n\nAttached screenshots are available in the working directory. Inspect them as image input:\n- "
             + text::join(images, "\n- ");

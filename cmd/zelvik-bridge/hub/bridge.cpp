@@ -139,13 +139,20 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
 
 void Bridge::startDaemonTasks()
 {
-    sessions.classifyUnfinishedTurns();
+    bool const isOwner = dataFolder_.acquire(foundation.config->snapshot().local_data_dir, tasks, foundation.log);
+    if (isOwner)
+        sessions.classifyUnfinishedTurns();
     providers.start();
-    sessions.start();
+    if (isOwner) {
+        sessions.start();
+        tasks.start("recovering runs", [this](Context const& context) {
+            sandbox.engine.removeLeftContainers(); // they could still change the files of the runs
+            runs.recoverRuns(context);
+        });
+        tasks.start("removing left files",
+            [folder = Path(foundation.config->snapshot().local_data_dir)](Context const&) { removeLeftFiles(folder); });
+    }
     generation.start();
-    sandbox.start(tasks);
-    tasks.start("removing left files",
-        [folder = Path(foundation.config->snapshot().local_data_dir)](Context const&) { removeLeftFiles(folder); });
     if (isDesktop()) {
         localModels.prewarm();
         sync.start();

@@ -57,7 +57,7 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     auto const record = run->record();
     EXPECT_EQ(record.State, "done");
     EXPECT_EQ(record.BaseBranch, "main");
-    EXPECT_THAT(record.Files, ::testing::ElementsAre("fix", "sub/a")) << "without run.json and nested repositories";
+    EXPECT_THAT(record.Files, ::testing::ElementsAre("fix", "sub/a")) << "without nested repositories";
     EXPECT_EQ(git(source, { "show", "work:fix" }), "mended");
     EXPECT_EQ(git(source, { "log", "-1", "--format=%s", "work" }), "code-agent: Mend it");
 
