@@ -76,22 +76,18 @@ private:
         if (!worked && !context_.ended())
             return worked;
 
-        saved_ = saveWork(record, base, !worked);
+        saved_ = saveWork(record, base);
         return worked ? saved_ : worked;
     }
 
     // Commits what the tool has done, also if it was stopped or timed out. The tool has ended, so a stop does not
     // interrupt this.
-    Result<> saveWork(runs::RunRecord const& record, std::string const& base, bool interrupted)
+    Result<> saveWork(runs::RunRecord const& record, std::string const& base)
     {
         auto const context = Context::background();
-        auto const committed = runs::commitWorktree(context, record.runDir(), "code-agent: " + record.Task);
-        if (!committed && !interrupted)
-            return committed;
-        auto const summed = runs::finalizeDiff(context, services_.runs.worktrees, run_, base, onLine());
-        if (!committed && !summed)
-            return fail("{}\n{}", committed.error().text(), summed.error().text());
-        return committed ? summed : committed;
+        auto committed = runs::commitWorktree(context, run_, "code-agent: " + record.Task);
+        runs::finalizeDiff(context, run_, base, onLine());
+        return committed;
     }
 
     Result<> prepareFolder(std::string const& base)

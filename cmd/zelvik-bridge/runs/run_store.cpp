@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "core/saved_record.h"
 #include "git/git.h"
+#include "runs/worktree_removal.h"
 
 #include <set>
 
@@ -120,20 +121,6 @@ Result<> RunStore::removeWorktree(RunRecord const& record)
         return fail("the run's folder is not one of the bridge's worktrees");
 
     return deleteWorktree(record.Workspace, folder);
-}
-
-Result<> deleteWorktree(Path const& source, Path const& folder)
-{
-    std::error_code failure;
-    bool const hasSource = fs::is_directory(source, failure);
-    // The second "--force" is for locked worktrees: git locks one while it creates it, and can be killed meanwhile.
-    if (hasSource && !fs::is_symlink(folder, failure))
-        (void)git::gitRun(
-            Context::background(), source, { "worktree", "remove", "--force", "--force", folder.native() });
-    auto const removed = removeAll(folder);
-    if (hasSource)
-        (void)git::gitRun(Context::background(), source, { "worktree", "prune" });
-    return removed;
 }
 
 } // namespace zelvik::runs

@@ -41,7 +41,4 @@ private:
 // The record in a run's working folder, if it names that folder.
 std::optional<RunRecord> readRunRecord(Path const& folder);
 
-// Deletes a worktree and what its repository, the source, knows of it.
-Result<> deleteWorktree(Path const& source, Path const& folder);
-
 } // namespace zelvik::runs

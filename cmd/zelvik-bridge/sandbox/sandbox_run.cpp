@@ -7,7 +7,6 @@
 #include "lib/codebranch/codebranch.h"
 #include "runs/run_diff.h"
 #include "runs/worktree_commit.h"
-#include "sandbox/nested_repositories.h"
 
 namespace zelvik::sandbox {
 
@@ -68,7 +67,7 @@ private:
         emit(fmt::format("Running {} in the sandbox...\n\n", record.Cli));
         auto const outcome = iterate(record.Task);
         session_->stop();
-        saved_ = saveWork(folder, base, record.Task);
+        saved_ = saveWork(base, record.Task);
         TRY(saved_);
         if (outcome.Completed)
             return fmt::format("\n[sandbox] completed in {} iteration(s)\n", outcome.Iterations);
@@ -92,16 +91,12 @@ private:
     }
 
     // Also after a stop, so it is not interrupted.
-    Result<> saveWork(Path const& folder, std::string const& base, std::string const& task)
+    Result<> saveWork(std::string const& base, std::string const& task)
     {
         auto const always = Context::background();
-        auto committed = removeNestedRepositories(folder);
-        if (committed)
-            committed = runs::commitWorktree(always, folder, "code-agent: " + task);
-        auto const summed = runs::finalizeDiff(always, services_.runs.worktrees, run_, base, emitter());
-        if (!committed && !summed)
-            return fail("{}\n{}", committed.error().text(), summed.error().text());
-        return committed ? summed : committed;
+        auto committed = runs::commitWorktree(always, run_, "code-agent: " + task);
+        runs::finalizeDiff(always, run_, base, emitter());
+        return committed;
     }
 
     void end(std::string state, std::string_view message, std::string const& error = {})
