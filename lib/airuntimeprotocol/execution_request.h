@@ -76,6 +76,7 @@ struct ExecutionRequest {
     ResponseContract Response;
     std::string ResumeCursor;    // the provider's native session reference
     std::string WorkspaceAccess; // empty, "workspace-write" or "read-only"
+    std::map<std::string, std::string> Environment; // for what Claude Code or Codex runs in this turn; not serialised
     EventSink Emit;              // set by the adapter for its provider call; not serialised
     std::optional<lifecycleCloudExecution> LifecycleExecution; // for the hosted adapter; not serialised
 

@@ -90,11 +90,11 @@ Result<> addThreadWorktree(Context const& context, Path const& source, Path cons
         command.insert(
             command.end(), { "--no-track", "-b", branch, TRY(resolveStartPoint(context, source, baseBranch)) });
     TRY(deleteWorktree(source, folder));
-    auto const added = gitRun(context, source, std::move(command));
-    auto const ready = added ? excludeRunRecord(context, folder) : fail(worktreeError(added.error()));
-    if (!ready)
+    if (auto const added = gitRun(context, source, std::move(command)); !added) {
         (void)deleteWorktree(source, folder);
-    return ready;
+        return fail(worktreeError(added.error()));
+    }
+    return {};
 }
 
 } // namespace
@@ -145,10 +145,6 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
     if (!added) {
         (void)deleteWorktree(source, folder);
         return fail(worktreeError(added.error()));
-    }
-    if (auto const excluded = excludeRunRecord(context, folder); !excluded) {
-        (void)deleteWorktree(source, folder);
-        return fail(excluded.error());
     }
     linkIgnoredDeps(context, source, folder, ignoredPaths.get());
     return folder;

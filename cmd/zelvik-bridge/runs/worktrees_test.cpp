@@ -212,12 +212,7 @@ TEST_F(WorktreesTest, WorksInTheUsersCheckoutOnlyWhenItIsClean)
     fs::remove(source / "draft");
 
     ASSERT_EQ(checkout("work").value(), source);
-    RunRecord const record { .ID = "run-1", .WorktreeDir = source, .Location = RunLocation::checkout };
-    ASSERT_TRUE(runs.store.persistRunManifest(*makeRun(record)));
-    EXPECT_TRUE(fs::exists(source / "run.json"));
-    ASSERT_TRUE(commitWork(source, "nothing"));
-    EXPECT_EQ(git(source, { "log", "--format=%s" }), "Change README");
-    EXPECT_TRUE(checkout("work")) << "the record doesn't block the next turn";
+    EXPECT_TRUE(checkout("work"));
 }
 
 TEST_F(WorktreesTest, CommitsToABranchOfTheRunWhateverTheToolHasCheckedOut)
@@ -437,11 +432,10 @@ TEST_F(WorktreesTest, CommitsWithoutHooksAndSignatures)
     git(source, { "config", "core.hooksPath", (home / "hooks").native() });
     git(source, { "config", "commit.gpgSign", "true" });
     write(folder / "new.txt", "x");
-    write(folder / "config/run.json", "{}"); // the project's, unlike the one at the top
     auto const task = "code-agent: " + std::string(200'000, 'x');
     ASSERT_EQ(errorText(commitWork(folder, task)), "");
     EXPECT_EQ(git(folder, { "log", "-1", "--format=%an %cn %B" }), "Zelvik Agent Zelvik Agent " + task);
-    EXPECT_EQ(git(folder, { "ls-files" }), "README\nconfig/run.json\nnew.txt");
+    EXPECT_EQ(git(folder, { "ls-files" }), "README\nnew.txt");
 
     auto const before = head(folder);
     ASSERT_TRUE(commitWork(folder, "nothing"));

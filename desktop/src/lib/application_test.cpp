@@ -90,7 +90,8 @@ TEST(ApplicationTest, QuickCaptureUsesTheOriginOfTheMainWindow)
     TestShell shell;
     std::pair<std::string, std::string> const cases[] = {
         { "zelvik-app://localhost/documents?q=tea#top", "zelvik-app://localhost/capture" },
-        { "http://localhost:3001", "http://localhost:3001/capture" },
+        { "http://localhost:3001",
+            SHOWS_DEVELOPMENT_PAGES ? "http://localhost:3001/capture" : "zelvik-app://localhost/capture" },
         { "https://www.zelvik.example/login", "zelvik-app://localhost/capture" },
         { "", "zelvik-app://localhost/capture" },
     };

@@ -61,7 +61,7 @@ std::optional<int> QtDesktop::run(Application& application, std::vector<std::str
     bool const dark = follow_color_scheme();
 
     profile_ = make_web_profile(dark, windows_, application, windows_.thread());
-    open_window(MAIN_WINDOW, std::string(ZELVIK_DEVELOPMENT_PAGES ? DEVELOPMENT_SERVER : MAIN_WINDOW.url));
+    open_window(MAIN_WINDOW, std::string(SHOWS_DEVELOPMENT_PAGES ? DEVELOPMENT_SERVER : MAIN_WINDOW.url));
     stop_bridge_when_qt_exits(application);
     application.setup_app(arguments);
     if (!windows_.exit_request())
