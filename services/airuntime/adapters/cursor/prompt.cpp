@@ -61,7 +61,7 @@ void runPrompt(Sessions& sessions, Session& session, RPCConnection& agent, Tasks
     session.prompted = true;
     auto const response = sendPrompt(session, agent, tasks, content);
     if (response) {
-        auto text = sanitizeAnswer(session.takeMessage(), session.request, TextLimit::Bytes);
+        auto text = sanitizeAnswer(session.takeMessage(), session.request);
         if (!text.empty())
             session.emit(EventKind::messageCompleted, { .Text = std::move(text), .Role = "assistant" });
     }

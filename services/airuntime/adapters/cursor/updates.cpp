@@ -37,7 +37,7 @@ void handleChunk(Session& session, Update const& update)
     }
     session.appendMessage(content->text);
     session.emit(EventKind::messageDelta,
-        { .Text = sanitizeDeltaForWorkspace(content->text, session.request, TextLimit::Bytes), .Role = "assistant" });
+        { .Text = sanitizeDeltaForWorkspace(content->text, session.request), .Role = "assistant" });
 }
 
 std::string toolNameOf(Update const& update)
