@@ -204,8 +204,7 @@ void Session::addApproval(
     auto const changed = changedPaths_.find({ thread, request.itemId });
     auto event = approvalEvent(action, requestIDOf(request, message.ID), request,
         changed == changedPaths_.end() ? std::vector<std::string>() : changed->second);
-    pending_.insert_or_assign(
-        event.RequestID, PendingRequest { message.ID, InteractionKind::Approval, request.permissions });
+    requests_.put(event.RequestID, PendingRequest { message.ID, InteractionKind::Approval, request.permissions });
     emit(EventKind::approvalRequested, { .Approval = std::move(event) });
 }
 
@@ -213,23 +212,8 @@ void Session::addQuestion(RPCMessage const& message, ServerRequest const& reques
 {
     std::lock_guard lock(mutex_);
     auto event = questionEvent(requestIDOf(request, message.ID), request);
-    pending_.insert_or_assign(event.RequestID, PendingRequest { message.ID, InteractionKind::Question, {} });
+    requests_.put(event.RequestID, PendingRequest { message.ID, InteractionKind::Question, {} });
     emit(EventKind::questionRequested, { .Question = std::move(event) });
-}
-
-Result<PendingRequest> Session::takePending(std::string const& requestID, InteractionKind kind)
-{
-    std::lock_guard lock(mutex_);
-    auto const entry = pending_.find(requestID);
-    if (entry == pending_.end() || entry->second.kind != kind)
-        return fail("Codex interaction request is not pending");
-    return std::move(pending_.extract(entry).mapped());
-}
-
-void Session::putBack(std::string const& requestID, PendingRequest request)
-{
-    std::lock_guard lock(mutex_);
-    pending_.try_emplace(requestID, std::move(request));
 }
 
 std::map<std::string, std::string> Session::subAgentTurns() const

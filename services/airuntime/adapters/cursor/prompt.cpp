@@ -65,7 +65,7 @@ void runPrompt(Sessions& sessions, Session& session, RPCConnection& agent, Tasks
         if (!text.empty())
             session.emit(EventKind::messageCompleted, { .Text = std::move(text), .Role = "assistant" });
     }
-    sessions.remove(session);
+    sessions.remove(session.request.SegmentID, session);
     if (response)
         session.events.finish(canonicalStopReason(response->stopReason));
     else if (session.context().ended())
