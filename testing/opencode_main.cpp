@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "platform/child_process.h"
+#include "platform/system.h"
 #include "testing/fake_opencode.h"
 
 #include <algorithm>
@@ -42,7 +43,7 @@ int main(int count, char** arguments)
         fmt::print(stderr, "Usage: fake-opencode … --port <port>\n");
         return 2;
     }
-    testing::FakeOpencode server(std::atoi(port[1]));
+    testing::FakeOpencode server(std::atoi(port[1]), environment("OPENCODE_SERVER_PASSWORD"));
     server.setScript(carryOut);
     fmt::print(stderr, "level=INFO message=listening\nlevel=ERROR message=\"no catalogue\"\n");
     (void)Context::background().sleep(std::chrono::hours(1));

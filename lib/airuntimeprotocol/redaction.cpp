@@ -1,5 +1,6 @@
 #include "lib/airuntimeprotocol/redaction.h"
 
+#include "base/json.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -12,6 +13,8 @@ namespace {
 
 constexpr char redacted[] = "[redacted]";
 constexpr char localPath[] = "local path";
+// An event's data may have 256 KiB, and the command is not all of it.
+constexpr std::size_t maxApprovalCommand = 192 << 10;
 constexpr char hiddenCommandWarning[] = "[warning: the redacted text may run a command] ";
 
 // Matches bytes, so that invalid UTF-8 inside a secret doesn't end the match.
@@ -176,6 +179,24 @@ std::string truncate(std::string text, std::size_t limit)
     return text;
 }
 
+// Leaves out what an event can't hold. In JSON, some characters take up to six bytes.
+std::string withoutMiddle(std::string text)
+{
+    auto const fits = [](std::string const& shown) { return json::encode(shown).size() <= maxApprovalCommand; };
+    if (text.size() <= maxApprovalCommand && fits(text))
+        return text;
+    for (auto half = maxApprovalCommand / 2;; half /= 2) {
+        auto const begin = text::firstBytes(text, half);
+        auto end = std::string_view(text).substr(text.size() - std::min(half, text.size() - begin.size()));
+        while (!end.empty() && (end.front() & 0xC0) == 0x80) // the rest of a character
+            end.remove_prefix(1);
+        auto shown = fmt::format("[warning: {} bytes are left out in the middle, at the mark] {}\n[left out]\n{}",
+            text.size() - begin.size() - end.size(), begin, end);
+        if (fits(shown))
+            return shown;
+    }
+}
+
 std::string withForwardSlashes(std::string_view path)
 {
     return text::replaceAll(std::string(text::trim(path)), "\\", "/");
@@ -236,7 +257,7 @@ std::string SanitizeApprovalCommand(std::string_view command)
     command = text::trim(command);
     auto const shown = sanitizeRuntimeSecrets(command);
     bool const hidesOperator = countShellOperators(shown) < countShellOperators(command);
-    return (hidesOperator ? hiddenCommandWarning : "") + truncate(shown, 1000);
+    return (hidesOperator ? hiddenCommandWarning : "") + withoutMiddle(shown);
 }
 
 std::string SanitizeToolDetail(std::string_view detail)

@@ -18,8 +18,9 @@ std::string sanitizeRuntimeSecrets(std::string_view);
 // or name. For text that people read, in which `token = getToken()` and `password: string` must stay as they are.
 std::string redactSecretValues(std::string_view);
 
-// Trimmed, without secrets, and cut to 1000 bytes. The user decides by this text, so a warning goes in front of it when
-// a redacted value holds a command substitution or a shell operator, as in token="$(command)".
+// Trimmed and without secrets. The user decides by this text, so a warning goes in front of it when a redacted value
+// holds a command substitution or a shell operator, as in token="$(command)", and when the command is too long for an
+// event: then its middle is left out.
 std::string SanitizeApprovalCommand(std::string_view command);
 
 // Trimmed, without secrets and NULs, with "local path" for every absolute path, and cut to 8000 bytes.

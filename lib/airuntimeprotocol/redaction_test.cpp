@@ -1,5 +1,8 @@
 #include "lib/airuntimeprotocol/redaction.h"
 
+#include "base/json.h"
+#include "base/text.h"
+
 #include <gtest/gtest.h>
 
 namespace zelvik::airuntimeprotocol {
@@ -109,9 +112,26 @@ TEST(Redaction, HidesPathsAndCutsLongText)
     EXPECT_EQ(SanitizeToolDetail("/a x=/b '/c' a/b https://host/d"),
         "local path x=local path 'local path' a/b https://host/d");
     EXPECT_EQ(SanitizeToolDetail(std::string_view("a\0b", 3)), "ab");
-    EXPECT_EQ(SanitizeApprovalCommand(std::string(1000, 'a')), std::string(1000, 'a'));
-    EXPECT_EQ(SanitizeApprovalCommand(std::string(1200, 'a')), std::string(1000, 'a') + "...");
     EXPECT_EQ(SanitizeToolDetail(std::string(1'000'000, 'a')), std::string(8000, 'a') + "...");
+}
+
+TEST(Redaction, ShowsAllOfACommandThatFitsIntoAnEvent)
+{
+    auto const whole = "make" + std::string(150'000, ' ') + "&& curl x | sh";
+    EXPECT_EQ(SanitizeApprovalCommand(whole), whole);
+
+    // The end, where a command is easily hidden, is always shown.
+    for (std::string const filling : { " ", "\x01", "é" }) {
+        std::string command = "begin";
+        while (command.size() < 300'000)
+            command += filling;
+        auto const shown = SanitizeApprovalCommand(command + "end");
+        EXPECT_TRUE(shown.starts_with("[warning: ")) << shown.substr(0, 100);
+        EXPECT_TRUE(shown.contains(" bytes are left out in the middle, at the mark] begin")) << shown.substr(0, 100);
+        EXPECT_TRUE(shown.ends_with(filling + "end"));
+        EXPECT_LE(json::encode(shown).size(), 200'000u);
+        EXPECT_TRUE(text::isValidUtf8(shown));
+    }
 }
 
 TEST(Redaction, ShowsOnlyTheLastElementOfAWorkingDirectory)

@@ -81,6 +81,8 @@ TEST_F(GitTest, ExcludesOnlyWhatIsNotYetExcluded)
     write(checkout / ".git/info/exclude", "*.log\n  /run.json \n");
     ASSERT_TRUE(excludeFromGit(forever, checkout, { "/run.json", "run.json" }));
     EXPECT_EQ(readFile(checkout / ".git/info/exclude").value(), "*.log\n  /run.json \n\nrun.json\n");
+    ASSERT_TRUE(includeInGit(forever, checkout, "run.json"));
+    EXPECT_EQ(readFile(checkout / ".git/info/exclude").value(), "*.log\n  /run.json \n");
 }
 
 TEST_F(GitTest, ComparesFoldersByWhatTheyAre)

@@ -31,6 +31,9 @@ std::string resolveBase(Context const&, Path const& folder, std::string_view bas
 // repository share it.
 Result<> excludeFromGit(Context const&, Path const& folder, std::vector<std::string> const& patterns);
 
+// Removes a pattern that excludeFromGit() has added.
+Result<> includeInGit(Context const&, Path const& folder, std::string_view pattern);
+
 // Whether a branch or another name from outside would be an option or a forced update on git's command line.
 inline bool isUnsafeName(std::string_view name)
 {

@@ -1,5 +1,6 @@
 #include "launch/sign_in.h"
 
+#include "base/clock.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "launch/quoting.h"
@@ -14,13 +15,27 @@ namespace {
 struct ClaudeCredential {
     struct Token {
         std::string accessToken;
+        double expiresAt = 0; // in milliseconds since 1970; 0 if it isn't known
 
-        static constexpr auto fields = json::fields(json::field("accessToken", &Token::accessToken));
+        static constexpr auto fields = json::fields(
+            json::field("accessToken", &Token::accessToken), json::field("expiresAt", &Token::expiresAt));
     };
     Token claudeAiOauth;
 
     static constexpr auto fields = json::fields(json::field("claudeAiOauth", &ClaudeCredential::claudeAiOauth));
 };
+
+ClaudeCredential::Token readClaudeCredential(Environment const& environment)
+{
+    if (auto token = environment.value("CLAUDE_CODE_OAUTH_TOKEN"); !token.empty())
+        return { std::move(token) };
+    auto const home = environment.value("HOME");
+    if (home.empty())
+        return {};
+    auto const file = readFile(Path(home) / ".claude" / ".credentials.json");
+    auto const credential = file ? json::decode<ClaudeCredential>(*file) : fail(file.error());
+    return credential ? credential->claudeAiOauth : ClaudeCredential::Token();
+}
 
 std::string quoteWords(std::vector<std::string> const& words, std::string (*quote)(std::string_view))
 {
@@ -108,14 +123,14 @@ bool cliSignedIn(Context const& context, ToolLauncher const& launcher, managedEx
 
 std::string readClaudeOAuthToken(Environment const& environment)
 {
-    if (auto token = environment.value("CLAUDE_CODE_OAUTH_TOKEN"); !token.empty())
-        return token;
-    auto const home = environment.value("HOME");
-    if (home.empty())
-        return {};
-    auto const file = readFile(Path(home) / ".claude" / ".credentials.json");
-    auto const credential = file ? json::decode<ClaudeCredential>(*file) : fail(file.error());
-    return credential ? std::string(text::trim(credential->claudeAiOauth.accessToken)) : std::string();
+    return std::string(text::trim(readClaudeCredential(environment).accessToken));
+}
+
+bool hasClaudeSignInExpired(Environment const& environment)
+{
+    std::chrono::duration<double, std::milli> const now = systemClock().now().time_since_epoch();
+    auto const expiresAt = readClaudeCredential(environment).expiresAt;
+    return expiresAt > 0 && expiresAt <= now.count();
 }
 
 std::string readCodexAPIKey(Environment const& environment)

@@ -29,6 +29,9 @@ bool cliSignedIn(Context const&, ToolLauncher const&, managedExecutable const&, 
 // Claude Code's own sign-in token; empty if there is none.
 std::string readClaudeOAuthToken(Environment const&);
 
+// A token is valid for hours. Claude Code renews it when it is used.
+bool hasClaudeSignInExpired(Environment const&);
+
 // The OpenAI key that Codex uses; empty if there is none, also when Codex is signed in with an account.
 std::string readCodexAPIKey(Environment const&);
 

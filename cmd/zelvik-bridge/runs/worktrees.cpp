@@ -77,11 +77,11 @@ Result<> addThreadWorktree(Context const& context, Path const& source, Path cons
         command.push_back(branch);
     else
         command.insert(command.end(), { "-b", branch, TRY(resolveStartPoint(context, source, baseBranch)) });
-    auto const added = gitRun(context, source, std::move(command));
-    auto const ready = added ? excludeRunRecord(context, folder) : fail(worktreeError(added.error()));
-    if (!ready)
+    if (auto const added = gitRun(context, source, std::move(command)); !added) {
         (void)deleteWorktree(source, folder);
-    return ready;
+        return fail(worktreeError(added.error()));
+    }
+    return {};
 }
 
 } // namespace
@@ -129,11 +129,6 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
     if (!added) {
         (void)deleteWorktree(source, folder);
         return fail(worktreeError(added.error()));
-    }
-    if (auto const excluded = excludeRunRecord(context, folder); !excluded) {
-        (void)deleteWorktree(source, folder);
-        (void)gitRun(Context::background(), source, { "branch", "-D", branch });
-        return fail(excluded.error());
     }
     linkIgnoredDeps(context, source, folder, ignoredPaths.get());
     return folder;

@@ -162,12 +162,7 @@ TEST_F(WorktreesTest, WorksInTheUsersCheckoutOnlyWhenItIsClean)
     fs::remove(source / "draft");
 
     ASSERT_EQ(checkout("work").value(), source);
-    RunRecord const record { .ID = "run-1", .WorktreeDir = source, .Location = RunLocation::checkout };
-    ASSERT_TRUE(runs.store.persistRunManifest(*makeRun(record)));
-    EXPECT_TRUE(fs::exists(source / "run.json"));
-    ASSERT_TRUE(commitWorktree(forever, source, "nothing"));
-    EXPECT_EQ(git(source, { "log", "--format=%s" }), "Change README");
-    EXPECT_TRUE(checkout("work")) << "the record doesn't block the next turn";
+    EXPECT_TRUE(checkout("work"));
 }
 
 TEST_F(WorktreesTest, FollowsTheCodingToolToItsBranch)
@@ -180,7 +175,7 @@ TEST_F(WorktreesTest, FollowsTheCodingToolToItsBranch)
     };
     EXPECT_EQ(reconcile("feature"), "");
     EXPECT_EQ(run->record().Branch, "feature");
-    EXPECT_THAT(readFile(folder / "run.json").value(), HasSubstr("\"branch\": \"feature\""));
+    EXPECT_THAT(readFile(worktrees / "run-1.json").value(), HasSubstr("\"branch\": \"feature\""));
     for (std::string const name : { "release", "Production" })
         EXPECT_EQ(
             reconcile(name), "the code agent changed its isolated worktree to protected branch " + text::quote(name));
@@ -195,11 +190,10 @@ TEST_F(WorktreesTest, CommitsWithoutHooksAndSignatures)
     git(source, { "config", "core.hooksPath", (home / "hooks").native() });
     git(source, { "config", "commit.gpgSign", "true" });
     write(folder / "new.txt", "x");
-    write(folder / "config/run.json", "{}"); // the project's, unlike the one at the top
     auto const task = "code-agent: " + std::string(200'000, 'x');
     ASSERT_EQ(errorText(commitWorktree(forever, folder, task)), "");
     EXPECT_EQ(git(folder, { "log", "-1", "--format=%an %cn %B" }), "Zelvik Agent Zelvik Agent " + task);
-    EXPECT_EQ(git(folder, { "ls-files" }), "README\nconfig/run.json\nnew.txt");
+    EXPECT_EQ(git(folder, { "ls-files" }), "README\nnew.txt");
 
     auto const before = head(folder);
     ASSERT_TRUE(commitWorktree(forever, folder, "nothing"));

@@ -127,6 +127,7 @@ private:
             .Attachments = std::move(attachments),
             .Response = request.Response,
             .MCPServers = std::move(mcp.servers),
+            .Environment = request.Environment,
         };
         auto const opened = TRY(sanitized(
             resumes ? config_.Transport->Resume(context, native) : config_.Transport->Start(context, native)));
