@@ -87,11 +87,11 @@ public:
     }
 
 private:
-    json::Object runConfig(opencodeBackend const& backend) const { return opencodeRunConfig(backend, record_.Posture); }
+    json::Object runConfig(opencodeBackend const& backend) const { return opencodeRunConfig(backend); }
 
     Result<std::shared_ptr<ServerProcess>> startServer(Path const& program, opencodeBackend const& backend)
     {
-        auto settings = opencodeSafetyConfig(record_.Posture);
+        auto settings = opencodeSafetyConfig();
         if (!backend.configured)
             settings = withRunConfig(std::move(settings), runConfig(backend));
         auto const address = TRY(within("could not allocate a port for opencode", ServerAddress::choose()));
