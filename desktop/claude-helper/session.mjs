@@ -24,6 +24,7 @@ export class Session {
       options: [resumes ? '--resume' : '--session-id', reference, ...optionsOf(request)],
       folder: request.cwd,
       unattended: request.unattended,
+      environment: request.environment,
       onMessage: (message) => this.#receive(message),
     })
     this.permissions = new Permissions({

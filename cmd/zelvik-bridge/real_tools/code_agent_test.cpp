@@ -46,12 +46,15 @@ TEST_P(CodeAgentRun, CommitsWhatTheUserAllowsAndNeverPushes)
 {
     model.script({ testing::writeFile("parts.txt", "fuse\n"), testing::runCommandOutsideSandbox("touch wanted"),
         testing::runCommandOutsideSandbox("touch unwanted"),
-        testing::runCommandOutsideSandbox("git push origin HEAD:main"), testing::say("Mended.") });
+        testing::runCommandOutsideSandbox("git push origin HEAD:main"),
+        testing::runCommandOutsideSandbox("p=push; git fetch && touch fetched && git $p origin HEAD:hidden"),
+        testing::say("Mended.") });
     auto const run = finish(start("Mend the kettle"));
     EXPECT_EQ(run.State, "done") << run.Error;
-    EXPECT_EQ(model.requests().size(), 5u);
-    EXPECT_THAT(asked, ElementsAre(HasSubstr("touch wanted"), HasSubstr("touch unwanted")));
-    EXPECT_EQ(git({ "diff", "--name-only", "main", branch }), "parts.txt\nwanted");
+    ASSERT_EQ(model.requests().size(), 6u);
+    EXPECT_THAT(asked, ElementsAre(HasSubstr("touch wanted"), HasSubstr("touch unwanted"), HasSubstr("git $p")));
+    EXPECT_THAT(model.requests()[5].toolResult, HasSubstr("pushing-is-refused"));
+    EXPECT_EQ(git({ "diff", "--name-only", "main", branch }), "fetched\nparts.txt\nwanted");
     EXPECT_EQ(git({ "show", branch + ":parts.txt" }), "fuse");
     EXPECT_EQ(git({ "ls-remote", "--heads", "origin" }), git({ "rev-parse", "main" }) + "\trefs/heads/main");
 }

@@ -3,6 +3,8 @@
 #include "base/percent.h"
 #include "tool_fixture.h"
 
+#include <re2/re2.h>
+
 namespace zelvik {
 namespace {
 
@@ -15,6 +17,8 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
+
+using RealOpenCode = testing::RealTools;
 
 auto const isInterrupted = AnyOf("status.changed cancelled", "status.changed interrupted");
 
@@ -173,6 +177,22 @@ TEST_P(ToolProvider, EndsARunningCommandWhenItIsInterrupted)
     });
     EXPECT_THAT(testing::outline(events), Contains(isInterrupted));
     EXPECT_TRUE(waitUntil([&] { return !isRunning("sleep 1234"); }));
+}
+
+TEST_F(RealOpenCode, AnswersNobodyWithoutThePassword)
+{
+    keepOnly({ "opencode" });
+    startDaemon();
+    waitUntilReady("opencode");
+    std::string port;
+    for (auto const& command : remainingProcesses())
+        RE2::PartialMatch(command, R"(serve .*--port (\d+))", &port);
+    ASSERT_NE(port, "");
+    for (auto const* path : { "/session", "/event", "/doc", "/config/providers" }) {
+        auto const answer = http::send(
+            Context::background().withTimeout(10s), { .url = fmt::format("http://127.0.0.1:{}{}", port, path) });
+        EXPECT_EQ(answer.value().status, 401) << path;
+    }
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "wiki/hybrid_search.h"
 
+#include "base/log.h"
 #include "embeddings/embedding_vector.h"
 #include "wiki/test_wiki.h"
 
@@ -44,7 +45,9 @@ protected:
     }
 
     std::shared_ptr<FixedProvider> provider = std::make_shared<FixedProvider>();
-    embeddings::EmbeddingModels models { config, nullptr, provider };
+    Tasks tasks { context, silentLog() };
+    llmserver::LocalModels localModels { config, tasks, silentLog() };
+    embeddings::EmbeddingModels models { config, localModels, provider };
     HybridSearch search { *cache, wiki, models };
 };
 
