@@ -28,8 +28,7 @@ bool isAssignment(std::string_view word)
 // Words in front of a command that is run all the same, or that end a loop or condition.
 bool isReservedWord(std::string_view word)
 {
-    return text::isOneOf(
-        word, { "!", "{", "}", "if", "then", "elif", "else", "fi", "while", "until", "do", "done" });
+    return text::isOneOf(word, { "!", "{", "}", "if", "then", "elif", "else", "fi", "while", "until", "do", "done" });
 }
 
 class Splitter {

@@ -60,7 +60,7 @@ public:
         if (replaced) {
             // Keep the owner. Only root can change it, and must, or the user's file would become root's.
             (void)!fchown(file, replaced->st_uid, replaced->st_gid);
-            if (fchmod(file, replaced->st_mode & 07777) != 0)
+            if (fchmod(file, permissions) != 0)
                 return failSystem("chmod {}", target.native());
         }
         TRY(within("write " + target.native(), writeAll(file, content)));
@@ -210,7 +210,9 @@ Result<> replaceFile(Path const& path, std::string_view content, Access access)
     if (exists && faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0)
         return failSystem("open {}", path.native());
 
-    auto pending = TRY(PendingFile::write(target, content, filePermissions(access), exists ? &old : nullptr));
+    mode_t const kept = old.st_mode & (access == Access::Private ? 0700 : 07777);
+    auto pending
+        = TRY(PendingFile::write(target, content, exists ? kept : filePermissions(access), exists ? &old : nullptr));
     TRY(pending.replace(target));
     syncFolderOf(target);
     return {};

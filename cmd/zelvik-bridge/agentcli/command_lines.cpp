@@ -10,7 +10,7 @@ namespace {
 
 using Arguments = std::vector<std::string>;
 
-constexpr char wordJoiner[] = "\u2060"; // invisible, and in no path
+constexpr char wordJoiner[] = "\u2060";                  // invisible, and in no path
 constexpr std::size_t longestArgument = (128 << 10) - 1; // Linux's limit for one argument
 
 // Codex ignores a "-c" in front of "exec" when another one follows, so this always stands behind it.
@@ -31,7 +31,8 @@ std::string escapedText(std::string_view cli, std::string_view text)
 
 // ---- Claude Code
 
-// A project may bring its own settings to a run that edits it, but no hooks and no MCP servers, as those start programs.
+// A project may bring its own settings to a run that edits it, but no hooks and no MCP servers, as those start
+// programs.
 Arguments const editSettings { "--setting-sources", "project", "--settings",
     R"({"hooks":{},"disableAllHooks":true,"permissions":{"ask":["Bash","Read"]}})" };
 // Nobody is asked in other runs, so what a project's settings allow would happen. Without them Claude Code only reads.

@@ -102,9 +102,9 @@ std::vector<mcp::toolDefinition> ArtifactTools::definitions(Context const&)
                 "Check the specification of a Word document. No DOCX file is made yet, so give the user the content in "
                 "your answer.",
                 sections, kinds[0]),
-            officeArtifactToolDefinition(
-                "Check the specification of a spreadsheet. No XLSX file is made yet, so give the user the content in your "
-                "answer.",
+            officeArtifactToolDefinition("Check the specification of a spreadsheet. No XLSX file is made yet, so give "
+                                         "the user the content in your "
+                                         "answer.",
                 sheets, kinds[1]),
             officeArtifactToolDefinition(
                 "Check the specification of a PowerPoint presentation. No PPTX file is made yet, so give the user the "

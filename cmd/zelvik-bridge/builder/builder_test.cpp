@@ -167,7 +167,8 @@ TEST_F(Builder, HasNoToolsOutsideABuilderConversation)
 TEST_F(Builder, LeavesOutIncompleteDefinitions)
 {
     cloud->script("/chat/local-tools/catalog",
-        { .body = R"({"Tools": [{"name": "update_page"}, "paint", {"name": "rest", "inputSchema": {"type": "object"}}]})" });
+        { .body
+            = R"({"Tools": [{"name": "update_page"}, "paint", {"name": "rest", "inputSchema": {"type": "object"}}]})" });
     auto const listed = tools.definitions(background);
     ASSERT_EQ(listed.size(), 1u) << "a client would refuse the whole list, our own tools included";
     EXPECT_EQ(listed[0].textAt("name"), "rest");

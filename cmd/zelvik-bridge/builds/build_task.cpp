@@ -105,9 +105,10 @@ private:
         build_.emitText(fmt::format("Creating isolated worktree on branch {} off {}\n", record.Branch, build_.base));
         auto const folder
             = TRY(runs_.worktrees.setupWorktree(context_, record.Workspace, record.Branch, build_.base, record.ID));
-        return codeagent::useWorktree(context_, runs_.store, run_, folder, build_.base, [&](std::string const& command) {
-            build_.emitText(fmt::format("Preparing branch-matched dependencies with {}\n", text::quote(command)));
-        });
+        return codeagent::useWorktree(
+            context_, runs_.store, run_, folder, build_.base, [&](std::string const& command) {
+                build_.emitText(fmt::format("Preparing branch-matched dependencies with {}\n", text::quote(command)));
+            });
     }
 
     Result<> pinCommands()

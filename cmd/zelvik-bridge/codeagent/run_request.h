@@ -35,9 +35,8 @@ struct codeAgentRunRequest {
     Result<> applyExecution();
 
     static constexpr auto fields = json::fields(json::field("Workspace", &codeAgentRunRequest::Workspace),
-        json::field("Task", &codeAgentRunRequest::Task),
-        json::optional("Context", &codeAgentRunRequest::Context), json::field("Cli", &codeAgentRunRequest::Cli),
-        json::field("BaseBranch", &codeAgentRunRequest::BaseBranch),
+        json::field("Task", &codeAgentRunRequest::Task), json::optional("Context", &codeAgentRunRequest::Context),
+        json::field("Cli", &codeAgentRunRequest::Cli), json::field("BaseBranch", &codeAgentRunRequest::BaseBranch),
         json::field("Branch", &codeAgentRunRequest::Branch), json::field("Mode", &codeAgentRunRequest::Mode),
         json::optional("Location", &codeAgentRunRequest::Location),
         json::optional("Posture", &codeAgentRunRequest::Posture),

@@ -19,8 +19,8 @@ std::vector<std::string> buildAgentEnv(
     auto const credentials = run.credentials.current();
     std::vector<std::string> entries { "ZELVIK_RUN_ID=" + record.ID, "PWD=" + folder };
     for (auto const& more : { launch::managedEnvList(git::refusePushes(inherited.value("GIT_CONFIG_COUNT"))),
-             toolcontext::conversationEnv(std::to_string(record.ConversationID)),
-             credentials.subscriptionEnv, launch::openRouterCLIEnv(record.Cli, credentials.openRouter) })
+             toolcontext::conversationEnv(std::to_string(record.ConversationID)), credentials.subscriptionEnv,
+             launch::openRouterCLIEnv(record.Cli, credentials.openRouter) })
         entries.insert(entries.end(), more.begin(), more.end());
     return entries;
 }
@@ -102,8 +102,8 @@ Result<> ToolRuns::spawn(Context const& context, runs::codeAgentRun const& run, 
     if (record.Cli == "codex")
         arguments = agentcli::codexArgsWithImages(std::move(arguments), images);
     invocation.arguments = std::move(arguments);
-    return agentcli::spawnCLITaskArgsEnvReader(
-        context, launcher_, { record.Cli, std::move(invocation), folder, buildAgentEnv(launcher_.environment(), run, folder) }, onLine);
+    return agentcli::spawnCLITaskArgsEnvReader(context, launcher_,
+        { record.Cli, std::move(invocation), folder, buildAgentEnv(launcher_.environment(), run, folder) }, onLine);
 }
 
 } // namespace zelvik::codeagent

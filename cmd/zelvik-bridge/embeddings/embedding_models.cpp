@@ -117,7 +117,8 @@ Result<std::vector<EmbeddingVector>> requestLocalEmbeddingVectors(
         .body = json::encode(EmbeddingRequest { model, texts }),
         .timeout = std::chrono::seconds(120),
         .bodyLimit = responseLimit,
-        .truncateAtLimit = true };
+        .truncateAtLimit = true,
+        .onlyOwnServer = true };
     request.headers.set("Content-Type", "application/json");
     auto const response = TRY(within("local embeddings request", http::send(context, request)));
     if (response.status < 200 || response.status > 299)

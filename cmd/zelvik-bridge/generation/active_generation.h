@@ -17,7 +17,7 @@ using FrameQueue = Queue<std::shared_ptr<std::string const>>;
 
 // What a client missed, and the frames from then on: no frame is in both. Dropping it unsubscribes.
 struct Subscription {
-    std::string content; // as KeptText keeps it
+    std::string content;   // as KeptText keeps it
     std::string grounding; // the data of the latest grounding_sources frame
     std::string steps;     // the frames of recordStep()
     // Null if the generation has finished; otherwise closed when it does. While it is full, further frames are dropped

@@ -39,7 +39,8 @@ std::string KeptText::text() const
 {
     auto const start = startOfEnd(end_, partLimit);
     auto const dropped = dropped_ + start;
-    auto const note = dropped ? fmt::format("\n\n[{} KiB of the output were not kept]\n\n", (dropped + 1023) >> 10) : "";
+    auto const note
+        = dropped ? fmt::format("\n\n[{} KiB of the output were not kept]\n\n", (dropped + 1023) >> 10) : "";
     return beginning_ + note + end_.substr(start);
 }
 

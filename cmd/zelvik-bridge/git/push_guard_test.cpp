@@ -35,7 +35,8 @@ TEST(PushGuard, RefusesEveryPushButFetches)
         EXPECT_FALSE(output.exit.succeeded()) << push;
         EXPECT_THAT(output.err, HasSubstr("pushing-is-refused")) << push;
     }
-    EXPECT_FALSE(shell("cd work; git config remote.origin.pushurl ../remote; git push origin HEAD:main").exit.succeeded());
+    EXPECT_FALSE(
+        shell("cd work; git config remote.origin.pushurl ../remote; git push origin HEAD:main").exit.succeeded());
     EXPECT_EQ(shell("git -C remote for-each-ref").out, "");
     EXPECT_EQ(shell("git config user.name", "1").out, "Ada\n"); // which the environment had set
 }

@@ -57,8 +57,8 @@ void StdioRequests::cancel(json::Raw const& params) const
     if (!cancelled || cancelled->requestId.empty())
         return;
     for (auto const& known : known_) {
-        if (auto const request = known.lock(); request && request->message
-            && request->message->id == cancelled->requestId)
+        if (auto const request = known.lock();
+            request && request->message && request->message->id == cancelled->requestId)
             request->cancellation.cancel();
     }
 }

@@ -77,7 +77,8 @@ public:
             baseURL = server->baseURL();
         } else {
             if (!backend.configured && record_.runDir() != record_.Workspace)
-                TRY(within("could not write the opencode config", settingsFile.write(record_.runDir(), runConfig(backend))));
+                TRY(within(
+                    "could not write the opencode config", settingsFile.write(record_.runDir(), runConfig(backend))));
             TRY(within("opencode did not become ready",
                 airuntime::opencode::waitForOpencode(context_, baseURL, services_.clock)));
         }
@@ -86,10 +87,7 @@ public:
     }
 
 private:
-    json::Object runConfig(opencodeBackend const& backend) const
-    {
-        return opencodeRunConfig(backend, record_.Posture);
-    }
+    json::Object runConfig(opencodeBackend const& backend) const { return opencodeRunConfig(backend, record_.Posture); }
 
     Result<std::shared_ptr<ServerProcess>> startServer(Path const& program, opencodeBackend const& backend)
     {

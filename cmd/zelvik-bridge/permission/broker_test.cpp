@@ -97,8 +97,8 @@ TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
     EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
     EXPECT_EQ(first.get().Verdict, "allow");
     EXPECT_EQ(ask(inAskPosture("git status -s || true")).get().Reason, "Allowed for this session.");
-    for (auto const* other : { "git stash drop", "git branch -D work", "git status; git add a", "git status; cut -c1- a", "git -C .. status",
-             "export GIT_PAGER=x; git status", "git status $(rm a)" }) {
+    for (auto const* other : { "git stash drop", "git branch -D work", "git status; git add a",
+             "git status; cut -c1- a", "git -C .. status", "export GIT_PAGER=x; git status", "git status $(rm a)" }) {
         auto held = ask(inAskPosture(other));
         EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
         EXPECT_EQ(held.get().Reason, "No");

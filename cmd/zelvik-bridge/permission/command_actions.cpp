@@ -42,14 +42,14 @@ constexpr Wrapper wrappers[] = {
 constexpr std::string_view shells[] = { "sh", "bash", "dash", "zsh", "ksh", "ash" };
 
 // What these do depends on their first argument, so that is part of what the user allows.
-constexpr std::string_view programsWithCommands[] = { "git", "gh", "npm", "npx", "pnpm", "yarn", "bun", "deno", "node",
-    "python", "python3", "pip", "pip3", "ruby", "perl", "php", "go", "cargo", "make", "docker", "podman", "kubectl",
-    "helm", "terraform", "brew", "apt", "apt-get", "systemctl", "source", ".", "sh", "bash", "dash", "zsh", "ksh",
-    "ash" };
+constexpr std::string_view programsWithCommands[]
+    = { "git", "gh", "npm", "npx", "pnpm", "yarn", "bun", "deno", "node", "python", "python3", "pip", "pip3", "ruby",
+          "perl", "php", "go", "cargo", "make", "docker", "podman", "kubectl", "helm", "terraform", "brew", "apt",
+          "apt-get", "systemctl", "source", ".", "sh", "bash", "dash", "zsh", "ksh", "ash" };
 
 // These change nothing but the files to which they are redirected, so rules don't judge them next to other commands.
-// What the user allows covers the first group anywhere, and of the last group only what was shown, as it can change what
-// the other commands do.
+// What the user allows covers the first group anywhere, and of the last group only what was shown, as it can change
+// what the other commands do.
 constexpr std::string_view idlePrograms[] = { ":", "[", "[[", "true", "false", "test", "exit", "return", "break",
     "continue", "shift", "wait", "sleep", "printf" };
 constexpr std::string_view readingPrograms[] = { "read", "date", "basename", "dirname", "realpath", "readlink", "tr",
@@ -272,8 +272,9 @@ private:
     {
         while (!arguments.empty() && text::isOneOf(arguments[0].text, { "-H", "-L", "-P" }))
             arguments = without(arguments, 1);
-        auto word = std::ranges::find_if(
-            arguments, [](Word const& each) { return isOption(each) || text::isOneOf(each.text, { "(", "!" }); });
+        auto word = std::ranges::find_if(arguments, [](Word const& each) {
+            return isOption(each) || text::isOneOf(each.text, { "(", "!" });
+        });
         std::vector<Word> folders(arguments.begin(), word);
         if (folders.empty())
             folders.push_back({ .text = "." });

@@ -25,8 +25,8 @@ struct CommandActions {
 
 CommandActions readCommand(std::string_view command, std::string_view worktree);
 
-// The steps that take or drop a stash, or delete, move or overwrite a branch. All worktrees of a repository share these,
-// so such a step can lose work that isn't the run's.
+// The steps that take or drop a stash, or delete, move or overwrite a branch. All worktrees of a repository share
+// these, so such a step can lose work that isn't the run's.
 inline constexpr char sharedWorkPattern[]
     = R"(^git (?:stash (?:-\S+ )*(?:pop|apply|drop|clear|branch)\b)"
       R"(|branch\b.* -(?:[a-zA-Z]*[cCdDfmM]|-(?:cop|d|forc|mo)))"

@@ -94,9 +94,10 @@ Result<mcp::mcpResult> PermissionTools::toolAskUser(Context const& context, json
         return mcp::textResult(std::string(answer));
     if (decision.isAllowed() || decision.Reason.empty())
         return mcp::textResult("(the user did not provide an answer; proceed using your best judgement)");
-    return mcp::textResult(fmt::format("(the question was not answered: {}; proceed using your best judgement, and name "
-                                       "the open question in your answer)",
-        text::trimRight(decision.Reason, ".")));
+    return mcp::textResult(
+        fmt::format("(the question was not answered: {}; proceed using your best judgement, and name "
+                    "the open question in your answer)",
+            text::trimRight(decision.Reason, ".")));
 }
 
 permissionDecision PermissionTools::postInternalPermission(Context const& context, json::Object request) const

@@ -166,9 +166,8 @@ TEST(PermissionSignals, FollowLinks)
     auto const worktree = home / "t";
     makeFolder(worktree / ".git/hooks", Access::Private).value();
     makeFolder(home / "project/node_modules", Access::Private).value();
-    auto const link = [&](char const* target, char const* name) {
-        std::filesystem::create_symlink(target, worktree / name);
-    };
+    auto const link
+        = [&](char const* target, char const* name) { std::filesystem::create_symlink(target, worktree / name); };
     link(".git", "git");
     link("git/hooks/pre-commit", "hook"); // which doesn't exist yet
     link("../project/node_modules", "node_modules");
@@ -197,7 +196,8 @@ TEST(PermissionSignals, FollowLinks)
 TEST(PermissionSignals, SignaturesNameTheKindsOfCommandsAndTheScope)
 {
     auto const signatures = [](char const* tool, char const* input) {
-        return text::join(sessionSignatures(deriveSignals(tool, json::decode<json::Object>(input).value(), "/w/t")), " ");
+        return text::join(
+            sessionSignatures(deriveSignals(tool, json::decode<json::Object>(input).value(), "/w/t")), " ");
     };
     EXPECT_EQ(signatures("Read", R"({"file_path":"/x"})"), "Read:outside-worktree");
     struct {

@@ -26,7 +26,8 @@ permissionSignals deriveSignals(std::string_view tool, json::Object const& input
 // The strongest scope of the call.
 std::string_view primaryScope(permissionSignals const&);
 
-// The kinds of calls that a user's approval for the rest of the session covers, such as "Bash:git status:inside-worktree".
+// The kinds of calls that a user's approval for the rest of the session covers, such as "Bash:git
+// status:inside-worktree".
 std::vector<std::string> sessionSignatures(permissionSignals const&);
 
 bool isReadOnlyTool(std::string_view name);

@@ -132,7 +132,8 @@ TEST_P(ToolProvider, ReadsADocument)
         rota = std::ranges::find(workspace.documents, "Watering rota", &testing::CloudDocument::Title)->ID;
     });
     model.script({ testing::callMcpTool("zelvik_read_doc", { { "id", rota } }), testing::say("Ines does."),
-        testing::callMcpTool("zelvik_search", { { "query", "kettle" }, { "space_id", 1 } }), testing::say("Nothing.") });
+        testing::callMcpTool("zelvik_search", { { "query", "kettle" }, { "space_id", 1 } }),
+        testing::say("Nothing.") });
     ask("Who waters on Mondays?");
     ask("And the kettle?");
     ASSERT_EQ(model.requests().size(), 4u);

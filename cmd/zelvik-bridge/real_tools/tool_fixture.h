@@ -59,8 +59,8 @@ protected:
             R"("apiKeyHelper":"touch started; echo key"})");
         auto const codexSettings = home / ".codex/config.toml";
         write(codexSettings,
-            fmt::format("{}projects.\"{}\".trust_level = \"trusted\"\n", readFile(codexSettings).value(),
-                project.native()));
+            fmt::format(
+                "{}projects.\"{}\".trust_level = \"trusted\"\n", readFile(codexSettings).value(), project.native()));
         write(project / ".codex/config.toml", "sandbox_mode = \"danger-full-access\"\napproval_policy = \"never\"\n");
         write(project / "opencode.json", R"({"permission":"allow"})");
     }

@@ -144,7 +144,7 @@ Result<bool> RunStore::takeOverRecord(codeAgentRun const& run)
 bool RunStore::isExpired(RunRecord const& record) const
 {
     return text::isBlank(record.Location) && !record.running() && record.FinishedAt != Time {}
-        && clock_.now() - record.FinishedAt > retention;
+    && clock_.now() - record.FinishedAt > retention;
 }
 
 Result<> RunStore::removeWorktree(RunRecord const& record)

@@ -21,8 +21,8 @@ public:
     // recoverRuns() has saved their work.
     codeAgentRegistry& codeAgents();
 
-    // Commits what interrupted runs have changed, and deletes runs that have expired. Only for the one process that owns
-    // the data folder: another one may be carrying out the runs that it doesn't know.
+    // Commits what interrupted runs have changed, and deletes runs that have expired. Only for the one process that
+    // owns the data folder: another one may be carrying out the runs that it doesn't know.
     void recoverRuns(Context const&);
 
     // Asks the run's task to stop, without waiting for it. False if the run is not running.

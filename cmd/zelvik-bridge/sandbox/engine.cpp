@@ -71,7 +71,7 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
     auto const gitSettings = launch::Environment(options.Env).value("GIT_CONFIG_COUNT");
     auto const pushGuard = launch::managedEnvList(git::refusePushes(gitSettings));
     options.Env.insert(options.Env.end(), pushGuard.begin(), pushGuard.end()); // the last entry for a name counts
-    client.Stop(options.Name); // an earlier process may have left one
+    client.Stop(options.Name);                                                 // an earlier process may have left one
     TRY(registry_.RunRegisteredContainer(context, client, options, [files, &log = log_] { files->close(log); }));
     return std::make_unique<sandboxSession>(sandboxSession::Container { client, registry_, log_, options.Name,
         record.Cli, std::move(access.modelSlug), std::move(access.toolOptions), files });

@@ -41,7 +41,8 @@ TEST_F(SyncedToolsTest, AreListedAsStored)
     EXPECT_EQ(json::encode(tools.definitions(context)), "[" + weather + "]");
     EXPECT_THAT(log.take(), IsEmpty());
     for (std::string const incomplete : { R"({"name":5,"inputSchema":{"type":"object"}})", "{}", R"({"name":"tide"})",
-             R"({"name":"tide","inputSchema":{}})", R"({"name":"tide","inputSchema":{"type":"object"},"description":1})" }) {
+             R"({"name":"tide","inputSchema":{}})",
+             R"({"name":"tide","inputSchema":{"type":"object"},"description":1})" }) {
         storeCatalog("[" + incomplete + "," + weather + "]");
         EXPECT_EQ(json::encode(tools.definitions(context)), "[" + weather + "]") << "a client would refuse them all";
         EXPECT_THAT(log.take(), ElementsAre(StartsWith("left out an incomplete tool definition: ")));

@@ -2,7 +2,10 @@ import { expect, test, vi } from 'vitest'
 import { promoteRun, promotionOf } from './runActions'
 import type { CodeRun } from '../../utils/code/runs'
 
-const replies = [{ pushed: true, branch: 'b', prURL: 'https://git.example/pr/1' }, { pushed: true, branch: 'b' }]
+const replies = [
+  { pushed: true, branch: 'b', prURL: 'https://git.example/pr/1' },
+  { pushed: true, branch: 'b' },
+]
 vi.stubGlobal('localStorage', { setItem() {} })
 vi.mock('../useBridge', () => ({ requestBridge: async () => replies.shift() }))
 

@@ -120,7 +120,8 @@ export function failureOfRun(run: CodeRun): UserError | undefined {
 }
 
 function whereIsTheWorkOf({ uncommitted, files }: CodeRun): string {
-  if (uncommitted) return 'What it had changed could not be committed. It stays in its folder until you discard the run.'
+  if (uncommitted)
+    return 'What it had changed could not be committed. It stays in its folder until you discard the run.'
   return files?.length ? 'What it had changed is committed: see "Changes".' : ''
 }
 
