@@ -18,7 +18,6 @@ Result<RemoteBranches> listRemoteBranches(Context const&, Path const& checkout);
 Result<std::vector<std::string>> listWorkspaceBranches(Context const&, Path const& checkout);
 
 // Keeps a commit that may be on no branch on a new one, "<name>-<commit>", and returns its name.
-Result<std::string> keepCommit(
-    Context const&, Path const& repository, std::string_view name, std::string_view commit);
+Result<std::string> keepCommit(Context const&, Path const& repository, std::string_view name, std::string_view commit);
 
 } // namespace zelvik::git

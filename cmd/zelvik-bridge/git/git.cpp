@@ -18,7 +18,8 @@ constexpr std::size_t outputLimit = 256 << 20;
 
 constexpr char const* fixedSettings[] = { "core.fsmonitor=false", "core.quotePath=false", "diff.context=3",
     "diff.ignoreSubmodules=none", "diff.interHunkContext=0", "diff.orderFile=/dev/null", "diff.renames=true",
-    "diff.submodule=short", "diff.suppressBlankEmpty=false", "log.showSignature=false", "status.branch=false", "status.showUntrackedFiles=normal" };
+    "diff.submodule=short", "diff.suppressBlankEmpty=false", "log.showSignature=false", "status.branch=false",
+    "status.showUntrackedFiles=normal" };
 
 struct CommandRule {
     std::string_view name;
@@ -101,8 +102,8 @@ Result<Command> gitCommand(
     auto name = arguments.begin();
     while (name != arguments.end() && *name == "-c")
         name += 2;
-    auto const* const rule = name == arguments.end() ? std::end(fileCommands)
-                                                     : std::ranges::find(fileCommands, *name, &CommandRule::name);
+    auto const* const rule
+        = name == arguments.end() ? std::end(fileCommands) : std::ranges::find(fileCommands, *name, &CommandRule::name);
     if (rule != std::end(fileCommands)) {
         arguments.insert(name + 1, rule->options.begin(), rule->options.end());
         TRY(moveFilters(context, folder, command.environment));

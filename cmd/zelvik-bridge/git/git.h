@@ -1,7 +1,7 @@
 // Runs git, the version control program.
 //
-// A coding tool, a container or a downloaded repository may have written the files in the folder. So git runs no program
-// that these files choose:
+// A coding tool, a container or a downloaded repository may have written the files in the folder. So git runs no
+// program that these files choose:
 // - No hooks, which projects can keep among their files, and no file system monitor.
 // - The filters that .gitattributes names (such as Git LFS) run outside the folder, where they find no scripts of it.
 // - Diffs are made by git itself. No command that we use merges, so merge drivers never run.

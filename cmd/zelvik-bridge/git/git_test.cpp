@@ -66,7 +66,8 @@ TEST_F(GitTest, RunsNoProgramThatTheFolderChooses)
 TEST_F(GitTest, RunsTheUsersOwnFilters)
 {
     // As Git LFS does, it looks for the repository.
-    testing::addProgram(bin() / "describe", "while read -r line; do echo \"$line in $(git rev-parse --show-toplevel)\"; done");
+    testing::addProgram(
+        bin() / "describe", "while read -r line; do echo \"$line in $(git rev-parse --show-toplevel)\"; done");
     auto const checkout = repository("app");
     git(checkout, { "config", "filter.lines.clean", "describe %f" });
     git(checkout, { "config", "filter.lines.required", "true" });
@@ -98,11 +99,12 @@ TEST_F(GitTest, DoesNotDependOnTheUsersDisplaySettings)
     auto const before = outputs();
     EXPECT_THAT(before, AllOf(HasSubstr("?? sub/"), HasSubstr("--- a/b"), HasSubstr("sub/ä")));
     write(home / "order", "b\n");
-    for (std::string const& setting : std::vector<std::string> { "color.ui=always", "color.diff=always", "color.status=always",
-             "core.quotePath=true", "core.pager=false", "diff.noprefix=true", "diff.mnemonicPrefix=true",
-             "diff.context=0", "diff.external=false", "diff.relative=true", "diff.renames=copies",
-             "log.showSignature=true", "status.short=true", "status.branch=true", "status.showUntrackedFiles=no",
-             "status.relativePaths=false", "diff.orderFile=" + (home / "order").native() }) {
+    for (std::string const& setting :
+        std::vector<std::string> { "color.ui=always", "color.diff=always", "color.status=always", "core.quotePath=true",
+            "core.pager=false", "diff.noprefix=true", "diff.mnemonicPrefix=true", "diff.context=0",
+            "diff.external=false", "diff.relative=true", "diff.renames=copies", "log.showSignature=true",
+            "status.short=true", "status.branch=true", "status.showUntrackedFiles=no", "status.relativePaths=false",
+            "diff.orderFile=" + (home / "order").native() }) {
         auto const name = setting.substr(0, setting.find('='));
         git(checkout, { "config", name, setting.substr(name.size() + 1) });
         EXPECT_EQ(outputs(), before) << setting;

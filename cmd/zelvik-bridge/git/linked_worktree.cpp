@@ -20,8 +20,8 @@ Path withResolvedParent(Path const& path)
 
 Result<GitFolders> gitFoldersOf(Context const& context, Path const& folder)
 {
-    auto const output = TRY(
-        gitRun(context, folder, { "rev-parse", "--path-format=absolute", "--git-dir", "--git-common-dir" }));
+    auto const output
+        = TRY(gitRun(context, folder, { "rev-parse", "--path-format=absolute", "--git-dir", "--git-common-dir" }));
     auto const lines = text::split(output, '\n');
     if (lines.size() < 2)
         return fail("git did not name the repository of {}", folder.native());

@@ -15,12 +15,12 @@ Result<GitFolders> gitFoldersOf(Context const&, Path const& folder);
 
 inline constexpr ErrorKind errNotLinked { "the folder is not a worktree of the repository" };
 
-// As the repository knows it, whatever the worktree's ".git" file says. The worktree's folder need not exist. Fails with
-// errNotLinked if the repository doesn't exist or doesn't know the worktree.
+// As the repository knows it, whatever the worktree's ".git" file says. The worktree's folder need not exist. Fails
+// with errNotLinked if the repository doesn't exist or doesn't know the worktree.
 Result<GitFolders> findLinkedWorktree(Context const&, Path const& repository, Path const& worktree);
 
-// Makes the worktree's ".git" what git wrote there. A coding tool can change it, and git would then follow it to another
-// repository, or to settings that run programs. Call this before git runs in a folder where a tool has worked.
+// Makes the worktree's ".git" what git wrote there. A coding tool can change it, and git would then follow it to
+// another repository, or to settings that run programs. Call this before git runs in a folder where a tool has worked.
 Result<GitFolders> restoreWorktreeLink(Context const&, Path const& repository, Path const& worktree);
 
 } // namespace zelvik::git

@@ -130,8 +130,8 @@ Result<RepositoryLinks> findRepositoryLinks(Context const& context, Path const& 
 
 Result<> stageAll(Context const& context, Path const& folder, std::vector<RepositoryLink> const& links)
 {
-    // Git takes a repository for an ordinary folder once it knows a file in it. So each gets one that doesn't exist, which
-    // "git add" removes again.
+    // Git takes a repository for an ordinary folder once it knows a file in it. So each gets one that doesn't exist,
+    // which "git add" removes again.
     constexpr std::string_view placeholder = ".zelvik-placeholder";
     std::vector<IndexEntry> changes;
     for (auto const& [path, commit] : links) {

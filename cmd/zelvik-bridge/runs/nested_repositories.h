@@ -5,9 +5,9 @@
 
 namespace zelvik::runs {
 
-// For a folder that was mounted into a container. Turns the repositories in it into ordinary folders. Their settings name
-// programs that git would run on this computer, for example to find out whether the worktree has changed. So after a
-// failure, run no git command that looks at the worktree's files.
+// For a folder that was mounted into a container. Turns the repositories in it into ordinary folders. Their settings
+// name programs that git would run on this computer, for example to find out whether the worktree has changed. So after
+// a failure, run no git command that looks at the worktree's files.
 Result<> removeNestedRepositories(Path const& worktree);
 
 // A link to a commit of another repository, which git has in the place of a folder.
@@ -23,8 +23,8 @@ struct RepositoryLinks {
 Result<RepositoryLinks> findRepositoryLinks(Context const&, Path const& folder);
 
 // Stages all changes in the folder. The files of repositories in it are staged like others, and not as a link to a
-// repository that nobody else has; files in the place of these links replace them. If some files can't be read, it stages
-// the rest and fails.
+// repository that nobody else has; files in the place of these links replace them. If some files can't be read, it
+// stages the rest and fails.
 Result<> stageAll(Context const&, Path const& folder, std::vector<RepositoryLink> const& links);
 
 // Copies the commits that exist only in the submodules of the worktree to the main repository's own copy of the

@@ -47,8 +47,8 @@ Result<Promotion> promoteRun(Context const& context, RunRecord const& run)
         return fail("no 'origin' remote is configured to push to");
     // The full names make sure that git pushes this branch and no other. A name like "heads/main" could mean another.
     auto const ref = fmt::format("refs/heads/{}", run.Branch);
-    auto const pushed = git::gitRunEnv(
-        context, run.Workspace, { .runHooks = true }, { "push", "-u", "origin", ref + ":" + ref });
+    auto const pushed
+        = git::gitRunEnv(context, run.Workspace, { .runHooks = true }, { "push", "-u", "origin", ref + ":" + ref });
     if (!pushed)
         return fail("git push failed: {}", git::sanitizeCodeAgentGitDiagnostic(git::gitMessage(pushed.error())));
     Promotion promotion { .branch = run.Branch, .prURL = firstHTTPURL(ghPRCreate(context, run)) };

@@ -6,9 +6,10 @@
 namespace zelvik::runs {
 namespace {
 
-// The committed changes since the base. Git runs in the source checkout, because a tool may be at work in the run's folder.
-Result<std::string> diff(Context const& context, RunRecord const& run, std::string_view base,
-    std::vector<std::string> const& options = {})
+// The committed changes since the base. Git runs in the source checkout, because a tool may be at work in the run's
+// folder.
+Result<std::string> diff(
+    Context const& context, RunRecord const& run, std::string_view base, std::vector<std::string> const& options = {})
 {
     std::vector<std::string> arguments { "diff" };
     arguments.insert(arguments.end(), options.begin(), options.end());

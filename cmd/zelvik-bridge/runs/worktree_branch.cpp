@@ -19,8 +19,8 @@ bool isCreatedByRun(Context const& context, Path const& folder, std::string cons
 {
     if (!git::hasBranch(context, folder, branch)) // without a commit yet
         return true;
-    auto const log = gitRun(
-        context, folder, { "log", "--walk-reflogs", "--date=unix", "--format=%gd", fmt::format("{}{}", branches, branch) });
+    auto const log = gitRun(context, folder,
+        { "log", "--walk-reflogs", "--date=unix", "--format=%gd", fmt::format("{}{}", branches, branch) });
     if (!log || text::isBlank(*log))
         return false;
     std::string_view oldest = text::tailLines(*log, 1); // "<branch>@{<time>}"

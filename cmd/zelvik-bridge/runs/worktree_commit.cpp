@@ -62,8 +62,8 @@ public:
         // In the user's own checkout the lock may belong to the user.
         if (!staged && !isCheckout(run_) && unlockIndex(context_, folder))
             staged = stageAll(context_, folder, links.others);
-        auto const changed = TRY(
-            within("inspect staged code-agent changes", gitRun(context_, folder, { "diff", "--cached", "--name-only" })));
+        auto const changed = TRY(within(
+            "inspect staged code-agent changes", gitRun(context_, folder, { "diff", "--cached", "--name-only" })));
         if (!text::isBlank(changed))
             TRY(commitStaged(folder));
         if (!staged)
@@ -74,14 +74,15 @@ public:
     }
 
 private:
-    // In the user's own checkout, changes in submodules are left to the user: a commit could go to one of their branches.
+    // In the user's own checkout, changes in submodules are left to the user: a commit could go to one of their
+    // branches.
     Result<> checkSubmodules(Path const& checkout, std::vector<RepositoryLink> const& submodules) const
     {
         for (auto const& [path, commit] : submodules) {
             auto const status = TRY(gitRun(context_, checkout, { "status", "--porcelain", "--", ":(literal)" + path }));
             if (!text::isBlank(status))
-                return fail(Error(
-                    fmt::format("the submodule {} has changes that are not committed", path), errUncommitted));
+                return fail(
+                    Error(fmt::format("the submodule {} has changes that are not committed", path), errUncommitted));
         }
         return {};
     }
@@ -90,7 +91,8 @@ private:
     bool isInBase(std::string const& path) const
     {
         auto const base = git::resolveBase(context_, run_.Workspace, run_.BaseBranch);
-        return gitRun(context_, run_.Workspace, { "rev-parse", "--verify", "--quiet", fmt::format("{}:{}", base, path) })
+        return gitRun(
+            context_, run_.Workspace, { "rev-parse", "--verify", "--quiet", fmt::format("{}:{}", base, path) })
             .has_value();
     }
 

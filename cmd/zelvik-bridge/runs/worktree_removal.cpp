@@ -12,7 +12,8 @@ namespace {
 
 // Keeps the commits that are only reachable from the worktree: on a detached HEAD, for example after an interrupted
 // rebase, and in its submodules.
-Result<> keepCommits(Context const& context, Path const& source, git::GitFolders const& worktree, std::string const& name)
+Result<> keepCommits(
+    Context const& context, Path const& source, git::GitFolders const& worktree, std::string const& name)
 {
     TRY(keepSubmoduleCommits(context, worktree, name));
     auto const head = gitRun(context, source,
@@ -38,8 +39,8 @@ Result<> deleteWorktree(Path const& source, Path const& folder)
     if (worktree)
         TRY(keepCommits(context, source, *worktree, folder.filename()));
     TRY(removeAll(folder));
-    // Without the folder, this only removes the repository's record of it. Git locks a worktree while it creates it, and
-    // can be killed meanwhile; the second "--force" is for that.
+    // Without the folder, this only removes the repository's record of it. Git locks a worktree while it creates it,
+    // and can be killed meanwhile; the second "--force" is for that.
     if (worktree)
         (void)gitRun(context, source, { "worktree", "remove", "--force", "--force", folder.native() });
     return {};

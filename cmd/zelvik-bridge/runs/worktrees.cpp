@@ -25,14 +25,15 @@ Error worktreeError(Error const& error)
 
 using AddWorktree = std::function<Result<std::string>(std::string const& branchOption, std::string const& base)>;
 
-// Adds a worktree on a branch that exists already: an earlier run has left it, or the user has chosen the name of a branch
-// with commits of their own. If these are nowhere else, they are kept on another branch.
+// Adds a worktree on a branch that exists already: an earlier run has left it, or the user has chosen the name of a
+// branch with commits of their own. If these are nowhere else, they are kept on another branch.
 Result<std::string> addReplacingBranch(Context const& context, Path const& source, std::string const& branch,
     std::string const& base, AddWorktree const& add)
 {
     auto const name = fmt::format("refs/heads/{}", branch);
     auto const tip = [&] {
-        return std::string(text::trim(gitRun(context, source, { "rev-parse", "--verify", "--quiet", name }).value_or("")));
+        return std::string(
+            text::trim(gitRun(context, source, { "rev-parse", "--verify", "--quiet", name }).value_or("")));
     };
     auto const before = tip();
     std::string kept;
@@ -50,8 +51,8 @@ Result<std::string> addReplacingBranch(Context const& context, Path const& sourc
     return added;
 }
 
-// Whether the conversation's worktree can be used. Returns false if it has to be created, also if git was killed while it
-// did that: the missing files would count as deleted.
+// Whether the conversation's worktree can be used. Returns false if it has to be created, also if git was killed while
+// it did that: the missing files would count as deleted.
 Result<bool> isCompleteWorktree(Context const& context, Path const& source, Path const& folder)
 {
     std::error_code failure;

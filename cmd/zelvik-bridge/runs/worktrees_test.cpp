@@ -127,8 +127,11 @@ TEST_F(WorktreesTest, UsesABaseThatExistsOnlyOnOrigin)
     EXPECT_EQ(head(setup("work", "next").value()), develop);
     EXPECT_EQ(head(thread("thread", "next").value()), develop);
     ASSERT_TRUE(checkout("local", "next"));
-    EXPECT_EQ(git(source, { "for-each-ref", "--format=%(upstream)", "refs/heads/work", "refs/heads/thread",
-                  "refs/heads/local" }), "") << "the user's next push would go there";
+    EXPECT_EQ(
+        git(source,
+            { "for-each-ref", "--format=%(upstream)", "refs/heads/work", "refs/heads/thread", "refs/heads/local" }),
+        "")
+        << "the user's next push would go there";
     EXPECT_EQ(git::resolveBase(forever, source, "next"), "refs/remotes/origin/next");
     EXPECT_EQ(errorText(thread("other", "none", "43")), "base branch \"none\" was not found locally or on origin");
     EXPECT_EQ(errorText(thread("other", " ", "43")), "a thread worktree needs a base branch");
@@ -229,7 +232,11 @@ TEST_F(WorktreesTest, CommitsToABranchOfTheRunWhateverTheToolHasCheckedOut)
         char const* files = "README\ncommitted\nedited";
         std::string branch = ""; // if it is not the run's first one
     } const cases[] = {
-        { "the base", [&](auto& folder) { git(folder, { "checkout", "-q", "main" }); }, "README\nedited" },
+        { "the base",
+            [&](auto& folder) {
+                git(folder, { "checkout", "-q", "main" });
+            },
+            "README\nedited" },
         { "a commit on the base",
             [&](auto& folder) {
                 git(folder, { "checkout", "-q", "main" });
@@ -250,7 +257,10 @@ TEST_F(WorktreesTest, CommitsToABranchOfTheRunWhateverTheToolHasCheckedOut)
                 commit(folder, "committed");
                 git(folder, { "checkout", "-q", "main" });
             } },
-        { "a protected branch", [&](auto& folder) { git(folder, { "checkout", "-q", "-b", "Production" }); },
+        { "a protected branch",
+            [&](auto& folder) {
+                git(folder, { "checkout", "-q", "-b", "Production" });
+            },
             "README\nedited" },
         { "a branch of the tool",
             [&](auto& folder) {
@@ -322,7 +332,8 @@ TEST_F(WorktreesTest, CommitsTheFilesOfRepositoriesThatTheToolHasMade)
 }
 
 struct SubmodulesTest : WorktreesTest {
-    testing::EnvironmentVariable const path { "PATH", bin().native() + ":/usr/bin:/bin" }; // "git submodule" is a script
+    testing::EnvironmentVariable const path { "PATH",
+        bin().native() + ":/usr/bin:/bin" }; // "git submodule" is a script
 
     SubmodulesTest()
     {
