@@ -3,6 +3,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "lib/documents/markdown_to_tiptap.h"
+#include "platform/files.h"
 
 #include <algorithm>
 

@@ -80,7 +80,7 @@ TEST_F(RunStoreTest, KeepsTheRecordOutOfTheProject)
     auto const before = readFile(source / ".git/info/exclude").value_or("");
     auto const run = finishedRun();
     write(worktrees / "run-1/run.json", "{}"); // what the task has asked for
-    ASSERT_TRUE(commitWorktree(forever, worktrees / "run-1", "Add run.json"));
+    ASSERT_TRUE(commitWorktree(forever, *run, "Add run.json"));
     EXPECT_EQ(git(source, { "show", "work:run.json" }), "{}");
 
     RunRecord const inCheckout { .ID = "run-2", .WorktreeDir = source, .Location = RunLocation::checkout };
