@@ -61,7 +61,7 @@ public:
         auto baseURL = services_.environment.value("OPENCODE_SERVE_URL");
         Path program;
         if (baseURL.empty())
-            program = TRY(launch::resolveOpencodeBinary(context_, services_.environment));
+            program = TRY(launch::resolveOpencodeBinary(services_.environment));
         if (text::isBlank(record_.Model) && run_.parameters().engineProvider != "subscription")
             return fail("no model was selected for the opencode engine");
         auto const backend = TRY(resolveOpencodeBackend(context_, run_, services_.config, services_.localModels,
