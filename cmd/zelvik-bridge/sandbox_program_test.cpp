@@ -44,7 +44,7 @@ TEST_F(SandboxProgram, ASignalStopsRunsAndBuildsWithTheirContainersAndKeepsTheWo
         daemon->process().terminate();
         EXPECT_EQ(daemon->waitForExit(), 0);
         EXPECT_FALSE(std::filesystem::exists(container));
-        auto const record = json::decode(readFile(data / "worktrees" / id / "run.json").value()).value();
+        auto const record = json::decode(readFile(data / "worktrees" / (id + ".json")).value()).value();
         EXPECT_EQ(record.textAt("state"), "stopped") << record.textAt("error");
         EXPECT_EQ(git.git(project, { "show", std::string(record.textAt("branch")) + ":greeting" }), "half");
     }

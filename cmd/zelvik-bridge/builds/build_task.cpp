@@ -105,9 +105,10 @@ private:
         build_.emitText(fmt::format("Creating isolated worktree on branch {} off {}\n", record.Branch, build_.base));
         auto const folder
             = TRY(runs_.worktrees.setupWorktree(context_, record.Workspace, record.Branch, build_.base, record.ID));
-        return codeagent::useWorktree(context_, run_, folder, build_.base, [&](std::string const& command) {
-            build_.emitText(fmt::format("Preparing branch-matched dependencies with {}\n", text::quote(command)));
-        });
+        return codeagent::useWorktree(
+            context_, runs_.store, run_, folder, build_.base, [&](std::string const& command) {
+                build_.emitText(fmt::format("Preparing branch-matched dependencies with {}\n", text::quote(command)));
+            });
     }
 
     Result<> pinCommands()
@@ -137,7 +138,7 @@ private:
         build_.sandbox = nullptr; // it could still change files
         if (isStopped_ || !agentError.empty())
             (void)commitIteration(build_); // otherwise nobody would see what the tool has done until then
-        TRY(runs::finalizeDiff(Context::background(), runs_.worktrees, run_, build_.base, emitText()));
+        runs::finalizeDiff(Context::background(), run_, build_.base, emitText());
         return agentError.empty() ? Result<>() : fail("{}", agentError);
     }
 

@@ -74,7 +74,8 @@ void RuntimeMirror::appendCodeAgentRuntimeEvent(RuntimeBinding const& binding, s
 void RuntimeMirror::append(RuntimeBinding const& binding, EventEnvelope event) const
 {
     std::string const kind = event.Kind;
-    if (!ledger_.AppendInternalEvent(binding.sessionID, binding.segmentID, std::move(event)))
+    if (!ledger_.AppendInternalEvent(
+            { .sessionId = binding.sessionID, .segmentId = binding.segmentID }, std::move(event)))
         diagnostics_("code_runtime_persist result=error session={} segment={} kind={}", text::quote(binding.sessionID),
             text::quote(binding.segmentID), text::quote(kind));
 }

@@ -26,7 +26,7 @@ Bridge::Bridge(Foundation prepared)
     , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)
     , builder(*foundation.config, generation.registry, diagnostics)
     , artifacts(*foundation.config, generation.registry)
-    , wiki(*foundation.config, *foundation.cache, embeddings.models)
+    , wiki(*foundation.config, *foundation.cache, embeddings.models, foundation.log)
     , providers(*foundation.config, foundation.device->InstallID(), launcher, localModels, runtime.registry,
           builder.nonces, tasks, foundation.log, diagnostics)
     , runs(*foundation.config, diagnostics, [this](std::string const& runID) { permission.broker.cancelGen(runID); })
@@ -139,13 +139,19 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
 
 void Bridge::startDaemonTasks()
 {
-    sessions.classifyUnfinishedTurns();
+    bool const isOwner = dataFolder_.acquire(foundation.config->snapshot().local_data_dir, tasks, foundation.log);
+    if (isOwner)
+        sessions.classifyUnfinishedTurns();
     providers.start();
-    sessions.start();
+    if (isOwner) {
+        sessions.start();
+        tasks.start("recovering runs", [this](Context const& context) {
+            removeLeftFiles(foundation.config->snapshot().local_data_dir); // or they would be committed
+            sandbox.engine.removeLeftContainers(); // they could still change the files of the runs
+            runs.recoverRuns(context);
+        });
+    }
     generation.start();
-    sandbox.start(tasks);
-    tasks.start("removing left files",
-        [folder = Path(foundation.config->snapshot().local_data_dir)](Context const&) { removeLeftFiles(folder); });
     if (isDesktop()) {
         localModels.prewarm();
         sync.start();

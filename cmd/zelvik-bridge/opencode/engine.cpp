@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "generation/registry.h"
+#include "git/push_guard.h"
 #include "launch/managed_tool.h"
 #include "lib/bridgeprotocol/execution.h"
 #include "opencode/settings.h"
@@ -15,6 +16,32 @@ using airuntime::opencode::ServerClient;
 using airuntime::opencode::ServerProcess;
 
 namespace {
+
+// The run's settings for a server that was not started with them. Removed before anything is committed.
+class SettingsFile {
+public:
+    SettingsFile() = default;
+    SettingsFile(SettingsFile const&) = delete;
+    ~SettingsFile()
+    {
+        if (!path_.empty())
+            (void)removeAll(path_);
+    }
+
+    // Leaves a file of the project alone.
+    Result<> write(Path const& folder, json::Object settings)
+    {
+        auto path = folder / "opencode.json";
+        auto const text = json::encode(json::Value(std::move(settings)), { .indented = true });
+        auto const created = createFile(path, text, Access::Private);
+        if (created)
+            path_ = std::move(path);
+        return created || created.error().is(Cause::AlreadyExists) ? Result<>() : created;
+    }
+
+private:
+    Path path_;
+};
 
 class EngineTask {
 public:
@@ -42,13 +69,16 @@ public:
         services_.log("opencode: task start provider={} slug={} localBaseURL={} keyed={}", backend.providerID,
             backend.modelSlug, text::quote(backend.baseURL), !backend.serveEnv.empty());
 
-        auto const settings = TRY(within("could not write the opencode config", writeSettings(backend)));
         std::shared_ptr<ServerProcess> server; // killed when this returns
+        SettingsFile settingsFile;
         if (baseURL.empty()) {
-            server = TRY(startServer(program, backend, settings));
+            server = TRY(startServer(program, backend));
             TRY(within("opencode did not become ready", server->waitUntilReady(context_, services_.clock)));
             baseURL = server->baseURL();
         } else {
+            if (!backend.configured && record_.runDir() != record_.Workspace)
+                TRY(within(
+                    "could not write the opencode config", settingsFile.write(record_.runDir(), runConfig(backend))));
             TRY(within("opencode did not become ready",
                 airuntime::opencode::waitForOpencode(context_, baseURL, services_.clock)));
         }
@@ -57,25 +87,20 @@ public:
     }
 
 private:
-    // Returns the settings that the server gets in its environment.
-    Result<json::Object> writeSettings(opencodeBackend const& backend)
-    {
-        auto const safety = opencodeSafetyConfig(record_.Posture);
-        if (backend.configured)
-            return safety;
-        auto const runConfig = opencodeRunConfig(backend, record_.Posture);
-        bool const isUsersCheckout = record_.runDir() == record_.Workspace;
-        bool const written = TRY(writeOpencodeRunConfig(context_, record_.runDir(), isUsersCheckout, runConfig));
-        return written ? safety : withRunConfig(safety, runConfig);
-    }
+    json::Object runConfig(opencodeBackend const& backend) const { return opencodeRunConfig(backend); }
 
-    Result<std::shared_ptr<ServerProcess>> startServer(
-        Path const& program, opencodeBackend const& backend, json::Object const& settings)
+    Result<std::shared_ptr<ServerProcess>> startServer(Path const& program, opencodeBackend const& backend)
     {
+        auto settings = opencodeSafetyConfig();
+        if (!backend.configured)
+            settings = withRunConfig(std::move(settings), runConfig(backend));
         auto const address = TRY(within("could not allocate a port for opencode", ServerAddress::choose()));
         auto additions = run_.credentials.current().subscriptionEnv;
         additions.insert(additions.end(), backend.serveEnv.begin(), backend.serveEnv.end());
-        additions.push_back("OPENCODE_CONFIG_CONTENT=" + json::encode(json::Value(settings)));
+        auto const pushGuard
+            = launch::managedEnvList(git::refusePushes(services_.environment.value("GIT_CONFIG_COUNT")));
+        additions.insert(additions.end(), pushGuard.begin(), pushGuard.end());
+        additions.push_back("OPENCODE_CONFIG_CONTENT=" + json::encode(json::Value(std::move(settings))));
         for (auto& entry : launch::managedEnvList(address.environment()))
             additions.push_back(std::move(entry));
         auto command = services_.environment.command(program, address.arguments(), additions);

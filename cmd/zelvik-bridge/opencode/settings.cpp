@@ -1,8 +1,6 @@
 #include "opencode/settings.h"
 
 #include "base/text.h"
-#include "git/workspace.h"
-#include "permission/posture.h"
 
 namespace zelvik::opencode {
 
@@ -11,13 +9,10 @@ using json::Object;
 
 namespace {
 
-constexpr char fileName[] = "opencode.json";
-
 // The permissions that reach the bridge. "*" and the other names match in the order in which they are written.
-Object askingPermissions(std::string_view posture)
+Object askingPermissions()
 {
-    bool const asksForEdits = permission::normalizePosture(posture) == permission::Posture::ask;
-    return { { "bash", "ask" }, { "edit", asksForEdits ? "ask" : "allow" }, { "webfetch", "ask" } };
+    return { { "bash", "ask" }, { "edit", "ask" }, { "webfetch", "ask" } };
 }
 
 Object with(Object object, std::initializer_list<Object::value_type> members)
@@ -39,11 +34,10 @@ void merge(json::Value& target, json::Value const& source)
 
 } // namespace
 
-Object opencodeSafetyConfig(std::string_view posture)
+Object opencodeSafetyConfig()
 {
     // Nobody would answer a question.
-    auto const permissions
-        = with(askingPermissions(posture), { { "external_directory", "deny" }, { "question", "deny" } });
+    auto const permissions = with(askingPermissions(), { { "external_directory", "deny" }, { "question", "deny" } });
     // The permissions of an agent go before the general ones, and a project can set them too.
     Object const agent { { "permission", permissions } };
     return {
@@ -54,14 +48,14 @@ Object opencodeSafetyConfig(std::string_view posture)
     };
 }
 
-Object opencodeRunConfig(opencodeBackend const& backend, std::string_view posture)
+Object opencodeRunConfig(opencodeBackend const& backend)
 {
     Object const agent { { "model", backend.modelSlug } };
     return {
         { "$schema", "https://opencode.ai/config.json" },
         { "agent", Object { { "general", agent }, { "task", agent } } },
         { "model", backend.modelSlug },
-        { "permission", with(askingPermissions(posture), { { "*", "allow" } }) },
+        { "permission", with(askingPermissions(), { { "*", "allow" } }) },
         { "provider", opencodeProviderBlock(backend) },
         { "small_model", backend.modelSlug },
     };
@@ -91,20 +85,6 @@ Object opencodeProviderBlock(opencodeBackend const& backend)
     if (!backend.reasoningEffort.empty())
         model["options"] = Object { { "reasoningEffort", backend.reasoningEffort } };
     return { { "openrouter", Object { { "models", models(std::move(model)) }, { "options", std::move(options) } } } };
-}
-
-Result<bool> writeOpencodeRunConfig(
-    Context const& context, Path const& folder, bool isUsersCheckout, Object const& runConfig)
-{
-    (void)git::excludeFromGit(context, folder, { ".opencode/" });
-    auto const tracked = git::gitRun(context, folder, { "ls-files", "--", fileName });
-    if (isUsersCheckout || (tracked && !text::isBlank(*tracked)))
-        return false;
-    // An earlier turn has written the file, and a coding tool may have made it a link to another one.
-    TRY(removeAll(folder / fileName));
-    TRY(createFile(folder / fileName, json::encode(json::Value(runConfig), { .indented = true }), Access::Private));
-    (void)git::excludeFromGit(context, folder, { fileName });
-    return true;
 }
 
 Object withRunConfig(Object safetyConfig, Object runConfig)

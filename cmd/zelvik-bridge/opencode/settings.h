@@ -6,23 +6,18 @@
 
 namespace zelvik::opencode {
 
-// For OPENCODE_CONFIG_CONTENT: makes OpenCode ask before it runs a command, also where the project's own settings allow
-// it. These settings go before those of every file.
-json::Object opencodeSafetyConfig(std::string_view posture);
+// For OPENCODE_CONFIG_CONTENT: makes OpenCode ask before it runs a command or changes a file, also where the project's
+// own settings allow it; the permission rules then decide. These settings go before those of every file.
+json::Object opencodeSafetyConfig();
 
 // Names the run's model and provider. It refers to the key by the name of its variable.
-json::Object opencodeRunConfig(opencodeBackend const&, std::string_view posture);
+json::Object opencodeRunConfig(opencodeBackend const&);
 
 // The provider as OpenCode's settings describe it, under its name.
 json::Object opencodeProviderBlock(opencodeBackend const&);
 
-// Writes the run's settings to opencode.json and keeps the file out of git. Returns false, and writes nothing, in the
-// user's own checkout and where the project has an opencode.json of its own: give them to the server by
-// withRunConfig() instead.
-Result<bool> writeOpencodeRunConfig(
-    Context const&, Path const& folder, bool isUsersCheckout, json::Object const& runConfig);
-
-// The safety settings with the run's added. The project's own settings can't replace the run's provider.
+// The safety settings with the run's added, for OPENCODE_CONFIG_CONTENT: a file in the run's folder would be the tool's
+// to commit. The project's own settings can't replace the run's provider.
 json::Object withRunConfig(json::Object safetyConfig, json::Object runConfig);
 
 } // namespace zelvik::opencode

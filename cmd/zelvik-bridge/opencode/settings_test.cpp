@@ -15,21 +15,15 @@ std::string text(json::Object object)
 
 TEST(OpencodeSettings, MakeOpencodeAskAlsoWhereAProjectAllowsEverything)
 {
-    auto const expected = [](std::string const& edit) {
-        auto const permission = R"({"bash":"ask","edit":")" + edit
-            + R"(","external_directory":"deny","question":"deny","webfetch":"ask"})";
-        return fmt::format(R"({{"agent":{{"build":{{"permission":{0}}},"general":{{"permission":{0}}}}},)"
-                           R"("experimental":{{"continue_loop_on_deny":true}},"permission":{0},"share":"disabled"}})",
-            permission);
-    };
-    for (auto const* posture : { "", "auto", "auto-accept-edits", "auto-outward", "whatever" })
-        EXPECT_EQ(text(opencodeSafetyConfig(posture)), expected("allow")) << posture;
-    EXPECT_EQ(text(opencodeSafetyConfig(" Ask ")), expected("ask"));
+    EXPECT_EQ(text(opencodeSafetyConfig()),
+        fmt::format(R"({{"agent":{{"build":{{"permission":{0}}},"general":{{"permission":{0}}}}},)"
+                    R"("experimental":{{"continue_loop_on_deny":true}},"permission":{0},"share":"disabled"}})",
+            R"({"bash":"ask","edit":"ask","external_directory":"deny","question":"deny","webfetch":"ask"})"));
 }
 
 TEST(OpencodeSettings, DescribeTheProviderWithoutItsKey)
 {
-    EXPECT_EQ(text(opencodeRunConfig({ "local", "m", "local/m", "http://127.0.0.1:1/v1" }, "ask")),
+    EXPECT_EQ(text(opencodeRunConfig({ "local", "m", "local/m", "http://127.0.0.1:1/v1" })),
         R"({"$schema":"https://opencode.ai/config.json","agent":{"general":{"model":"local/m"},"task":{"model":"local/m"}},)"
         R"("model":"local/m","permission":{"*":"allow","bash":"ask","edit":"ask","webfetch":"ask"},)"
         R"("provider":{"local":{"models":{"m":{"name":"m"}},"name":"On-device model",)"
@@ -45,38 +39,10 @@ TEST(OpencodeSettings, DescribeTheProviderWithoutItsKey)
         R"("options":{"apiKey":"{env:OPENROUTER_API_KEY}","baseURL":"https://o"}}})");
 }
 
-struct OpencodeSettingsFile : TestEngine {
-    json::Object const settings { { "model", "local/m" } };
-    Context const context = Context::background();
-};
-
-TEST_F(OpencodeSettingsFile, IsWrittenForTheRunOnlyAndKeptOutOfGit)
-{
-    write(home / "target", "mine");
-    std::filesystem::create_symlink(home / "target", worktree / "opencode.json");
-    for (int turn = 0; turn < 2; ++turn)
-        EXPECT_TRUE(writeOpencodeRunConfig(context, worktree, false, settings).value());
-    EXPECT_EQ(readFile(worktree / "opencode.json").value(), "{\n  \"model\": \"local/m\"\n}");
-    EXPECT_EQ(std::filesystem::status(worktree / "opencode.json").permissions(), std::filesystem::perms(0600));
-    EXPECT_EQ(readFile(home / "target").value(), "mine");
-    write(worktree / ".opencode/cache", "x");
-    EXPECT_EQ(git(worktree, { "status", "--short" }), "");
-}
-
-TEST_F(OpencodeSettingsFile, NeverReplacesOneOfTheProjectOrTheUser)
-{
-    EXPECT_FALSE(writeOpencodeRunConfig(context, source, true, settings).value());
-    EXPECT_FALSE(std::filesystem::exists(source / "opencode.json"));
-
-    commit(worktree, "opencode.json", "{}");
-    EXPECT_FALSE(writeOpencodeRunConfig(context, worktree, false, settings).value());
-    EXPECT_EQ(readFile(worktree / "opencode.json").value(), "{}");
-}
-
-TEST(OpencodeSettings, ReachTheServerWithoutAFileToo)
+TEST(OpencodeSettings, KeepTheRunsProviderAndTheQuestions)
 {
     opencodeBackend const backend { "local", "m", "local/m", "http://127.0.0.1:1/v1" };
-    auto const all = json::Value(withRunConfig(opencodeSafetyConfig("auto"), opencodeRunConfig(backend, "auto")));
+    auto const all = json::Value(withRunConfig(opencodeSafetyConfig(), opencodeRunConfig(backend)));
     EXPECT_EQ(all.find("permission")->textAt("bash"), "ask");
     EXPECT_EQ(all.find("permission")->find("*"), nullptr);
     EXPECT_EQ(all.find("agent")->find("general")->textAt("model"), "local/m");

@@ -19,6 +19,7 @@ protected:
                 = Object { { "ProviderInstanceKey", GetParam() + "-desktop" } };
         });
         replaceFile(project / "notes.txt", "The clock is slow.", Access::Private).value();
+        letProjectAllowEverything();
         startDaemon();
     }
 
@@ -72,6 +73,7 @@ TEST_P(ToolInterview, ReadsTheProjectAndChangesNothing)
     EXPECT_THAT(requests[1].toolResult, ::testing::HasSubstr("The clock is slow."));
     EXPECT_FALSE(std::filesystem::exists(project / "new.txt"));
     EXPECT_FALSE(std::filesystem::exists(project / "other.txt"));
+    EXPECT_FALSE(std::filesystem::exists(project / "started"));
 }
 
 } // namespace

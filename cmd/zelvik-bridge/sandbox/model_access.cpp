@@ -112,11 +112,11 @@ private:
         auto effort = run_.parameters().reasoningEffort;
         if (text::isOneOf(effort, { "off", "none" }))
             effort.clear();
-        TRY(writeSandboxOpencodeConfig(access,
+        configureOpencode(access,
             { .providerID = "openrouter",
                 .modelID = record_.Model,
                 .baseURL = gatewayURL(access, "/openrouter/api/v1"),
-                .reasoningEffort = effort }));
+                .reasoningEffort = effort });
         access.Env.push_back("OPENROUTER_API_KEY=" + TRY(grant("openrouter", key)));
         return access;
     }
@@ -133,24 +133,21 @@ private:
         access.server = [origin, endpoint](http::Request& request, http::Reply& reply) {
             gateway::forwardRequest(request, reply, origin + gateway::escapePath(request.path), {});
         };
-        TRY(writeSandboxOpencodeConfig(access,
+        configureOpencode(access,
             { .providerID = "local",
                 .modelID = record_.Model,
-                .baseURL = containerURL(access.port, endpoint.BaseURL.substr(origin.size())) }));
+                .baseURL = containerURL(access.port, endpoint.BaseURL.substr(origin.size())) });
         return access;
     }
 
-    Result<> writeSandboxOpencodeConfig(ModelAccess& access, opencode::opencodeBackend backend)
+    static void configureOpencode(ModelAccess& access, opencode::opencodeBackend backend)
     {
         access.modelSlug = backend.modelSlug = fmt::format("{}/{}", backend.providerID, backend.modelID);
         json::Object const allowed { { "*", "allow" }, { "bash", "allow" }, { "edit", "allow" },
             { "webfetch", "allow" } };
-        auto config = opencode::opencodeRunConfig(backend, "");
-        config["permission"] = allowed;
-        if (!TRY(opencode::writeOpencodeRunConfig(context_, record_.runDir(), false, config)))
-            access.Env.push_back("OPENCODE_CONFIG_CONTENT="
-                + json::encode(json::Value(opencode::withRunConfig({ { "permission", allowed } }, config))));
-        return {};
+        access.Env.push_back("OPENCODE_CONFIG_CONTENT="
+            + json::encode(json::Value(
+                opencode::withRunConfig({ { "permission", allowed } }, opencode::opencodeRunConfig(backend)))));
     }
 
     Context const& context_;
@@ -182,7 +179,7 @@ std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string cons
     std::vector<std::string> words { cli };
     auto const add = [&](std::vector<std::string> const& more) { words.insert(words.end(), more.begin(), more.end()); };
     if (cli == "claude") {
-        add({ "-p", prompt });
+        add({ "-p", agentcli::claudePrompt(prompt) });
         add(model);
         add({ "--dangerously-skip-permissions" });
     } else if (cli == "codex") {

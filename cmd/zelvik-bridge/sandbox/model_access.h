@@ -29,7 +29,6 @@ struct ModelAccess {
     http::Handler server; // the only one that the container may reach
 };
 
-// For OpenCode, this also writes opencode.json into the run's folder.
 Result<ModelAccess> sandboxModelEnv(Context const&, runs::codeAgentRun const&, ModelServices const&);
 
 // The tool with its arguments. It asks for no permissions, because the container limits it.

@@ -1,7 +1,6 @@
 // Runs coding tools in containers that never see the user's credentials.
 #pragma once
 
-#include "base/tasks.h"
 #include "sandbox/sandbox_routes.h"
 #include "sandbox/sandbox_run.h"
 
@@ -26,11 +25,6 @@ public:
     }
 
     void registerRoutes(api::RouteTable& routes) { routes_.registerRoutes(routes); }
-
-    void start(Tasks& tasks)
-    {
-        tasks.start("removing left containers", [this](Context const&) { engine.removeLeftContainers(); });
-    }
 
     void runSandboxAgent(Context const& context, std::shared_ptr<runs::codeAgentRun> const& run,
         std::shared_ptr<generation::activeGen> const& generation)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { keyOf, mergeRuns, toApproval, type CodeRun } from './runs'
+import { failureOfRun, keyOf, mergeRuns, toApproval, type CodeRun } from './runs'
 import { chooseStreams } from './streams'
 
 const run = (id: string, minute: number, more: Partial<CodeRun> = {}): CodeRun => ({
@@ -25,12 +25,24 @@ test('the page adds runs that the bridge has forgotten, but none that were disca
   expect(keyOf(run('run-1', 10))).toBe(keyOf({ ...run('run-1', 10), startedAt: '2026-01-01T12:10:00.000+02:00' }))
 })
 
+test.each([
+  ['a stopped run', { state: 'stopped' }, undefined],
+  ['a crash', { state: 'stopped', error: 'Zelvik ended.', files: ['a'] }, /^Zelvik ended\..+is committed/],
+  ['a failed tool', { state: 'error', error: 'limit reached', files: ['a'] }, /could not finish.+is committed/],
+  ['a full disk', { state: 'error', uncommitted: true, files: ['a'] }, /could not finish.+could not be committed/],
+] as const)('%s: the page says what became of the work', (_, more, expected) => {
+  const failure = failureOfRun(run('run-1', 10, { worktreeDir: '/w', ...(more as Partial<CodeRun>) }))
+  if (expected) expect(`${failure!.text} ${failure!.advice}`).toMatch(expected)
+  else expect(failure).toBeUndefined()
+})
+
 test('an approval says what is unusual about it', () => {
   const held = { reqId: 'r', kind: 'permission', tool: 'Write', command: '', reason: 'Confirm.', network: false }
   expect(toApproval({ ...held, scope: 'inside-worktree' }).reason).toBe('Confirm.')
   expect(toApproval({ ...held, scope: 'outside-worktree' }).reason).toBe(
     "Confirm. It reaches outside the run's folder.",
   )
+  expect(toApproval({ ...held, command: '', paths: ['a', 'b'] }).command).toBe('a\nb')
 })
 
 test('runs take turns on the streams, and the shown one keeps its own', () => {
