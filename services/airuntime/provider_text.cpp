@@ -99,6 +99,12 @@ std::string sanitizeAnswer(std::string_view answer, ExecutionRequest const& requ
     return sanitizeTextForWorkspace(answer, request, limit);
 }
 
+EventData completedAnswer(std::string answer, ExecutionRequest const& request, TextLimit limit)
+{
+    auto shown = sanitizeAnswer(answer, request, limit);
+    return { .Text = std::move(shown), .FullText = std::move(answer) };
+}
+
 std::string sanitizeTextForWorkspace(std::string_view text, ExecutionRequest const& request, TextLimit limit)
 {
     return std::string(text::trim(sanitizeTextValueForWorkspace(text, workspaceRoots(request), limit)));

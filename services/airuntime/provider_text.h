@@ -2,6 +2,7 @@
 // workspace or as "local path", and bounded.
 #pragma once
 
+#include "lib/airuntimeprotocol/event_envelope.h"
 #include "lib/airuntimeprotocol/execution_request.h"
 
 namespace zelvik::airuntime {
@@ -24,6 +25,10 @@ std::string sanitizeTextForWorkspace(
 // For a whole answer: JSON that a program is to read as structured output, anything else as text for the workspace.
 std::string sanitizeAnswer(
     std::string_view, airuntimeprotocol::ExecutionRequest const&, TextLimit = TextLimit::Characters);
+
+// The data of "message.completed": the sanitised answer, which is stored and shown, and the answer itself.
+airuntimeprotocol::EventData completedAnswer(
+    std::string answer, airuntimeprotocol::ExecutionRequest const&, TextLimit = TextLimit::Characters);
 
 // For one streamed piece of an answer. Keeps the white space around it.
 std::string sanitizeDeltaForWorkspace(

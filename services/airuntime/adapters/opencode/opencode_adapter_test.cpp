@@ -65,11 +65,13 @@ TEST_F(OpencodeAdapterTest, KeepsALongAnswerWholeForAProgram)
     server.setScript([&](Turn& turn) { turn.say(answer("abc")); });
     auto const completed = [&] {
         auto handle = make()->Start(context, request).value();
-        return next(handle, "message.completed").Text;
+        return next(handle, "message.completed");
     };
-    EXPECT_EQ(completed().size(), 8000);
+    EXPECT_EQ(completed().Text.size(), 8000);
     request.Profile = "structured";
-    EXPECT_EQ(completed(), answer("[redacted]"));
+    auto const whole = completed();
+    EXPECT_EQ(whole.Text, answer("[redacted]"));
+    EXPECT_EQ(whole.FullText, answer("abc"));
 }
 
 TEST_F(OpencodeAdapterTest, SteersARunningTurn)
