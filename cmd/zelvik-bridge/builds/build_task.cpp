@@ -41,21 +41,25 @@ public:
 
     void execute()
     {
-        auto outcome = guarded(&BuildTask::prepare);
-        bool const isPrepared = outcome.has_value();
-        if (isPrepared)
-            outcome = guarded(&BuildTask::work);
+        auto const prepared = guarded([&] { return prepare(); });
+        runs::RunEnd end = runs::RunEnd::of(context_, prepared);
+        if (prepared)
+            end = build();
+        else if (end == Kind::Failed)
+            build_.emitText(fmt::format("\nerror: {}\n", end.error));
         build_.sandbox = nullptr; // ends the container
-        end(outcome, isPrepared);
+        close(end, prepared.has_value());
         run_.credentials.releaseCredentialState(credentials_);
     }
 
 private:
+    using Kind = runs::RunEnd::Kind;
+
     // An exception must not end the task: the run would count as running until the bridge exits.
-    Result<> guarded(Result<> (BuildTask::*step)())
+    static Result<> guarded(std::function<Result<>()> const& work)
     {
         try {
-            return (this->*step)();
+            return work();
         } catch (std::exception const& error) {
             return fail("{}", error.what());
         }
@@ -124,48 +128,45 @@ private:
 
     // ---- The loop
 
-    // Fails if the build has, also if it has only been unable to sum up its changes.
-    Result<> work()
+    runs::RunEnd build()
     {
-        BuildSteps steps(context_, build_);
-        auto report = autonomousLoop(context_, build_.request, steps.deps(), build_.request.Caps.MaxIterations,
-            std::bind_front(&Build::emitFrame, &build_), emitText());
-        auto const agentError = report.AgentError;
-        isStopped_ = report.Stopped;
-        run_.change([&](runs::RunRecord& record) { record.Report = std::move(report); });
+        runs::RunEnd end;
+        auto const summed = guarded([&]() -> Result<> {
+            BuildSteps steps(context_, build_);
+            auto loop = autonomousLoop(context_, build_.request, steps.deps(),
+                run_.record().Report.value_or(runs::buildReport()), std::bind_front(&Build::emitFrame, &build_),
+                emitText());
+            end = std::move(loop.end);
+            run_.change([&](runs::RunRecord& record) { record.Report = std::move(loop.report); });
 
-        build_.sandbox = nullptr; // it could still change files
-        if (isStopped_ || !agentError.empty())
-            (void)commitIteration(build_); // otherwise nobody would see what the tool has done until then
-        TRY(runs::finalizeDiff(Context::background(), runs_.worktrees, run_, build_.base, emitText()));
-        return agentError.empty() ? Result<>() : fail("{}", agentError);
+            build_.sandbox = nullptr; // it could still change files
+            if (end != Kind::Done)
+                (void)commitIteration(build_); // otherwise nobody would see what the tool has done until then
+            return runs::finalizeDiff(Context::background(), runs_.worktrees, run_, build_.base, emitText());
+        });
+        return summed ? end : runs::RunEnd { Kind::Failed, summed.error().text() };
     }
 
     // ---- The end
 
-    void end(Result<> outcome, bool isPrepared)
+    void close(runs::RunEnd const& end, bool hasBegun)
     {
         auto const lifecycle = run_.lockLifecycle();
-        if (!isPrepared && context_.cancelled()) { // stopped before the loop could say so
-            isStopped_ = true;
-            outcome = {};
-        }
+        // The user has chosen the time limit of a build, so reaching it is no error.
+        bool const isStopped = end == Kind::Stopped || end == Kind::OutOfTime;
+        auto const outcome = isStopped ? Result<>() : end.outcome();
         run_.change([&](runs::RunRecord& record) {
-            record.State = !outcome ? runs::RunState::error
-                : isStopped_        ? runs::RunState::stopped
-                                    : runs::RunState::done;
+            record.State = isStopped ? runs::RunState::stopped : end.state();
             record.Error = outcome ? "" : outcome.error().text();
             record.FinishedAt = { services_.task.clock.now() };
         });
         auto const saved = runs_.store.persistRunManifest(run_);
-        if (!saved && isPrepared)
+        if (!saved && hasBegun)
             services_.log(
                 "[code-agent] terminal manifest persistence failed run={}: {}", run_.id(), saved.error().text());
 
         auto& generation = *build_.generation;
-        if (!outcome && !isPrepared)
-            build_.emitText(fmt::format("\nerror: {}\n", outcome.error().text()));
-        if (isStopped_)
+        if (isStopped)
             generation.record(generation::canonicalRuntimeFrame(
                 codeagent::newRuntimeEvent(EventKind::statusChanged, { .Status = "stopped" }, services_.task.clock)));
         generation.record(generation::doneFrame);
@@ -173,7 +174,7 @@ private:
         agentcli::persistRunAnswer(services_.task.untilShutdown, services_.task.answers,
             std::to_string(record.ConversationID), record.Cli, generation);
         generation.finish(outcome);
-        if (saved && isPrepared)
+        if (saved && hasBegun)
             codeagent::postTerminalResult(services_.task.untilShutdown, run_, services_.log, build_.services.clock);
         if (auto const onFinished = std::exchange(run_.onFinished, nullptr))
             onFinished(record);
@@ -187,7 +188,6 @@ private:
     runs::codeAgentRun& run_;
     Build build_;
     std::uint64_t const credentials_;
-    bool isStopped_ = false;
 };
 
 } // namespace
