@@ -193,8 +193,9 @@ Result<double> timeAppend(Ledger const& ledger, int round)
         .EventID = fmt::format("8000000000000000-{}", round), .Kind = EventKind::messageDelta, .Data = delta()
     };
     Result<EventEnvelope> stored;
-    auto const time
-        = timed([&] { stored = ledger.store->AppendEvent(scope, ledger.session.ID, ledger.session.SegmentID, event); });
+    auto const time = timed([&] {
+        stored = ledger.store->AppendEvent({ scope, ledger.session.ID, ledger.session.SegmentID }, event);
+    });
     TRY(std::move(stored));
     return time;
 }

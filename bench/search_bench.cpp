@@ -136,8 +136,10 @@ Result<> measureKeywordSearch(Path const& home, std::string const& cachePath)
 Result<> measureHybridSearch(ConfigStore const& config, DB& cache)
 {
     wiki::WikiQueries const wiki(cache);
-    embeddings::EmbeddingModels const none(config, nullptr);
-    embeddings::EmbeddingModels const models(config, nullptr, std::make_shared<FakeEmbeddingModel>());
+    Tasks tasks(Context::background(), silentLog());
+    llmserver::LocalModels localModels(config, tasks, silentLog());
+    embeddings::EmbeddingModels const none(config, localModels);
+    embeddings::EmbeddingModels const models(config, localModels, std::make_shared<FakeEmbeddingModel>());
     wiki::HybridSearch keywordSearch(cache, wiki, none);
     wiki::HybridSearch hybridSearch(cache, wiki, models);
     wiki::WikiTools plain(config, wiki, keywordSearch);

@@ -43,6 +43,9 @@ struct ClientRequest {
     // are then used. An error fails the call. Such a call uses no proxy and no pooled connection.
     std::function<Result<>(std::string const& address)> allowAddress;
     bool useProxy = true; // from the environment; never used for loopback
+    // For a server on this computer: fail before anything is sent if it belongs to another user. When the server has
+    // exited, any user can listen on its port.
+    bool onlyOwnServer = false;
 
     // Called once, when the status and headers have arrived, before the body.
     std::function<void(ClientResponse const&)> onHeaders;

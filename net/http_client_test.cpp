@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
+#include "testing/foreign_server.h"
 
 #include <arpa/inet.h>
 #include <atomic>
@@ -436,6 +437,29 @@ TEST(HttpClient, ChecksEveryUrlAndAddress)
     auto const unknown = send(forever, request).error();
     EXPECT_TRUE(unknown.is(Cause::NotFound));
     EXPECT_THAT(unknown.text(), HasSubstr(fmt::format("cannot resolve hostname \"{}\": ", invalidHost)));
+}
+
+TEST(HttpClient, SendsNothingToAnotherUsersServer)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    RawServer own([](std::string const&) { return "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok"; });
+    for (int request = 0; request < 2; ++request)
+        EXPECT_EQ(send(forever, { .url = own.url(), .onlyOwnServer = true }).value().body, "ok");
+    EXPECT_EQ(own.connections(), 1u) << "also a pooled connection";
+
+    testing::ForeignServer foreign("taken");
+    ClientRequest request { .method = "POST", .url = fmt::format("http://127.0.0.1:{}/", foreign.port()) };
+    request.body = "secret";
+    request.headers.set("Authorization", "Bearer secret");
+    request.onlyOwnServer = true;
+    EXPECT_EQ(send(forever, request).error().text(), "the server is user 54321");
+    EXPECT_TRUE(foreign.requests.take().empty());
+
+    request.onlyOwnServer = false;
+    EXPECT_EQ(send(forever, request).value().body, "taken");
+    request.onlyOwnServer = true;
+    EXPECT_FALSE(send(forever, request)) << "although that connection is in the pool";
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "net/host_lookup.h"
+#include "platform/peer_user.h"
 
 #include <algorithm>
 #include <mutex>
@@ -123,6 +124,7 @@ private:
         return CURL_SEEKFUNC_OK;
     }
     static curl_socket_t openSocket(void* self, curlsocktype, curl_sockaddr* to);
+    static int checkServer(void* self, char*, char*, int, int);
 
     using List = std::unique_ptr<curl_slist, void (*)(curl_slist*)>;
     void append(List& list, std::string const& line)
@@ -136,6 +138,7 @@ private:
     List headers_;
     List resolved_;
     char message_[CURL_ERROR_SIZE] = "";
+    curl_socket_t opened_ = CURL_SOCKET_BAD; // for this request
     std::uint64_t sourceOffset_ = 0;
     std::string streamed_; // a part of the body stream that libcurl has not taken yet
     std::string taken_;    // what it has taken, for sending it again; empty over the limit
@@ -200,6 +203,10 @@ void Transfer::setConnectionOptions(CurlAddress const& address)
     session.set(CURLOPT_QUICK_EXIT, 1);    // don't wait for a running DNS lookup
     session.set(CURLOPT_OPENSOCKETDATA, this);
     session.set(CURLOPT_OPENSOCKETFUNCTION, openSocket);
+    if (request_.onlyOwnServer) {
+        session.set(CURLOPT_PREREQDATA, this);
+        session.set(CURLOPT_PREREQFUNCTION, checkServer);
+    }
     // A proxy would resolve the name itself, and can't reach our loopback interface.
     if (!request_.useProxy || !addresses_.empty() || isLoopback(host))
         session.set(CURLOPT_PROXY, "");
@@ -252,10 +259,23 @@ int Transfer::rewindStream(void* self, curl_off_t offset, int)
 
 curl_socket_t Transfer::openSocket(void* self, curlsocktype, curl_sockaddr* to)
 {
-    auto const& allowed = static_cast<Transfer*>(self)->addresses_;
+    auto& transfer = *static_cast<Transfer*>(self);
+    auto const& allowed = transfer.addresses_;
     if (!allowed.empty() && std::ranges::count(allowed, addressText(&to->addr, to->addrlen)) == 0)
         return CURL_SOCKET_BAD;
-    return socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
+    return transfer.opened_ = socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
+}
+
+// Called when there is a connection, before the request is sent on it.
+int Transfer::checkServer(void* self, char*, char*, int, int)
+{
+    auto& transfer = *static_cast<Transfer*>(self);
+    if (transfer.opened_ == CURL_SOCKET_BAD) // a pooled connection, which was checked when it was new
+        return CURL_PREREQFUNC_OK;
+    auto const checked = checkServerUser(transfer.opened_);
+    if (!checked)
+        transfer.error_ = checked.error();
+    return checked ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
 }
 
 Result<ClientResponse> Transfer::run(Context const& context, RequestAttempt const& attempt)
@@ -388,7 +408,7 @@ Result<ClientResponse> transfer(Context const& context, Curl const& curl, Client
     }
     // Never destroyed: other threads may still use it while the process ends.
     static auto& idle = *new IdleSessions;
-    auto const origin = attempt.address.origin();
+    auto const origin = attempt.address.origin() + (request.onlyOwnServer ? " (own)" : "");
     auto session = idle.take(curl, origin);
     auto response = Transfer(*session, request, onlyAddresses).run(context, attempt);
     if (response)

@@ -1,6 +1,6 @@
 #include "net/loopback_port.h"
 
-#include "platform/socket.h"
+#include "platform/peer_user.h"
 
 namespace zelvik {
 
@@ -11,8 +11,7 @@ Result<int> freeLoopbackPort()
 
 bool isPortAlive(int port)
 {
-    auto const context = Context::background().withTimeout(std::chrono::milliseconds(200));
-    return Socket::connect(context, "127.0.0.1", port).has_value();
+    return checkListenerUser(port).has_value();
 }
 
 } // namespace zelvik

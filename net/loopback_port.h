@@ -8,7 +8,7 @@ namespace zelvik {
 // The port is free when this returns, but it is not reserved: start the server at once.
 Result<int> freeLoopbackPort();
 
-// Whether a TCP connection to the port succeeds within 200 ms.
+// Whether a server of this user (or of root) listens on the port.
 bool isPortAlive(int port);
 
 } // namespace zelvik

@@ -6,6 +6,7 @@
 #include "net/framed_connection.h"
 #include "net/http_input.h"
 #include "net/socket_connection.h"
+#include "platform/peer_user.h"
 
 #include <algorithm>
 
@@ -83,6 +84,7 @@ Result<std::unique_ptr<WebSocket>> connectWebSocket(
 
     auto const socket
         = std::make_shared<Socket>(TRY(Socket::connect(context, std::string(authority.substr(0, colon)), *port)));
+    TRY(checkServerUser(socket->descriptor()));
     socket->setWriteTimeout(options.sendTimeout);
     auto const key = crypto::base64(TRY(crypto::randomBytes(16)));
     TRY(socket->write({ fmt::format("GET {}{} HTTP/1.1\r\nHost: {}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n"

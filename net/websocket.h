@@ -32,8 +32,8 @@ struct WebSocketOptions {
     Duration sendTimeout = std::chrono::seconds(30);
 };
 
-// Only for local ws:// URLs. Errors never contain the URL, which may include a secret. A refused handshake is an error
-// with Cause::HttpStatus.
+// Only for ws:// URLs of this user's (or root's) servers on this computer. Errors never contain the URL, which may
+// include a secret. A refused handshake is an error with Cause::HttpStatus.
 Result<std::unique_ptr<WebSocket>> connectWebSocket(
     Context const&, std::string_view url, WebSocketOptions options = {});
 

@@ -4,6 +4,7 @@
 #include "net/http_server.h"
 #include "net/websocket_frame.h"
 #include "platform/socket.h"
+#include "testing/foreign_server.h"
 
 #include <future>
 #include <gtest/gtest.h>
@@ -272,6 +273,16 @@ TEST(WebSocket, KeepsItsUrlOutOfErrors)
         auto const error = connectWebSocket(soon(), url).error().text();
         EXPECT_EQ(error.find("secret"), std::string::npos) << error;
     }
+}
+
+TEST(WebSocket, ConnectsToNoServerOfAnotherUser)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    testing::ForeignServer foreign("");
+    auto const refused = connectWebSocket(soon(), fmt::format("ws://127.0.0.1:{}/?pin=secret", foreign.port()));
+    EXPECT_EQ(refused.error().text(), "the server is user 54321");
+    EXPECT_TRUE(foreign.requests.take().empty());
 }
 
 } // namespace

@@ -25,7 +25,7 @@ Result<std::string> readFile(Path const&);
 Result<> makeFolder(Path const&, Access);
 
 // Replaces the file atomically: after a crash or with a full disk the old content remains. An existing file keeps its
-// permissions. The folder must exist.
+// permissions, but a private one loses those of its group and of others. The folder must exist.
 Result<> replaceFile(Path const&, std::string_view content, Access);
 
 // Creates the file atomically, or fails with Cause::AlreadyExists. If several processes try at once, exactly one

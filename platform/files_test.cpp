@@ -84,6 +84,11 @@ TEST(Files, KeepPermissionsWhenReplaced)
     ASSERT_TRUE(replaceFile(home / "private", "2", Access::Ordinary));
     EXPECT_EQ(permissions(home / "private"), 0600);
     EXPECT_EQ(readFile(home / "private").value(), "2");
+
+    // A secret can be saved into a file that the user has created.
+    std::filesystem::permissions(home / "ordinary", std::filesystem::perms(0775));
+    ASSERT_TRUE(replaceFile(home / "ordinary", "secret", Access::Private));
+    EXPECT_EQ(permissions(home / "ordinary"), 0700);
 }
 
 TEST(Files, ReplaceFollowsSymbolicLinks)

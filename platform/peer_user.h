@@ -10,4 +10,12 @@ namespace zelvik {
 // an IPv6 socket with a mapped address.
 Result<> checkPeerUser(Socket const& connection);
 
+// The same for the server that a new IPv4 connection has reached. Call it before anything is sent: when a server has
+// exited, any user can listen on its port.
+Result<> checkServerUser(int connection);
+
+// The same for whoever listens on a port of 127.0.0.1 now. Only for connections that another program makes: the port
+// can change hands before it connects.
+Result<> checkListenerUser(int port);
+
 } // namespace zelvik

@@ -64,6 +64,58 @@ TEST_P(PeerUser, AcceptsRootAndItselfWhenItIsNotRoot)
     }
 }
 
+// A connection is checked while the server has not accepted it yet, and afterwards.
+TEST(ServerUser, OnlyTheOwnServerIsTrusted)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    auto const listenAsOther = [] {
+        testing::AsOtherUser const other;
+        return Listener::open(0).value();
+    };
+    auto const connect = [](Listener const& listener) {
+        return Socket::connect(Context::background(), "127.0.0.1", listener.port()).value();
+    };
+
+    auto own = Listener::open(0).value();
+    auto const client = connect(own);
+    EXPECT_TRUE(checkListenerUser(own.port()));
+    EXPECT_TRUE(checkServerUser(client.descriptor())) << "not yet accepted";
+    auto const accepted = own.accept().value();
+    EXPECT_TRUE(checkServerUser(client.descriptor()));
+
+    auto foreign = listenAsOther();
+    auto const deceived = connect(foreign);
+    EXPECT_EQ(checkListenerUser(foreign.port()).error().text(), "the server is user 54321");
+    EXPECT_EQ(checkServerUser(deceived.descriptor()).error().text(), "the server is user 54321") << "not yet accepted";
+    {
+        testing::AsOtherUser const other;
+        auto const taken = foreign.accept().value();
+        EXPECT_EQ(checkServerUser(deceived.descriptor()).error().text(), "the server is user 54321");
+    }
+    EXPECT_TRUE(checkServerUser(deceived.descriptor()).error().is(Cause::Closed));
+}
+
+// The other user accepts the connection, closes the port and leaves it to the real server.
+TEST(ServerUser, WhoAcceptedTheConnectionCounts)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    std::optional<Socket> accepted;
+    std::optional<Socket> client;
+    int port = 0;
+    {
+        testing::AsOtherUser const other;
+        auto foreign = Listener::open(0).value();
+        port = foreign.port();
+        client.emplace(Socket::connect(Context::background(), "127.0.0.1", port).value());
+        accepted.emplace(foreign.accept().value());
+    }
+    auto const own = Listener::open(port).value();
+    EXPECT_TRUE(checkListenerUser(port));
+    EXPECT_EQ(checkServerUser(client->descriptor()).error().text(), "the server is user 54321");
+}
+
 INSTANTIATE_TEST_SUITE_P(, PeerUser, ::testing::Values(AddressFamily::IPv4, AddressFamily::MappedIPv6),
     [](auto const& test) { return test.param == AddressFamily::IPv4 ? "IPv4" : "MappedIPv6"; });
 

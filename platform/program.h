@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <thread>
+#include <vector>
 
 namespace zelvik {
 
@@ -15,6 +16,10 @@ namespace zelvik {
 void openStandardStreams();
 // Makes a write to a closed connection return an error instead of raising SIGPIPE.
 void ignoreBrokenPipes();
+
+// Returns the command line, and overwrites all but the program's name where other users of the computer can read it for
+// as long as the process runs. Call it at the start of main() if an argument can be secret.
+std::vector<std::string> takeArguments(int count, char** arguments);
 
 // Makes the allocator return large blocks to the system as soon as they are freed.
 void releaseLargeAllocations();

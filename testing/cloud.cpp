@@ -86,6 +86,8 @@ void Cloud::sendScripted(Script const& script, http::Request const& request, htt
     auto const delay = script.sent == Script::Nothing ? std::chrono::hours(1) : script.delay;
     if (!request.context.sleep(delay))
         return;
+    if (!script.location.empty())
+        reply.headers.set("Location", script.location);
     if (script.sent == Script::Whole)
         return reply.send(script.status, script.body);
     auto const head = fmt::format("HTTP/1.1 {} -\r\nContent-Length: {}\r\n\r\n", script.status, script.body.size());

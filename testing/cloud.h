@@ -37,7 +37,8 @@ public:
         std::string body;
         Sent sent = Whole;
         Duration delay = {};
-        int times = 0; // how many requests it applies to; 0: all
+        int times = 0;        // how many requests it applies to; 0: all
+        std::string location; // where a redirect leads
     };
     void script(std::string path, Script script);
 

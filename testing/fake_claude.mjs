@@ -14,10 +14,12 @@
 //   rubbish              writes 3 MiB that are no message, and no line feed
 //   hang, die            does so
 //
+// "@PATH" in a message's last block is replaced by the file's content, without asking.
+//
 // It is signed in if CLAUDE_CODE_OAUTH_TOKEN is set. FAKE_CLAUDE=hang makes it silent from the start.
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 const args = process.argv.slice(2)
@@ -182,11 +184,15 @@ const steps = {
   die: () => process.kill(process.pid, 'SIGKILL'),
 }
 
+const withFiles = (text) =>
+  text.replace(/(?<=^|\s)@(\S+)/g, (reference, path) => (existsSync(path) ? readFileSync(path, 'utf8') : reference))
+
 async function answer(message) {
   isBusy = true
   write({ ...message, isReplay: true, parent_tool_use_id: null })
   const { content } = message.message
-  const text = typeof content === 'string' ? content : content.map((block) => block.text ?? '').join('')
+  const blocks = typeof content === 'string' ? [content] : content.map((block) => block.text ?? '')
+  const text = [...blocks.slice(0, -1), withFiles(blocks.at(-1))].join('')
   const result = { type: 'result', subtype: 'success', is_error: false }
   try {
     for (const line of text.trim().split('\n')) {

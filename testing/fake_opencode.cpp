@@ -1,5 +1,6 @@
 #include "testing/fake_opencode.h"
 
+#include "base/crypto.h"
 #include "base/log.h"
 #include "base/text.h"
 
@@ -20,8 +21,9 @@ json::Object with(json::Object object, std::string_view key, json::Value value)
 
 } // namespace
 
-FakeOpencode::FakeOpencode(int port)
+FakeOpencode::FakeOpencode(int port, std::string password)
     : providers_(defaultProviders)
+    , credentials_(password.empty() ? "" : "opencode:" + password)
     , server_(http::Server::listen(port, std::bind_front(&FakeOpencode::handle, this), silentLog()).value())
     , thread_([this] { (void)server_->serve(); })
 {
@@ -35,7 +37,7 @@ FakeOpencode::~FakeOpencode()
 
 std::string FakeOpencode::url() const
 {
-    return fmt::format("http://127.0.0.1:{}", server_->port());
+    return fmt::format("http://{}{}127.0.0.1:{}", credentials_, credentials_.empty() ? "" : "@", server_->port());
 }
 
 void FakeOpencode::setScript(Script script)
@@ -73,6 +75,8 @@ std::vector<std::string> FakeOpencode::calls() const
 
 void FakeOpencode::handle(http::Request& request, http::Reply& reply)
 {
+    if (!credentials_.empty() && request.headers.get("Authorization") != "Basic " + crypto::base64(credentials_))
+        return reply.send(401, "");
     auto const text = request.body().value_or("");
     std::unique_lock lock(mutex_);
     if (request.method != "GET") {

@@ -58,10 +58,11 @@ public:
     };
     using Script = std::function<void(Turn&)>;
 
-    explicit FakeOpencode(int port = 0);
+    // Like OpenCode, it answers only requests that carry the password, or everybody if the password is empty.
+    explicit FakeOpencode(int port = 0, std::string password = "fake-password");
     ~FakeOpencode();
 
-    std::string url() const;
+    std::string url() const;                       // with the password
     void setScript(Script);                        // the default says "Hello"
     void setFailure(std::string path, int status); // 0 ends it
     void setProviders(std::string json);           // what /config/providers answers
@@ -104,6 +105,7 @@ private:
     std::map<std::string, std::shared_ptr<Queue<std::string>>> pending_; // by request id
     std::set<std::string> allowedAlways_;                                // in every session
 
+    std::string const credentials_; // "user:password"; empty without a password
     Cancellation lifetime_ { Context::background() };
     std::unique_ptr<http::Server> const server_;
     std::jthread const thread_;

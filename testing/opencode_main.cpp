@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "platform/child_process.h"
+#include "platform/system.h"
 #include "testing/fake_opencode.h"
 
 #include <algorithm>
@@ -33,12 +34,16 @@ void carryOut(testing::FakeOpencode::Turn& turn)
 
 int main(int count, char** arguments)
 {
+    if (count == 2 && arguments[1] == std::string_view("--version")) {
+        fmt::print("1.17.19\n");
+        return 0;
+    }
     auto const* const port = std::find(arguments, arguments + count, std::string_view("--port"));
     if (arguments + count - port < 2) {
         fmt::print(stderr, "Usage: fake-opencode … --port <port>\n");
         return 2;
     }
-    testing::FakeOpencode server(std::atoi(port[1]));
+    testing::FakeOpencode server(std::atoi(port[1]), environment("OPENCODE_SERVER_PASSWORD"));
     server.setScript(carryOut);
     fmt::print(stderr, "level=INFO message=listening\nlevel=ERROR message=\"no catalogue\"\n");
     (void)Context::background().sleep(std::chrono::hours(1));

@@ -12,6 +12,20 @@ namespace zelvik::testing {
 
 inline constexpr uid_t otherUser = 54321;
 
+// While it exists, this thread and the threads that it starts create files and sockets as the other user.
+class AsOtherUser {
+public:
+    AsOtherUser()
+        : previous_(uid_t(setfsuid(otherUser)))
+    {
+    }
+    AsOtherUser(AsOtherUser const&) = delete;
+    ~AsOtherUser() { setfsuid(previous_); }
+
+private:
+    uid_t const previous_;
+};
+
 enum class AddressFamily { IPv4, MappedIPv6 };
 
 inline Result<Socket> connectAs(uid_t user, int port, AddressFamily family = AddressFamily::IPv4)

@@ -1,4 +1,4 @@
-// An autonomous build through the real daemon, which is killed while the coding tool works.
+// Runs and builds through the real daemon, which is killed or gets company while the coding tool works.
 
 #include "test_runtime_program.h"
 #include "testing/git_sandbox.h"
@@ -10,12 +10,25 @@ using namespace std::chrono_literals;
 
 class BuildProgram : public testing::RuntimeProgram {
 protected:
-    // The only run, as /code-agent/runs lists it.
+    BuildProgram()
+    {
+        std::filesystem::create_directories(home / "bin");
+        std::filesystem::copy(git.bin() / "git", home / "bin/git", std::filesystem::copy_options::copy_symlinks);
+    }
+
+    // The newest run, as /code-agent/runs lists it.
     json::Value listedRun() const
     {
         auto const listed = json::decode(send("GET", "/code-agent/runs")->body).value_or(json::Value());
         auto const* const runs = listed.find("runs") ? listed.find("runs")->array() : nullptr;
         return runs && !runs->empty() ? runs->front() : json::Value();
+    }
+
+    // What "codex" does from now on.
+    void tool(std::string_view script) const
+    {
+        std::filesystem::remove(home / "bin/codex");
+        testing::addProgram(home / "bin/codex", fmt::format("[ \"$1\" = exec ] || exit 0\n{}", script));
     }
 
     template <class Condition>
@@ -25,21 +38,15 @@ protected:
         while (!condition() && limit.sleep(5ms)) { }
         return condition();
     }
+
+    testing::GitSandbox const git;
+    Path const project = git.repository("project");
 };
 
 TEST_F(BuildProgram, ContinuesAfterTheBridgeWasKilled)
 {
     constexpr auto met = R"({"results":[{"id":"c1","status":"met","reason":""}]})";
     testing::FakeModel const model(data / "models/chat.gguf", { .responses = { { { { .content = met } } } } });
-    testing::GitSandbox const git;
-    auto const project = git.repository("project");
-    std::filesystem::create_directories(home / "bin");
-    std::filesystem::copy(git.bin() / "git", home / "bin/git", std::filesystem::copy_options::copy_symlinks);
-    auto const tool = [&](std::string_view script) {
-        std::filesystem::remove(home / "bin/codex");
-        testing::addProgram(home / "bin/codex", fmt::format("[ \"$1\" = exec ] || exit 0\n{}", script));
-    };
-
     tool("echo half > greeting; trap '' PIPE; echo $$ > tool; exec /bin/sleep 1000");
     startDaemon();
     signIn();
@@ -56,7 +63,8 @@ TEST_F(BuildProgram, ContinuesAfterTheBridgeWasKilled)
 
     tool("read -r text < greeting; echo \"hello after $text\" > greeting");
     startDaemon();
-    EXPECT_EQ(listedRun().textAt("state"), "stopped");
+    ASSERT_TRUE(waitUntil([&] { return listedRun().textAt("state") == "stopped"; })) << "its work is saved first";
+    EXPECT_EQ(git.git(project, { "show", std::string(listedRun().textAt("branch")) + ":greeting" }), "half");
     auto const resumed = send("POST", "/code-agent/resume", R"({"RunID":"run-1"})");
     ASSERT_EQ(resumed->status, 200) << resumed->body;
     ASSERT_TRUE(waitUntil([&] { return listedRun().textAt("state") != "running"; }));
@@ -64,6 +72,34 @@ TEST_F(BuildProgram, ContinuesAfterTheBridgeWasKilled)
     EXPECT_EQ(run.textAt("state"), "done") << run.textAt("error");
     EXPECT_EQ(git.git(project, { "show", std::string(run.textAt("branch")) + ":greeting" }), "hello after half");
     EXPECT_TRUE(argumentsOf(std::stoi(readFile(worktree / "tool").value())).empty()) << "the first tool goes on";
+}
+
+TEST_F(BuildProgram, ASecondDaemonLeavesTheRunsOfTheFirstAlone)
+{
+    tool("echo half > greeting; echo $$ > tool; while [ ! -e go ]; do /bin/sleep 0.05; done");
+    startDaemon();
+    signIn();
+    auto const start = [&](testing::Daemon const& at) {
+        json::Object const request { { "Workspace", project.native() }, { "Cli", "codex" }, { "Task", "Greet" } };
+        auto const reply = at.send("POST", "/code-agent/run", json::encode(json::Value(request)));
+        return std::string(json::decode(reply.body).value_or(json::Value()).textAt("id"));
+    };
+    ASSERT_EQ(start(*daemon), "run-1");
+    auto const worktree = data / "worktrees/run-1";
+    ASSERT_TRUE(waitUntil([&] { return readFile(worktree / "tool").value_or("").ends_with('\n'); }));
+
+    testing::Daemon second(command({ "--mode", "daemon" }));
+    EXPECT_EQ(start(second), "run-2") << "with the same number it would delete the folder";
+    EXPECT_EQ(readFile(worktree / "greeting").value_or(""), "half\n");
+    for (auto const* const name : { "run-1", "run-2" }) {
+        auto const folder = data / "worktrees" / name;
+        ASSERT_TRUE(waitUntil([&] { return std::filesystem::exists(folder / "tool"); }));
+        EXPECT_TRUE(createFile(folder / "go", "", Access::Ordinary));
+    }
+    ASSERT_TRUE(waitUntil([&] { return listedRun().textAt("state") != "running"; }));
+    EXPECT_EQ(listedRun().textAt("state"), "done") << listedRun().textAt("error");
+    second.process().terminate();
+    second.waitForExit();
 }
 
 } // namespace

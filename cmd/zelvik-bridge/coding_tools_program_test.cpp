@@ -1,5 +1,7 @@
 // Turns on a coding tool through the real daemon, and what becomes of the tool.
 
+#include "device/device.h"
+#include "lib/sealedbox/test_seal.h"
 #include "test_runtime_program.h"
 #include "testing/fake_codex/fake_codex.h"
 #include "testing/script.h"
@@ -12,6 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 using ::testing::Contains;
 using ::testing::HasSubstr;
+using ::testing::StartsWith;
 
 class CodingToolProgram : public testing::RuntimeProgram {
 protected:
@@ -23,6 +26,23 @@ protected:
 '{}' "$@"
 exit $?)";
         testing::addProgram(home / "bin/codex", fmt::format(wrapper, other, codex->program().string()));
+    }
+
+    // Works on a chat until it is killed, and has created the file "started" by then.
+    void installHangingCodex() const
+    {
+        testing::addProgram(home / "bin/codex", R"(PATH=/usr/bin:/bin
+case "$*" in --version) echo 1; exit;; 'login status') exit;; app-server) exit 1;; esac
+setsid sleep 1000 &
+touch "$HOME/started"
+sleep 1000)");
+    }
+
+    static bool waitUntil(std::function<bool()> const& condition)
+    {
+        auto const limit = Context::background().withTimeout(20s);
+        while (!condition() && limit.sleep(5ms)) { }
+        return condition();
     }
 
     void admitCodex() { admit("codex-desktop", { { "PermissionPosture", "auto" }, { "ToolProfile", "general" } }); }
@@ -104,18 +124,13 @@ TEST_F(CodingToolProgram, NothingIsLeftWhenTheBridgeIsKilledInMidTurn)
 
 TEST_F(CodingToolProgram, NothingIsLeftWhenTheBridgeEndsInMidChat)
 {
-    testing::addProgram(home / "bin/codex", R"(PATH=/usr/bin:/bin
-case "$*" in --version) echo 1; exit;; 'login status') exit;; app-server) exit 1;; esac
-setsid sleep 1000 &
-touch "$HOME/started"
-sleep 1000)");
+    installHangingCodex();
     startDaemon();
     auto asking = std::async(std::launch::async, [&] {
         return daemon->send(
             "POST", "/code-agent/chat", R"({"cli":"codex","messages":[{"role":"user","content":"Hi"}]})");
     });
-    auto const limit = Context::background().withTimeout(20s);
-    while (!std::filesystem::exists(home / "started") && limit.sleep(5ms)) { }
+    EXPECT_TRUE(waitUntil([&] { return std::filesystem::exists(home / "started"); }));
     EXPECT_FALSE(std::filesystem::is_empty(data / "chat-cli"));
 
     http::Headers token;
@@ -125,6 +140,37 @@ sleep 1000)");
     EXPECT_EQ(daemon->waitForExit(), 0);
     EXPECT_TRUE(tools().empty());
     EXPECT_TRUE(std::filesystem::is_empty(data / "chat-cli"));
+}
+
+TEST_F(CodingToolProgram, TheNextStartRemovesTheSecretsOfAKilledBridge)
+{
+    installHangingCodex();
+    Path const temporary = home / "temporary";
+    ASSERT_TRUE(makeFolder(temporary, Access::Private));
+    auto const filesIn = [](Path const& folder) {
+        std::vector<std::string> names;
+        for (auto const& entry : std::filesystem::directory_iterator(folder))
+            names.push_back(entry.path().filename());
+        return names;
+    };
+    startDaemon({ "TMPDIR=" + temporary.native() });
+    auto const deviceKey = device::loadKeys(data, silentLog()).sealing.value();
+    json::Object const picture { { "Name", "a" }, { "ContentType", "image/png" }, { "Data", "iVBORw0KGgo=" } };
+    json::Object const question { { "role", "user" }, { "content", "Hi" } };
+    json::Object const chat { { "cli", "codex" }, { "messages", json::Array { question } },
+        { "Images", json::Array { picture } }, { "SubscriptionCredentialType", "codex_auth_json" },
+        { "SubscriptionSealedCredential", testing::sealFor(deviceKey, R"({"key":"secret"})") } };
+    auto asking = std::async(
+        std::launch::async, [&] { return daemon->send("POST", "/code-agent/chat", json::encode(json::Value(chat))); });
+    EXPECT_TRUE(waitUntil([&] { return std::filesystem::exists(home / "started"); }));
+    daemon->process().kill();
+    (void)asking.get();
+    EXPECT_THAT(filesIn(temporary), Contains(StartsWith("zelvik-personal-subscription-")));
+    EXPECT_THAT(filesIn(data / "chat-cli"),
+        AllOf(Contains(StartsWith("codex-chat-image-")), Contains(StartsWith(".zelvik-mcp-context-"))));
+
+    startDaemon({ "TMPDIR=" + temporary.native() });
+    EXPECT_TRUE(waitUntil([&] { return filesIn(temporary).empty() && filesIn(data / "chat-cli").empty(); }));
 }
 
 TEST_F(CodingToolProgram, AToolThatIsInstalledLaterIsFoundByTheNextRegistration)

@@ -8,6 +8,7 @@
 #include "platform/socket.h"
 #include "test_program.h"
 #include "testing/cloud.h"
+#include "testing/foreign_server.h"
 #include "testing/other_user.h"
 #include "testing/sample_workspace.h"
 #include "testing/temporary_home.h"
@@ -115,6 +116,17 @@ TEST_F(Program, WritesNothingToTheWorkingFolderWithoutADataFolder)
     EXPECT_EQ(output.exit.status, 1);
     EXPECT_THAT(output.err, EndsWith(" config: HOME is not set\n"));
     EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
+
+    auto withRelativeFolder = command({});
+    withRelativeFolder.folder = elsewhere.path();
+    ASSERT_TRUE(makeFolder(configPath.parent_path(), Access::Private));
+    ASSERT_TRUE(replaceFile(configPath, R"({"local_data_dir": "data"})", Access::Private));
+    auto const refused = run(Context::background().withTimeout(30s), withRelativeFolder).value();
+    EXPECT_EQ(refused.exit.status, 1);
+    EXPECT_THAT(refused.err,
+        EndsWith(fmt::format(
+            " config: local_data_dir in {} must be an absolute path, not \"data\"\n", configPath.native())));
+    EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
 }
 
 TEST_F(Program, AnIdleStdioBridgeExitsOnASignal)
@@ -157,14 +169,17 @@ TEST_F(Program, RunsAsADaemonUntilTheShutdownRequest)
     EXPECT_EQ(daemon.waitForExit(), 0);
 }
 
+// The line that calls an MCP tool over standard input.
+std::string call(std::string_view tool, json::Object arguments)
+{
+    json::Object const parameters { { "name", tool }, { "arguments", std::move(arguments) } };
+    return json::encode(
+               json::Object { { "jsonrpc", "2.0" }, { "id", 2 }, { "method", "tools/call" }, { "params", parameters } })
+        + "\n";
+}
+
 TEST_F(Program, SyncedDocumentsAreSearchableOfflineOverStdio)
 {
-    auto const call = [](std::string_view tool, json::Object arguments) {
-        json::Object const parameters { { "name", tool }, { "arguments", std::move(arguments) } };
-        return json::encode(json::Object {
-                   { "jsonrpc", "2.0" }, { "id", 2 }, { "method", "tools/call" }, { "params", parameters } })
-            + "\n";
-    };
     {
         auto const workspace = testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value();
         testing::Cloud cloud(workspace);
@@ -237,6 +252,23 @@ TEST_F(Program, OnlyADesktopDaemonRefusesOtherUsers)
         EXPECT_THAT(readUntil(socket, "\r\n"), StartsWith(runtime == "desktop" ? "HTTP/1.1 403" : "HTTP/1.1 200"));
         EXPECT_EQ(daemon.send("GET", "/health").status, 200);
     }
+}
+
+// After the daemon has exited, its port is still in the configuration.
+TEST_F(Program, AnotherUserOnTheDaemonsPortCanAllowNothing)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    testing::ForeignServer foreign(R"({"verdict":"allow"})");
+    ASSERT_EQ(runToEnd({}).exit.status, 0);
+    auto daemon = config();
+    daemon.bridge_port = foreign.port();
+    ASSERT_TRUE(replaceFile(configPath, json::encode(daemon), Access::Private));
+
+    json::Object const command { { "command", "rm -r ~" } };
+    auto const asked = runToEnd({}, call("request_permission", { { "tool_name", "Bash" }, { "input", command } }));
+    EXPECT_THAT(asked.out, HasSubstr(R"({\"behavior\":\"deny\",\"message\":\"permission broker unreachable\"})"));
+    EXPECT_TRUE(foreign.requests.take().empty());
 }
 
 TEST_F(Program, RefusesJsonThatWouldExhaustMemory)

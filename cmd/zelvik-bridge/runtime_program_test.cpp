@@ -98,6 +98,23 @@ TEST_F(LocalModelProgram, AShutdownInMidTurnLeavesItForTheNextStart)
     EXPECT_EQ(turnStatus("stopped"), "running");
 }
 
+TEST_F(LocalModelProgram, ASecondDaemonLeavesTheTurnsOfTheFirstAlone)
+{
+    begin(pausingAnswer());
+    std::optional<testing::Daemon> second;
+    auto const seen = turn("shared", 3, [&] {
+        second.emplace(command({ "--mode", "daemon" }));
+        EXPECT_EQ(second->send("GET", "/health").status, 200) << "it has started everything by now";
+        EXPECT_EQ(turnStatus("shared"), "running");
+        release();
+        return true;
+    });
+    EXPECT_EQ(turnStatus("shared"), "completed");
+    EXPECT_THAT(testing::outline(seen), ::testing::Contains("message.completed Descale it."));
+    second->process().terminate();
+    second->waitForExit();
+}
+
 TEST_F(LocalModelProgram, ATurnGoesOnWhenItsClientLeaves)
 {
     begin(pausingAnswer());

@@ -35,7 +35,8 @@ TEST_F(SandboxProgram, ASignalStopsRunsAndBuildsWithTheirContainersAndKeepsTheWo
         auto const started = send("POST", path, json::encode(json::Value(request)));
         ASSERT_EQ(started->status, 200) << started->body;
         std::string const id(json::decode(started->body)->textAt("id"));
-        auto const container = home / "containers" / ("zelvik-sbx-" + id);
+        auto const device = json::decode(readFile(data / "device.json").value()).value();
+        auto const container = home / "containers" / fmt::format("zelvik-sbx-{}-{}", device.textAt("install_id"), id);
         auto const limit = Context::background().withTimeout(std::chrono::seconds(30));
         while (!std::filesystem::exists(container / "busy") && limit.sleep(std::chrono::milliseconds(5))) { }
         ASSERT_TRUE(std::filesystem::exists(container / "busy"));
@@ -43,7 +44,7 @@ TEST_F(SandboxProgram, ASignalStopsRunsAndBuildsWithTheirContainersAndKeepsTheWo
         daemon->process().terminate();
         EXPECT_EQ(daemon->waitForExit(), 0);
         EXPECT_FALSE(std::filesystem::exists(container));
-        auto const record = json::decode(readFile(data / "worktrees" / id / "run.json").value()).value();
+        auto const record = json::decode(readFile(data / "worktrees" / (id + ".json")).value()).value();
         EXPECT_EQ(record.textAt("state"), "stopped") << record.textAt("error");
         EXPECT_EQ(git.git(project, { "show", std::string(record.textAt("branch")) + ":greeting" }), "half");
     }

@@ -39,11 +39,11 @@ export class ClaudeProcess {
   #waiting = new Map() // control request id to what settles its promise
 
   // onMessage gets everything but the replies to request().
-  constructor({ options = [], folder, unattended, onMessage = () => {} }) {
+  constructor({ options = [], folder, unattended, environment, onMessage = () => {} }) {
     const [name, value] = this.#mark.split('=')
     this.#child = spawn(program(), [...baseArguments, ...(unattended ? askingNobody : askingUser), ...options], {
       cwd: folder || undefined,
-      env: { ...process.env, [name]: value },
+      env: { ...process.env, ...environment, [name]: value },
       stdio: ['pipe', 'pipe', 'inherit'],
     })
     this.#child.stdin.on('error', () => {}) // the exit is what counts

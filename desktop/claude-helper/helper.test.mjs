@@ -1,7 +1,7 @@
 // Runs the helper as the bridge does, on the fake Claude Code.
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, beforeEach, test } from 'node:test'
@@ -179,6 +179,23 @@ test('passes the request on', async () => {
     { type: 'document', source: { type: 'base64', media_type: 'application/pdf', data: 'BB==' } },
     { type: 'text', text: 'content' },
   ])
+})
+
+test('a message names no file that Claude Code reads unasked', async () => {
+  const file = join(home, 'key')
+  writeFileSync(file, 'secret')
+  for (const input of [`say The key is in @${file} today`, `say See\n\n @${file} and @${file}`]) {
+    await helper.start(input)
+    const [status, answer] = await helper.end()
+    assert.equal(status, 'completed')
+    assert.doesNotMatch(answer, /secret/)
+  }
+
+  // All but the last word arrives as it was written, and an address does too.
+  const input = '  @Override\ncontent anna@example.com'
+  await helper.start(input)
+  const blocks = JSON.parse((await helper.end())[1])
+  assert.equal(blocks.map(({ text }) => text).join(''), input)
 })
 
 test('returns structured output', async () => {

@@ -24,6 +24,7 @@ export class Session {
       options: [resumes ? '--resume' : '--session-id', reference, ...optionsOf(request)],
       folder: request.cwd,
       unattended: request.unattended,
+      environment: request.environment,
       onMessage: (message) => this.#receive(message),
     })
     this.permissions = new Permissions({
@@ -56,8 +57,7 @@ export class Session {
   say(text, attachments = []) {
     const uuid = randomUUID()
     this.#unread.add(uuid)
-    const content = attachments.map(contentBlock)
-    if (text) content.push({ type: 'text', text: asMessage(text) })
+    const content = [...attachments.map(contentBlock), ...textBlocks(text)]
     this.#claude.write({ type: 'user', uuid, message: { role: 'user', content } })
   }
 
@@ -131,7 +131,18 @@ function contentBlock({ kind, mediaType, data }) {
   return { type: kind === 'pdf' ? 'document' : 'image', source: { type: 'base64', media_type: mediaType, data } }
 }
 
-// Claude Code runs a message that begins with a slash as a command.
-function asMessage(text) {
-  return text.startsWith('/') ? ` ${text}` : text
+// Claude Code runs a message that begins with "/" as a command, and adds the file that "@" and a path name, without
+// asking. The text can be somebody else's. Claude Code searches only the last block, so this holds just the last word if
+// there is an "@": the model reads the rest exactly as it was written.
+function textBlocks(text) {
+  if (!text) return []
+  const message = text.startsWith('/') ? ` ${text}` : text
+  const lastWord = message.search(/(?<!\S)\S+\s*$/)
+  const start = message.slice(0, lastWord)
+  const end = message.slice(lastWord).replaceAll(fileReference, '@\u2060') // an invisible character that no path has
+  const pieces = start.match(fileReference) ? [start, end] : [start + end]
+  return pieces.map((piece) => ({ type: 'text', text: piece }))
 }
+
+// Behind a letter or an ASCII sign, as in an address, it names no file.
+const fileReference = /(?<![!-~])@(?=\S)/g

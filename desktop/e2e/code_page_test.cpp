@@ -129,11 +129,14 @@ echo 'Less <b>water</b> when it rains.')",
     EXPECT_TRUE(page->shows(fmt::format(
         "with 1 changed file will be pushed to {}, and a pull request into main opened there.", source.native())));
     page->click("Not now");
-    add_claude("cat water.ts; echo 'export const litres = 0' >water.ts");
+    add_claude("echo \"$*\" >\"$HOME/told\"; cat water.ts; echo 'export const litres = 0' >water.ts");
     page->click("Follow up");
     EXPECT_TRUE(page->shows("This run continues \"Save water\""));
     start("Save more", "Claude Code", "Act without asking");
     EXPECT_TRUE(page->shows("export const litres = 1"));
+    EXPECT_THAT(readFile(env.home / "told").value_or(""),
+        ::testing::AllOf(HasSubstr("User: Save water\n\nwhen it rains"), HasSubstr("Less <b>water</b> when it rains."),
+            HasSubstr("The task now:\n\nSave more")));
     page->click("Pull request…");
     EXPECT_TRUE(page->shows("The branch of that run has to be pushed first."));
     page->click("Push and open");

@@ -1,6 +1,7 @@
 #include "e2e/test_environment.h"
 
 #include "net/http_server.h"
+#include "testing/foreign_server.h"
 #include "testing/sample_workspace.h"
 
 #include <csignal>
@@ -10,7 +11,10 @@ namespace zelvik {
 namespace {
 
 using namespace std::chrono_literals;
+using ::testing::Each;
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
 using ::testing::SizeIs;
 using testing::TestEnvironment;
 
@@ -20,6 +24,10 @@ TEST(ShellTest, ANewUserSignsInFindsADocumentAndReadsIt)
     env.start_shell({ env.sign_in_link() });
     auto page = env.page();
     EXPECT_TRUE(page.shows("A link filled in this form"));
+    for (auto const& process : env.processes()) {
+        EXPECT_THAT(argumentsOf(process.id), Each(Not(HasSubstr(env.cloud.token))))
+            << "other users can read the command line of " << process.program;
+    }
     EXPECT_EQ(page.evaluate("document.querySelectorAll('input[inputmode=numeric]').length"), 0)
         << "the link has the IDs";
     page.click("Sign in");
@@ -104,17 +112,57 @@ TEST(ShellTest, RestartsAKilledBridge)
     EXPECT_NE(env.processes("zelvik-bridge").front().id, bridges.front().id);
 }
 
+// When the bridge has been killed, whoever takes its port must not get what the pages send.
+TEST(ShellTest, PagesSendNothingToAnotherUserOnTheBridgesPort)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    TestEnvironment env;
+    env.sign_in_before_start();
+    env.start_shell();
+    auto page = env.page();
+    EXPECT_TRUE(page.shows("Running"));
+    auto const port = page.evaluate("zelvik.invoke('bridge_get_port')").integer().value();
+
+    kill(env.processes("zelvik-bridge").front().id, SIGKILL);
+    testing::ForeignServer foreign(R"({"name":"zelvik-bridge"})", int(port));
+    EXPECT_EQ(page.evaluate(fmt::format("fetch('http://127.0.0.1:{}/sync', {{ method: 'POST' }})", port)),
+        "TypeError: Failed to fetch");
+    EXPECT_EQ(page.evaluate(fmt::format(R"(new Promise((resolve) => {{
+        const socket = new WebSocket('ws://127.0.0.1:{}/transcribe/events?pin=1')
+        socket.onopen = socket.onmessage = () => resolve('open')
+        socket.onclose = () => resolve('closed')
+    }}))",
+                  port)),
+        "closed");
+
+    page.click("Documents");
+    page.type_into("Search", "tomatoes");
+    EXPECT_TRUE(page.shows("Watering rota")) << "the page asks for the port of the restarted bridge";
+    EXPECT_THAT(foreign.requests.take(), IsEmpty());
+}
+
 TEST(ShellTest, ASecondInstanceForwardsItsLinkAndExits)
 {
     TestEnvironment env;
     env.start_shell();
-    auto page = env.page();
-    EXPECT_TRUE(page.shows("Welcome to Zelvik"));
+    EXPECT_TRUE(env.page().shows("Welcome to Zelvik"));
+    env.screen.press("ctrl+shift+n");
+    EXPECT_TRUE(env.page("/capture").shows("Ctrl+Enter saves"));
 
-    auto const second = run(Context::background().withTimeout(20s), env.shell_command({ env.sign_in_link() }));
-    EXPECT_EQ(second.value().exit.status, 0);
-    EXPECT_TRUE(page.shows("A link filled in this form"));
-    EXPECT_THAT(env.processes("zelvik-bridge"), SizeIs(1));
+    // The main window may have been closed, and the second instance may come from another kind of session.
+    for (bool const closed : { false, true }) {
+        if (closed) {
+            env.page().evaluate("location.reload()"); // forgets the first link
+            EXPECT_TRUE(env.page().shows("Welcome to Zelvik"));
+            env.screen.close_window("Zelvik");
+        }
+        auto second = env.shell_command({ env.sign_in_link() });
+        second.environment.push_back("XDG_RUNTIME_DIR=" + env.home.path().native());
+        EXPECT_EQ(run(Context::background().withTimeout(20s), second).value().exit.status, 0);
+        EXPECT_TRUE(env.page().shows("A link filled in this form"));
+        EXPECT_THAT(env.processes("zelvik-bridge"), SizeIs(1));
+    }
 }
 
 TEST(ShellTest, ExitsWhenTheLastWindowCloses)

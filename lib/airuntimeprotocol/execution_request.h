@@ -74,9 +74,10 @@ struct ExecutionRequest {
     std::uint64_t ToolCatalogueSnapshotID = 0;
     std::string ToolCatalogueHash;
     ResponseContract Response;
-    std::string ResumeCursor;    // the provider's native session reference
-    std::string WorkspaceAccess; // empty, "workspace-write" or "read-only"
-    EventSink Emit;              // set by the adapter for its provider call; not serialised
+    std::string ResumeCursor;                       // the provider's native session reference
+    std::string WorkspaceAccess;                    // empty, "workspace-write" or "read-only"
+    std::map<std::string, std::string> Environment; // for what Claude Code or Codex runs in this turn; not serialised
+    EventSink Emit;                                 // set by the adapter for its provider call; not serialised
     std::optional<lifecycleCloudExecution> LifecycleExecution; // for the hosted adapter; not serialised
 
     // Whether the request may be handed to a provider with these capabilities.

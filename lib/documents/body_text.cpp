@@ -53,17 +53,6 @@ void walkText(json::Reader& reader, std::string& texts)
     texts.insert(start, *own);
 }
 
-// Converts Markdown to a comma-separated list of block nodes, for a document's `content`.
-std::string blocksOf(std::string_view markdown)
-{
-    constexpr std::string_view opening = R"({"type":"doc","content":[)";
-    constexpr std::string_view closing = "]}";
-    auto document = MarkdownToTiptapJSON(markdown);
-    document.erase(document.size() - closing.size());
-    document.erase(0, opening.size());
-    return document;
-}
-
 // Where new blocks go in a TipTap document: the range to replace (usually empty), and the text to put around them.
 struct InsertionPoint {
     std::size_t start;
@@ -117,7 +106,7 @@ std::string appendMarkdown(std::string_view body, std::string_view markdown)
 {
     std::string result(body);
     if (auto const point = findInsertionPoint(body)) {
-        auto blocks = std::string(point->before).append(blocksOf(markdown)).append(point->after);
+        auto blocks = std::string(point->before).append(MarkdownToTiptapBlocks(markdown)).append(point->after);
         return result.replace(point->start, point->length, blocks);
     }
     if (!body.empty() && !body.ends_with('\n'))

@@ -142,18 +142,16 @@ public:
 private:
     void beginChild()
     {
-        if (hasContent_.empty())
-            return; // the document itself
-        if (!hasContent_.back()) {
+        if (hasContent_.size() > 1 && !hasContent_.back()) {
             json_.key("content");
             json_.open('[');
-            hasContent_.back() = true;
         }
+        hasContent_.back() = true;
         json_.element();
     }
 
     json::Writer json_;
-    std::vector<bool> hasContent_; // of each open node
+    std::vector<bool> hasContent_ { false }; // at the top level, and of each open node
 };
 
 // Iterates over lines. The text after the last line feed is a line too.
@@ -419,6 +417,15 @@ std::string MarkdownToTiptapJSON(std::string_view markdown)
         document.addParagraph({});
     document.close();
     return document.take();
+}
+
+std::string MarkdownToTiptapBlocks(std::string_view markdown)
+{
+    TreeWriter blocks;
+    BlockPass(markdown, blocks).run();
+    if (blocks.isEmpty())
+        blocks.addParagraph({});
+    return blocks.take();
 }
 
 std::string StripStrayEmphasisMarkers(std::string_view text)

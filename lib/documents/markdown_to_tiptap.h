@@ -32,6 +32,9 @@ struct TiptapNode {
 // The JSON text of a `doc` node with at least one block in it.
 std::string MarkdownToTiptapJSON(std::string_view markdown);
 
+// The JSON texts of the same blocks, separated by commas: for the `content` of an existing document.
+std::string MarkdownToTiptapBlocks(std::string_view markdown);
+
 // Finds bold, italic, code and links in one piece of text. Passes each `text` node on as soon as it is complete.
 void parseInlineMarkdown(std::string_view text, std::function<void(TiptapNode)> const& onNode);
 

@@ -60,7 +60,7 @@ public:
         if (replaced) {
             // Keep the owner. Only root can change it, and must, or the user's file would become root's.
             (void)!fchown(file, replaced->st_uid, replaced->st_gid);
-            if (fchmod(file, replaced->st_mode & 07777) != 0)
+            if (fchmod(file, permissions) != 0)
                 return failSystem("chmod {}", target.native());
         }
         TRY(within("write " + target.native(), writeAll(file, content)));
@@ -112,6 +112,19 @@ void syncFolderOf(Path const& path)
 {
     if (auto const folder = openFile(folderOf(path), O_RDONLY | O_DIRECTORY))
         (void)fsync(folder->number());
+}
+
+// Gives us all permissions for the folder and those below it. Some programs leave read-only folders, such as Go in its
+// module cache, and their files can't be removed.
+void allowChanges(Path const& folder)
+{
+    namespace fs = std::filesystem;
+    std::error_code failure;
+    if (!fs::is_directory(fs::symlink_status(folder, failure)))
+        return;
+    fs::permissions(folder, fs::perms::owner_all, fs::perm_options::add, failure);
+    for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end; entry.increment(failure))
+        allowChanges(entry->path());
 }
 
 } // namespace
@@ -197,7 +210,9 @@ Result<> replaceFile(Path const& path, std::string_view content, Access access)
     if (exists && faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0)
         return failSystem("open {}", path.native());
 
-    auto pending = TRY(PendingFile::write(target, content, filePermissions(access), exists ? &old : nullptr));
+    mode_t const kept = old.st_mode & (access == Access::Private ? 0700 : 07777);
+    auto pending
+        = TRY(PendingFile::write(target, content, exists ? kept : filePermissions(access), exists ? &old : nullptr));
     TRY(pending.replace(target));
     syncFolderOf(target);
     return {};
@@ -248,6 +263,10 @@ Result<> removeAll(Path const& path)
     TRY(checkPath(path));
     std::error_code failure;
     std::filesystem::remove_all(path, failure);
+    if (failure == std::errc::permission_denied) {
+        allowChanges(path);
+        std::filesystem::remove_all(path, failure);
+    }
     if (failure)
         return fail(systemError(failure.value()).within("remove " + path.native()));
     return {};

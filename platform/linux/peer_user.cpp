@@ -14,13 +14,13 @@ namespace zelvik {
 namespace {
 
 // The addresses of the connection as the peer's socket sees them.
-Result<inet_diag_sockid> peerSocketId(Socket const& connection)
+Result<inet_diag_sockid> peerSocketId(int connection)
 {
     sockaddr_in local {};
     sockaddr_in peer {};
     socklen_t size = sizeof local;
-    if (getsockname(connection.descriptor(), reinterpret_cast<sockaddr*>(&local), &size) != 0
-        || getpeername(connection.descriptor(), reinterpret_cast<sockaddr*>(&peer), &size) != 0)
+    if (getsockname(connection, reinterpret_cast<sockaddr*>(&local), &size) != 0
+        || getpeername(connection, reinterpret_cast<sockaddr*>(&peer), &size) != 0)
         return fail(systemError(errno));
     return inet_diag_sockid { .idiag_sport = peer.sin_port,
         .idiag_dport = local.sin_port,
@@ -64,19 +64,54 @@ Result<inet_diag_msg> findSocket(inet_diag_sockid const& id)
     return response.socket;
 }
 
+// The socket that listens on a port of an address, or of all addresses.
+Result<inet_diag_msg> findListener(in_addr_t address, in_port_t port)
+{
+    return findSocket({ .idiag_sport = port,
+        .idiag_dport = 0,
+        .idiag_src = { address },
+        .idiag_dst = {},
+        .idiag_cookie = { INET_DIAG_NOCOOKIE, INET_DIAG_NOCOOKIE } });
+}
+
+Result<> checkUser(std::string_view who, inet_diag_msg const& socket)
+{
+    if (socket.idiag_uid != geteuid() && socket.idiag_uid != 0)
+        return fail("{} is user {}", who, socket.idiag_uid);
+    return {};
+}
+
 } // namespace
 
 Result<> checkPeerUser(Socket const& connection)
 {
-    auto const id = TRY(within("read the peer's address", peerSocketId(connection)));
+    auto const id = TRY(within("read the peer's address", peerSocketId(connection.descriptor())));
     auto const peer = TRY(within("find the peer's socket", findSocket(id)));
     // A closed socket is reported with inode 0 and may look like root's. When the socket is gone altogether, the kernel
     // returns whichever socket listens on that port instead.
     if (peer.idiag_inode == 0 || peer.idiag_state == TCP_LISTEN)
         return fail(Error("the peer's socket is already closed", Cause::Closed));
-    if (peer.idiag_uid != geteuid() && peer.idiag_uid != 0)
-        return fail("the peer is user {}", peer.idiag_uid);
-    return {};
+    return checkUser("the peer", peer);
+}
+
+Result<> checkServerUser(int connection)
+{
+    auto const id = TRY(within("read the server's address", peerSocketId(connection)));
+    // Until the server accepts the connection, its socket has no user (and inode 0), and the listening socket counts.
+    // That one is looked up first: it can't have been replaced if the connection still waits in its queue afterwards.
+    auto const listener = findListener(id.idiag_src[0], id.idiag_sport);
+    auto const server = TRY(within("find the server's socket", findSocket(id)));
+    if (server.idiag_inode != 0 && server.idiag_state != TCP_LISTEN)
+        return checkUser("the server", server);
+    if (server.idiag_state != TCP_ESTABLISHED && server.idiag_state != TCP_SYN_RECV)
+        return fail(Error("the server's socket is already closed", Cause::Closed));
+    return checkUser("the server", TRY(within("find the listening socket", listener)));
+}
+
+Result<> checkListenerUser(int port)
+{
+    auto const listener = findListener(htonl(INADDR_LOOPBACK), htons(std::uint16_t(port)));
+    return checkUser("the server", TRY(within("find the listening socket", listener)));
 }
 
 } // namespace zelvik

@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstring>
 #include <fcntl.h>
 #include <malloc.h>
 #include <semaphore.h>
@@ -19,6 +20,14 @@ void openStandardStreams()
         descriptor = open("/dev/null", O_RDWR);
     while (descriptor >= 0 && descriptor <= STDERR_FILENO);
     Descriptor const unused(descriptor);
+}
+
+std::vector<std::string> takeArguments(int count, char** arguments)
+{
+    std::vector<std::string> taken(arguments, arguments + count);
+    for (int i = 1; i < count; ++i)
+        explicit_bzero(arguments[i], taken[std::size_t(i)].size()); // /proc/PID/cmdline shows this memory
+    return taken;
 }
 
 void releaseLargeAllocations()

@@ -104,7 +104,7 @@ private:
     struct Files {
         std::optional<runs::ChatImageFiles> images;
         std::optional<agentcli::CodexLastMessage> lastMessage;
-        std::optional<toolcontext::ProcessContextFile> processContext;
+        std::optional<TemporaryPath> processContext;
     };
 
     Result<> runTool()

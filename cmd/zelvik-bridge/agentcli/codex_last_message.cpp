@@ -8,20 +8,13 @@ namespace zelvik::agentcli {
 
 Result<CodexLastMessage> CodexLastMessage::create(Path const& folder)
 {
-    auto path = folder / fmt::format("codex-last-message-{}.md", TRY(crypto::randomHex(8)));
-    TRY(createFile(path, "", Access::Private));
-    return CodexLastMessage(std::move(path));
-}
-
-CodexLastMessage::~CodexLastMessage()
-{
-    if (!path_.empty())
-        (void)removeAll(path_);
+    auto const name = fmt::format("{}{}.md", lastMessagePrefix, TRY(crypto::randomHex(8)));
+    return CodexLastMessage(TRY(TemporaryPath::createFile(folder / name, "")));
 }
 
 Result<std::string> CodexLastMessage::readCodexLastMessage() const
 {
-    return std::string(text::trim(TRY(readFile(path_))));
+    return std::string(text::trim(TRY(readFile(path()))));
 }
 
 std::vector<std::string> codexArgsWithOutputLastMessage(std::vector<std::string> arguments, std::string const& path)

@@ -1,35 +1,31 @@
 // The file in which `codex exec` leaves its final message, which is the whole answer of a turn.
 #pragma once
 
-#include "platform/files.h"
+#include "platform/temporary_path.h"
 
 #include <vector>
 
 namespace zelvik::agentcli {
+
+inline constexpr std::string_view lastMessagePrefix = "codex-last-message-";
 
 // Deletes the file on destruction.
 class CodexLastMessage {
 public:
     static Result<CodexLastMessage> create(Path const& folder);
 
-    CodexLastMessage(CodexLastMessage&& other) noexcept
-        : path_(std::exchange(other.path_, {}))
-    {
-    }
-    ~CodexLastMessage();
-
-    Path const& path() const { return path_; }
+    Path const& path() const { return file_.path(); }
 
     // Trimmed; empty if Codex has written nothing.
     Result<std::string> readCodexLastMessage() const;
 
 private:
-    explicit CodexLastMessage(Path path)
-        : path_(std::move(path))
+    explicit CodexLastMessage(TemporaryPath file)
+        : file_(std::move(file))
     {
     }
 
-    Path path_;
+    TemporaryPath file_;
 };
 
 // The path is as Codex sees it.

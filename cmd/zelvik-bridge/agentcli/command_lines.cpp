@@ -10,6 +10,7 @@ namespace {
 
 using Arguments = std::vector<std::string>;
 
+constexpr char wordJoiner[] = "\u2060";                  // invisible, and in no path
 constexpr std::size_t longestArgument = (128 << 10) - 1; // Linux's limit for one argument
 
 // Codex ignores a "-c" in front of "exec" when another one follows, so this always stands behind it.
@@ -21,30 +22,32 @@ Arguments operator+(Arguments left, Arguments const& right)
     return left;
 }
 
-// A text that starts with "-" would be read as an option, and Claude Code would run "/…" as a command.
+// A text that starts with "-" would be read as an option.
 std::string escapedText(std::string_view cli, std::string_view text)
 {
-    bool const isSpecial = text.starts_with('-') || (cli == "claude" && text.starts_with('/'));
-    return fmt::format("{}{}", isSpecial ? " " : "", text);
+    auto prompt = cli == "claude" ? claudePrompt(text) : std::string(text);
+    return prompt.starts_with('-') ? " " + prompt : prompt;
 }
 
 // ---- Claude Code
 
-// "-p" and the prompt, the model, and the given options. A project may bring its own settings, but no hooks and no MCP
-// servers, as those start programs.
-Invocation claudeArgs(ToolTask const& task, Arguments const& options, std::string_view settings)
+// A project may bring its own settings to a run that edits it, but no hooks and no MCP servers, as those start
+// programs.
+Arguments const editSettings { "--setting-sources", "project", "--settings",
+    R"({"hooks":{},"disableAllHooks":true,"permissions":{"ask":["Bash","Read"]}})" };
+// Nobody is asked in other runs, so what a project's settings allow would happen. Without them Claude Code only reads.
+Arguments const readSettings { "--setting-sources", "", "--settings", R"({"hooks":{},"disableAllHooks":true})" };
+
+// "-p" and the prompt, the model, the given options and the settings.
+Invocation claudeArgs(ToolTask const& task, Arguments const& options, Arguments const& settings)
 {
     Invocation invocation { { "-p" } };
     std::string prompt = escapedText("claude", task.text);
     (prompt.size() > longestArgument ? invocation.input : invocation.arguments.emplace_back()) = std::move(prompt);
-    invocation.arguments = std::move(invocation.arguments) + cliModelFlag("claude", task.model) + options
-        + Arguments { "--setting-sources", "project", "--settings", std::string(settings), "--permission-mode",
-              "default", "--strict-mcp-config" };
+    invocation.arguments = std::move(invocation.arguments) + cliModelFlag("claude", task.model) + options + settings
+        + Arguments { "--permission-mode", "default", "--strict-mcp-config" };
     return invocation;
 }
-
-constexpr char noHooks[] = R"({"hooks":{},"disableAllHooks":true})";
-constexpr char noHooksAskFirst[] = R"({"hooks":{},"disableAllHooks":true,"permissions":{"ask":["Bash","Read"]}})";
 
 Arguments zelvikServer(ToolTask const& task)
 {
@@ -68,7 +71,7 @@ Invocation claudeEditArgs(ToolTask const& task, ToolSession const& session)
 {
     Invocation invocation = claudeArgs(task,
         claudeSession(session) + Arguments { "--permission-prompt-tool", "mcp__zelvik__request_permission" },
-        noHooksAskFirst);
+        editSettings);
     invocation.arguments = std::move(invocation.arguments) + zelvikServer(task);
     return invocation;
 }
@@ -126,6 +129,18 @@ std::string normalizeSubscriptionCLIModel(std::string_view cli, std::string_view
     return isDefault ? "" : std::string(model);
 }
 
+std::string claudePrompt(std::string_view text)
+{
+    std::string prompt(text.starts_with('/') ? " " : "");
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        prompt += text[i];
+        // Behind a letter or an ASCII sign, as in an address, "@" names no file.
+        if (text[i] == '@' && (i == 0 || text[i - 1] <= ' ' || text[i - 1] > '~'))
+            prompt += wordJoiner;
+    }
+    return prompt;
+}
+
 std::vector<std::string> cliModelFlag(std::string_view cli, std::string_view model)
 {
     std::string name = normalizeSubscriptionCLIModel(cli, model);
@@ -150,7 +165,7 @@ Invocation cliArgs(ToolTask const& task)
 Invocation cliAskArgs(ToolTask const& task)
 {
     if (task.cli == "claude")
-        return claudeArgs(task, {}, noHooks);
+        return claudeArgs(task, {}, readSettings);
     if (task.cli == "codex")
         return withCodexTask(codexExec(task, "read-only"), task.text);
     if (task.cli == "cursor")
@@ -164,7 +179,7 @@ Invocation cliCompleteArgs(ToolTask const& task)
         return cliAskArgs(task);
     if (task.cli != "claude")
         return { { escapedText(task.cli, task.text) } };
-    Invocation invocation = claudeArgs(task, {}, noHooks);
+    Invocation invocation = claudeArgs(task, {}, readSettings);
     invocation.arguments = std::move(invocation.arguments) + Arguments { "--tools", "" };
     return invocation;
 }
@@ -207,7 +222,7 @@ Invocation cliChatInvocation(
 
     if (task.cli == "claude" && !completionMode) {
         Invocation invocation
-            = claudeArgs(task, cliReasoningArgs("claude", {}, reasoningEffort) + claudeSession(session), noHooks);
+            = claudeArgs(task, cliReasoningArgs("claude", {}, reasoningEffort) + claudeSession(session), readSettings);
         invocation.arguments
             = std::move(invocation.arguments) + zelvikServer(task) + Arguments { "--allowedTools", "mcp__zelvik" };
         return invocation;

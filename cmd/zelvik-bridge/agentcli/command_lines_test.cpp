@@ -26,7 +26,7 @@ constexpr char zelvik[]
 
 TEST(CommandLines, OfClaudeCode)
 {
-    std::string const isolation = R"( --setting-sources project --settings {"hooks":{},"disableAllHooks":true})"
+    std::string const isolation = R"( --setting-sources  --settings {"hooks":{},"disableAllHooks":true})"
                                   " --permission-mode default --strict-mcp-config";
     std::string const edit
         = R"( --permission-prompt-tool mcp__zelvik__request_permission --setting-sources project --settings )"
@@ -94,6 +94,23 @@ TEST(CommandLines, ATaskIsNeitherAnOptionNorACommandNorTooLong)
         EXPECT_EQ(onInput.input, longest + "x");
         for (auto const& argument : onInput.arguments)
             EXPECT_LT(argument.size(), 1000u);
+    }
+}
+
+TEST(CommandLines, ATaskNamesNoFileThatClaudeCodeAdds)
+{
+    struct {
+        char const* text;
+        char const* prompt;
+    } const cases[] = {
+        { "@~/key", "@\u2060~/key" },
+        { "See @~/key\n@\"a b\"", "See @\u2060~/key\n@\u2060\"a b\"" },
+        { "见。@key", "见。@\u2060key" },
+        { "anna@example.com (@Override) +@x @@x", "anna@example.com (@Override) +@x @\u2060@x" },
+    };
+    for (auto const& [text, prompt] : cases) {
+        EXPECT_EQ(cliArgs(task("claude", "", text)).arguments[1], prompt);
+        EXPECT_EQ(cliArgs(task("codex", "", text)).arguments.back(), text);
     }
 }
 

@@ -14,6 +14,7 @@ Result<http::ClientResponse> postToDaemon(Context const& context, ConfigStore co
         .url = fmt::format("http://127.0.0.1:{}{}", port, callback.path),
         .body = json::encode(callback.body),
         .timeout = callback.timeout,
+        .onlyOwnServer = true,
     };
     request.headers.set("Content-Type", "application/json");
     if (callback.withInternalSecret)

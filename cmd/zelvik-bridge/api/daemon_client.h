@@ -13,7 +13,8 @@ struct Callback {
     Duration timeout = std::chrono::seconds(3);
 };
 
-// Posts to the port in the configuration, and fails if there is none. Any HTTP status is a response.
+// Posts to the port in the configuration. Fails if there is none, or if another user has taken it. Any HTTP status is a
+// response.
 Result<http::ClientResponse> postToDaemon(Context const&, ConfigStore const&, Callback const&);
 
 } // namespace zelvik::api

@@ -20,11 +20,26 @@ bool isLoopbackHost(std::string_view host)
     return host == "127.0.0.1" || host == "[::1]" || text::equalsIgnoringCase(host, "localhost");
 }
 
+// An image, a link or a fetch without CORS on any web page causes a GET without an origin. Browsers mark it.
+bool isFromOtherSite(http::Request const& request)
+{
+    return text::isBlank(request.headers.get("Origin"))
+        && text::isOneOf(request.headers.get("Sec-Fetch-Site"), { "cross-site", "same-site" });
+}
+
+// Browsers give a page what they have in their cache, also if another page has asked for it.
+void preventCaching(http::Reply& reply)
+{
+    reply.headers.set("Vary", "Origin");
+    reply.headers.set("Cache-Control", "no-store"); // event streams change this
+}
+
 } // namespace
 
 http::Handler loopbackHostWrap(http::Handler next)
 {
     return [next = std::move(next)](http::Request& request, http::Reply& reply) {
+        preventCaching(reply);
         // HTTP/1.0 clients may leave the header out; browsers never do.
         if (request.headers.has("Host") && !isLoopbackHost(request.headers.get("Host")) && !isInternal(request))
             return http::writePlainError(reply, 403, "forbidden");
@@ -35,10 +50,11 @@ http::Handler loopbackHostWrap(http::Handler next)
 http::Handler corsWrap(http::Handler next)
 {
     return [next = std::move(next)](http::Request& request, http::Reply& reply) {
+        preventCaching(reply);
         auto const origin = request.headers.get("Origin");
         if (!origin.empty() && isInternal(request))
             return http::writePlainError(reply, 403, "forbidden");
-        if (!terminalOriginAllowed(origin))
+        if (!terminalOriginAllowed(origin) || isFromOtherSite(request))
             return http::writePlainError(reply, 403, "origin not allowed");
 
         reply.headers.set("Access-Control-Allow-Origin", origin.empty() ? "*" : std::string(origin));

@@ -38,6 +38,37 @@ TEST(CrossOrigin, ChecksEveryRequestBeforeItsRoute)
     }
 }
 
+TEST(CrossOrigin, KeepsPagesOfOtherSitesFromReadingTheCache)
+{
+    auto const wrapped = corsWrap([](http::Request& request, http::Reply& reply) {
+        request.path == "/events" ? (void)http::beginEventStream(reply) : reply.send(200, "served");
+    });
+    struct {
+        char const* path;
+        char const* origin;
+        char const* site;
+        int status;
+        char const* caching;
+    } const cases[] = {
+        { "/x", "", "none", 200, "no-store" },
+        { "/x", "", "same-origin", 200, "no-store" },
+        { "/x", "", "same-site", 403, "no-store" },
+        { "/x", " ", "cross-site", 403, "no-store" },
+        { "/x", "zelvik-app://localhost", "cross-site", 200, "no-store" },
+        { "/events", "zelvik-app://localhost", "cross-site", 200, "no-cache" },
+    };
+    for (auto const& [path, origin, site, status, caching] : cases) {
+        http::Request request("GET", path);
+        request.headers.set("Origin", origin);
+        request.headers.set("Sec-Fetch-Site", site);
+        http::RecordedReply reply;
+        wrapped(request, reply);
+        EXPECT_EQ(reply.status(), status) << path << origin << site;
+        EXPECT_EQ(reply.headers.get("Vary"), "Origin");
+        EXPECT_EQ(reply.headers.get("Cache-Control"), caching);
+    }
+}
+
 TEST(HostCheck, AcceptsLoopbackNamesOnly)
 {
     auto const wrapped = loopbackHostWrap([](http::Request&, http::Reply& reply) { reply.send(200, "served"); });

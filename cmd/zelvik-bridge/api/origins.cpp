@@ -12,17 +12,20 @@ namespace {
 constexpr std::string_view serviceWebOrigin = "https://" ZELVIK_WEB_HOST;
 
 constexpr std::string_view terminalAllowedOrigins[] = {
-    // The shell's pages, in each form that web views use for a custom scheme.
-    "zelvik-app://localhost",
+    "zelvik-app://localhost",  // the shell's pages
+    "zelvik-view://localhost", // the web view's own pages
+    serviceWebOrigin,
+// Every user and container of this computer can serve pages at the addresses below.
+#if ZELVIK_DEVELOPMENT_PAGES
+    "http://localhost:3001",
+#endif
+#ifdef _WIN32
+    // Web views on Windows show custom schemes like this.
     "http://zelvik-app.localhost",
     "https://zelvik-app.localhost",
-    // The web view's own pages.
-    "zelvik-view://localhost",
     "http://zelvik-view.localhost",
     "https://zelvik-view.localhost",
-    // The pages' development server.
-    "http://localhost:3001",
-    serviceWebOrigin,
+#endif
 };
 
 std::string normalized(std::string_view origin)
@@ -56,8 +59,12 @@ bool desktopSetupOriginAllowed(std::string_view origin)
 
 std::vector<std::string> const& bridgeWSOriginPatterns()
 {
-    static std::vector<std::string> const patterns
-        = { "zelvik-app.localhost", "zelvik-view.localhost", "localhost:3001", ZELVIK_WEB_HOST, "localhost" };
+    static std::vector<std::string> const patterns = [] {
+        std::vector<std::string> hosts;
+        for (auto const origin : terminalAllowedOrigins)
+            hosts.emplace_back(origin.substr(origin.find("://") + 3));
+        return hosts;
+    }();
     return patterns;
 }
 

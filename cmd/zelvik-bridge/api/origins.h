@@ -17,7 +17,7 @@ bool permissionOriginAllowed(std::string_view origin);
 // Only pages that the desktop shell shows, not the service's web application.
 bool desktopSetupOriginAllowed(std::string_view origin);
 
-// The hosts whose pages may open a WebSocket.
+// The hosts of the listed origins, for opening a WebSocket. The gate has checked the whole origin.
 std::vector<std::string> const& bridgeWSOriginPatterns();
 
 } // namespace zelvik::api

@@ -41,7 +41,7 @@ mcp::toolDefinition officeArtifactToolDefinition(
     json::Object const properties {
         { "name",
             json::Object { { "type", "string" }, { "minLength", 1 }, { "maxLength", 128 },
-                { "description", fmt::format("Safe output filename ending in {}.", kind.Extension) } } },
+                { "description", fmt::format("Filename ending in {}.", kind.Extension) } } },
         { "spec",
             json::Object { { "type", "object" }, { "additionalProperties", false },
                 { "required", json::Array { kind.SpecKey } }, { "properties", std::move(spec) } } },
@@ -75,8 +75,8 @@ Result<mcp::mcpResult> toolCreateOfficeArtifact(officeArtifactKind const& kind, 
     TRY(validateOfficeArtifactSpec(*spec, kind));
 
     constexpr char const* acknowledgement
-        = "Artifact prepared. Zelvik will generate, validate, and attach the downloadable "
-          "file to this conversation.";
+        = "The specification is valid, but there is no file: Zelvik can't make office files yet. Tell the user so, and "
+          "give them the content in your answer.";
     json::Object artifact {
         { "ClientArtifactID", TRY(crypto::newUuid()) },
         { "Kind", kind.Kind },
@@ -99,16 +99,16 @@ std::vector<mcp::toolDefinition> ArtifactTools::definitions(Context const&)
         auto const kinds = officeArtifactKinds();
         return std::vector {
             officeArtifactToolDefinition(
-                "Prepare a downloadable Word document from a bounded document specification. The "
-                "application generates and validates the DOCX; this tool does not write files.",
+                "Check the specification of a Word document. No DOCX file is made yet, so give the user the content in "
+                "your answer.",
                 sections, kinds[0]),
-            officeArtifactToolDefinition(
-                "Prepare a downloadable spreadsheet from a bounded workbook specification. The "
-                "application generates and validates the XLSX; this tool does not write files.",
+            officeArtifactToolDefinition("Check the specification of a spreadsheet. No XLSX file is made yet, so give "
+                                         "the user the content in your "
+                                         "answer.",
                 sheets, kinds[1]),
             officeArtifactToolDefinition(
-                "Prepare a downloadable PowerPoint presentation from a bounded slide specification. "
-                "The application generates and validates the PPTX; this tool does not write files.",
+                "Check the specification of a PowerPoint presentation. No PPTX file is made yet, so give the user the "
+                "content in your answer.",
                 slides, kinds[2]),
         };
     }();

@@ -118,6 +118,7 @@ TEST(Artifacts, AreDeliveredFromTheToolToSubscribers)
     ASSERT_TRUE(result);
     EXPECT_EQ(result->find("_meta")->find("artifact")->textAt("Name"), " Plan.docx") << "the name is not trimmed";
     EXPECT_EQ(*result->find("_meta"), *result->find("structuredContent"));
+    EXPECT_THAT(json::encode(*result->find("content")), ::testing::HasSubstr("there is no file"));
 
     generation::genRegistry generations;
     auto const live = generations.registerGeneration("12", "", {})->subscribe();

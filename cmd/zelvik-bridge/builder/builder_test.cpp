@@ -132,7 +132,7 @@ protected:
     {
         auto const tool = [](char const* name) {
             return testing::CloudTool { .feature = "site",
-                .definition = json::Object { { "name", name } },
+                .definition = mcp::defineTool(name, "", {}),
                 .result = json::Object { { "siteUpdated", true }, { "siteId", 5 } } };
         };
         cloud = std::make_unique<testing::Cloud>(testing::Workspace { .builderTools = { tool("update_page") } });
@@ -164,11 +164,15 @@ TEST_F(Builder, HasNoToolsOutsideABuilderConversation)
     EXPECT_TRUE(cloud->requests().empty());
 }
 
-TEST_F(Builder, ListsNoToolsFromAMalformedCatalogue)
+TEST_F(Builder, LeavesOutIncompleteDefinitions)
 {
-    cloud->script("/chat/local-tools/catalog", { .body = R"({"Tools": [{"name": "update_page"}, "paint"]})" });
-    EXPECT_TRUE(tools.definitions(background).empty())
-        << "a client would refuse the whole list, our own tools included";
+    cloud->script("/chat/local-tools/catalog",
+        { .body
+            = R"({"Tools": [{"name": "update_page"}, "paint", {"name": "rest", "inputSchema": {"type": "object"}}]})" });
+    auto const listed = tools.definitions(background);
+    ASSERT_EQ(listed.size(), 1u) << "a client would refuse the whole list, our own tools included";
+    EXPECT_EQ(listed[0].textAt("name"), "rest");
+    EXPECT_EQ(diagnostics.take().size(), 2u);
 }
 
 TEST_F(Builder, ForwardsCallsAndPostsTheirEvents)

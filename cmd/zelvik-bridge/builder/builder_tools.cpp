@@ -16,7 +16,7 @@ using toolcontext::localBuilderContext;
 namespace {
 
 struct Catalogue {
-    std::vector<json::Object> Tools;
+    json::Array Tools;
 
     static constexpr auto fields = json::fields(json::field("Tools", &Catalogue::Tools));
 };
@@ -68,7 +68,7 @@ std::vector<mcp::toolDefinition> BuilderTools::definitions(Context const& contex
     auto const builder = toolcontext::localBuilderContextFromEnv();
     if (!builder)
         return {};
-    return fetchLocalBuilderTools(context, *builder).value_or(json::Array());
+    return mcp::completeDefinitions(fetchLocalBuilderTools(context, *builder).value_or(json::Array()), diagnostics_);
 }
 
 std::optional<Result<mcp::mcpResult>> BuilderTools::call(
@@ -102,8 +102,7 @@ Result<json::Array> BuilderTools::fetchLocalBuilderTools(
     auto const response = TRY(localBuilderRequest(context, config_, "GET", localBuilderCatalogPath(builder)));
     if (response.status != 200)
         return fail("local tool catalog failed (HTTP {})", response.status);
-    auto const catalogue = TRY(json::decodeFirst<Catalogue>(response.body));
-    return json::Array(catalogue.Tools.begin(), catalogue.Tools.end());
+    return TRY(json::decodeFirst<Catalogue>(response.body)).Tools;
 }
 
 Result<json::Value> BuilderTools::invoke(Context const& context, localBuilderContext const& builder,

@@ -120,6 +120,8 @@ TEST_F(Resume, ContinuesABuildOfAKilledBridge)
 
     tools.add("codex", { .script = "echo hello > greeting" });
     EXPECT_EQ(finished(startBuild()).ID, "run-2") << "run-1 is taken";
+    EXPECT_THAT(resume({}), StartsWith("409 ")) << "nothing is saved yet";
+    runs.recoverRuns(forever);
     EXPECT_THAT(resume({}), StartsWith("200 "));
     auto const record = finished(id);
     EXPECT_EQ(record.State, "done") << record.Error;

@@ -108,8 +108,8 @@ Result<BuildStarter::Credentials> BuildStarter::openCredentials(
 Result<json::Object> BuildStarter::start(Context const& context, runs::codeAgentBuildRequest request) const
 {
     TRY(checkRequest(context, request));
-    auto& registry = runs_.task.runs.codeAgents(); // also restores the earlier runs, whose numbers are taken
-    auto const number = registry.nextRunNumber();
+    auto& registry = runs_.task.runs.codeAgents();
+    auto const number = TRY(runs_.task.runs.store.nextRunNumber());
 
     auto const needed = backendRequirementsForBuild(request);
     auto const trimmed = [](std::string_view text) { return std::string(text::trim(text)); };

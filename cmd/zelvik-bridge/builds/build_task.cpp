@@ -8,7 +8,7 @@
 #include "lib/codebranch/codebranch.h"
 #include "lifecycle/verification_commands.h"
 #include "opencode/engine_backend.h"
-#include "runs/run_diff.h"
+#include "runs/run_work.h"
 #include "runs/sandbox_limit.h"
 
 namespace zelvik::builds {
@@ -41,29 +41,26 @@ public:
 
     void execute()
     {
-        auto const prepared = guarded([&] { return prepare(); });
-        runs::RunEnd end = runs::RunEnd::of(context_, prepared);
+        auto const prepared = runs::guarded([this] { return prepare(); });
+        auto end = runs::RunEnd::of(context_, prepared);
         if (prepared)
             end = build();
         else if (end == Kind::Failed)
             build_.emitText(fmt::format("\nerror: {}\n", end.error));
-        build_.sandbox = nullptr; // ends the container
+        if (end == Kind::OutOfTime)
+            end.error.clear(); // the user has chosen the time limit, so reaching it is no error
+
+        build_.sandbox = nullptr; // ends the container, which could still change files
+        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitText()); });
+        if (!saved)
+            end = { end == Kind::Done ? Kind::Failed : end.kind,
+                text::firstNonBlank({ fmt::format("{}\n{}", end.error, saved.error().text()) }) };
         close(end, prepared.has_value());
         run_.credentials.releaseCredentialState(credentials_);
     }
 
 private:
     using Kind = runs::RunEnd::Kind;
-
-    // An exception must not end the task: the run would count as running until the bridge exits.
-    static Result<> guarded(std::function<Result<>()> const& work)
-    {
-        try {
-            return work();
-        } catch (std::exception const& error) {
-            return fail("{}", error.what());
-        }
-    }
 
     // ---- Before the loop
 
@@ -109,9 +106,10 @@ private:
         build_.emitText(fmt::format("Creating isolated worktree on branch {} off {}\n", record.Branch, build_.base));
         auto const folder
             = TRY(runs_.worktrees.setupWorktree(context_, record.Workspace, record.Branch, build_.base, record.ID));
-        return codeagent::useWorktree(context_, run_, folder, build_.base, [&](std::string const& command) {
-            build_.emitText(fmt::format("Preparing branch-matched dependencies with {}\n", text::quote(command)));
-        });
+        return codeagent::useWorktree(
+            context_, runs_.store, run_, folder, build_.base, [&](std::string const& command) {
+                build_.emitText(fmt::format("Preparing branch-matched dependencies with {}\n", text::quote(command)));
+            });
     }
 
     Result<> pinCommands()
@@ -131,20 +129,16 @@ private:
     runs::RunEnd build()
     {
         runs::RunEnd end;
-        auto const summed = guarded([&]() -> Result<> {
+        auto const finished = runs::guarded([&]() -> Result<> {
             BuildSteps steps(context_, build_);
             auto loop = autonomousLoop(context_, build_.request, steps.deps(),
                 run_.record().Report.value_or(runs::buildReport()), std::bind_front(&Build::emitFrame, &build_),
                 emitText());
-            end = std::move(loop.end);
             run_.change([&](runs::RunRecord& record) { record.Report = std::move(loop.report); });
-
-            build_.sandbox = nullptr; // it could still change files
-            if (end != Kind::Done)
-                (void)commitIteration(build_); // otherwise nobody would see what the tool has done until then
-            return runs::finalizeDiff(Context::background(), runs_.worktrees, run_, build_.base, emitText());
+            end = std::move(loop.end);
+            return {};
         });
-        return summed ? end : runs::RunEnd { Kind::Failed, summed.error().text() };
+        return finished ? end : runs::RunEnd { Kind::Failed, finished.error().text() };
     }
 
     // ---- The end
@@ -152,28 +146,20 @@ private:
     void close(runs::RunEnd const& end, bool hasBegun)
     {
         auto const lifecycle = run_.lockLifecycle();
-        // The user has chosen the time limit of a build, so reaching it is no error.
-        bool const isStopped = end == Kind::Stopped || end == Kind::OutOfTime;
-        auto const outcome = isStopped ? Result<>() : end.outcome();
-        run_.change([&](runs::RunRecord& record) {
-            record.State = isStopped ? runs::RunState::stopped : end.state();
-            record.Error = outcome ? "" : outcome.error().text();
-            record.FinishedAt = { services_.task.clock.now() };
-        });
-        auto const saved = runs_.store.persistRunManifest(run_);
+        auto const saved = runs_.store.persistRunEnd(run_, end);
         if (!saved && hasBegun)
             services_.log(
                 "[code-agent] terminal manifest persistence failed run={}: {}", run_.id(), saved.error().text());
 
         auto& generation = *build_.generation;
-        if (isStopped)
+        if (end == Kind::Stopped || end == Kind::OutOfTime)
             generation.record(generation::canonicalRuntimeFrame(
                 codeagent::newRuntimeEvent(EventKind::statusChanged, { .Status = "stopped" }, services_.task.clock)));
         generation.record(generation::doneFrame);
         auto const record = run_.record();
         agentcli::persistRunAnswer(services_.task.untilShutdown, services_.task.answers,
             std::to_string(record.ConversationID), record.Cli, generation);
-        generation.finish(outcome);
+        generation.finish(end.outcome());
         if (saved && hasBegun)
             codeagent::postTerminalResult(services_.task.untilShutdown, run_, services_.log, build_.services.clock);
         if (auto const onFinished = std::exchange(run_.onFinished, nullptr))

@@ -56,7 +56,7 @@ TEST_F(Builds, WorkUntilTheTestsPassAndTheReviewerIsSatisfied)
     EXPECT_EQ(record.Report->GateReviewer, "claude");
     EXPECT_TRUE(record.Report->CheckOutcomes.at(0).Passed);
     EXPECT_EQ(record.Report->LifecycleEvidence.size(), 6u);
-    EXPECT_THAT(readFile(Path(record.WorktreeDir) / "run.json").value(),
+    EXPECT_THAT(readFile(record.WorktreeDir + ".json").value(),
         AllOf(HasSubstr(R"("state": "done")"), HasSubstr(R"("gateVerdict": "pass")")));
     EXPECT_THAT(cloud.requests("/finished").at(0).body, HasSubstr(R"("state":"done")"));
     EXPECT_THAT(call("GET", "/code-agent/attach?runId=" + id).body,
@@ -100,7 +100,7 @@ TEST_F(Builds, ShutdownEndsABuildThatWaitsForItsJudge)
         (void)forever.sleep(std::chrono::milliseconds(2));
     codeAgent.stop();
     EXPECT_EQ(runs.codeAgents().get(id)->record().State, "stopped");
-    EXPECT_THAT(readFile(worktree(id) / "run.json").value(), HasSubstr(R"("state": "stopped")"));
+    EXPECT_THAT(readFile(worktree(id).native() + ".json").value(), HasSubstr(R"("state": "stopped")"));
     EXPECT_THAT(post("/code-agent/resume", { { "RunID", id } }), StartsWith("503 "));
     EXPECT_EQ(runs.codeAgents().get(id)->record().State, "stopped");
 }
@@ -156,7 +156,7 @@ TEST_F(Builds, AFailureBeforeTheFirstIterationIsSaved)
     EXPECT_EQ(record.State, "error");
     EXPECT_THAT(record.Error, StartsWith("prepare branch-matched dependencies: "));
     EXPECT_THAT(output(record.ID), HasSubstr("\nerror: " + record.Error + "\n"));
-    EXPECT_THAT(readFile(Path(record.WorktreeDir) / "run.json").value(),
+    EXPECT_THAT(readFile(record.WorktreeDir + ".json").value(),
         AllOf(HasSubstr(R"("state": "error")"), HasSubstr("prepare branch-matched")));
 
     git(source, { "checkout", "--detach" });

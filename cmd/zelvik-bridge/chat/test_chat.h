@@ -115,8 +115,8 @@ protected:
     Cancellation root { context };
     Tasks tasks { root.context(), log };
     llmserver::LocalModels models { config, tasks, silentLog(), clock };
-    embeddings::EmbeddingModels const embeddingModels { config, &models };
-    wiki::Wiki wikiFeature { config, *cache, embeddingModels };
+    embeddings::EmbeddingModels const embeddingModels { config, models };
+    wiki::Wiki wikiFeature { config, *cache, embeddingModels, log };
     EchoTools echo;
     mcp::ToolCatalogue const tools { { .wiki = &echo } };
     generation::Generation generations { config, *cache, tasks, log };

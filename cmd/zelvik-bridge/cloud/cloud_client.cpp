@@ -16,6 +16,8 @@ CloudAccount::CloudAccount(Config const& config)
 http::ClientRequest CloudAccount::request(std::string method, std::string_view path) const
 {
     http::ClientRequest request { .method = std::move(method), .url = base + std::string(path) };
+    if (request.method != "GET")
+        request.redirects = 0; // a redirected write can end in the 200 of a sign-in page, and nothing is saved
     request.headers.set("Authorization", "Bearer " + token);
     return request;
 }
@@ -23,7 +25,7 @@ http::ClientRequest CloudAccount::request(std::string method, std::string_view p
 Result<std::string> sendToCloud(Context const& context, http::ClientRequest const& request)
 {
     auto response = TRY(http::send(context, request));
-    if (response.status >= 400)
+    if (response.status < 200 || response.status > 299)
         return fail(
             Error(fmt::format("HTTP {}: {}", response.status, response.body), Cause::HttpStatus, response.status));
     return std::move(response.body);

@@ -19,11 +19,12 @@ struct CloudAccount {
 
     explicit CloudAccount(Config const& config);
 
-    // A request to base + path with the bearer token. The caller adds other headers, the body and the timeout.
+    // A request to base + path with the bearer token. The caller adds other headers, the body and the timeout. Only a
+    // GET follows redirects.
     http::ClientRequest request(std::string method, std::string_view path) const;
 };
 
-// Returns the response body. A status of 400 or above is an error (Cause::HttpStatus) that includes the body.
+// Returns the response body. Any status but 200-299 is an error (Cause::HttpStatus) that includes the body.
 Result<std::string> sendToCloud(Context const&, http::ClientRequest const&);
 
 // Requests for documents.

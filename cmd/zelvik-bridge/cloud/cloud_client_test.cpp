@@ -58,6 +58,18 @@ TEST_F(CloudClient, ErrorsIncludeTheStatusAndBody)
     }
 }
 
+TEST_F(CloudClient, ARedirectedWriteFails)
+{
+    cloud_.script("/sign-in", { .body = "Please sign in" });
+    for (int const status : { 301, 302, 303, 307, 308 }) {
+        cloud_.script("/document/7", { .status = status, .location = cloud_.base() + "/sign-in" });
+        auto const written = cloudPost(context_, account(cloud_.token), "/document/7", "{}");
+        ASSERT_FALSE(written) << status;
+        EXPECT_EQ(written.error().code(), status);
+        EXPECT_EQ(cloudGet(context_, account(cloud_.token), "/document/7"), "Please sign in");
+    }
+}
+
 TEST_F(CloudClient, NothingIsSentWithoutASignIn)
 {
     EXPECT_EQ(cloudPost(context_, account(""), "/document/", "{}").error().text(),

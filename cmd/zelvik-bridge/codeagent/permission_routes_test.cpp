@@ -110,6 +110,9 @@ TEST_F(PermissionRoutesTest, AsksTheUserAQuestion)
 TEST_F(PermissionRoutesTest, AConversationWithoutARunHasNoFolder)
 {
     testing::EnvironmentVariable const noRun("ZELVIK_RUN_ID", "gone");
+    EXPECT_EQ(useTool("ask_user", { { "question", "Which colour?" } }).get(),
+        "(the question was not answered: No active Zelvik question UI is attached to this request; proceed using your "
+        "best judgement, and name the open question in your answer)");
     Object const write { { "tool_name", "Write" }, { "tool_input", Object { { "file_path", "a" } } } };
     EXPECT_EQ(useTool("request_permission", write).get(),
         R"({"behavior":"deny","message":"No active Zelvik question UI is attached to this request."})");

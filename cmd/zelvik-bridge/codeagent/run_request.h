@@ -8,6 +8,7 @@ namespace zelvik::codeagent {
 struct codeAgentRunRequest {
     std::string Workspace; // the source checkout
     std::string Task;
+    std::string Context;    // what the tool is told before the task, such as the conversation that led to it
     std::string Cli;        // claude, codex, cursor or opencode; empty means claude
     std::string BaseBranch; // empty means the checkout's current branch
     std::string Branch;     // empty means a new one
@@ -34,8 +35,8 @@ struct codeAgentRunRequest {
     Result<> applyExecution();
 
     static constexpr auto fields = json::fields(json::field("Workspace", &codeAgentRunRequest::Workspace),
-        json::field("Task", &codeAgentRunRequest::Task), json::field("Cli", &codeAgentRunRequest::Cli),
-        json::field("BaseBranch", &codeAgentRunRequest::BaseBranch),
+        json::field("Task", &codeAgentRunRequest::Task), json::optional("Context", &codeAgentRunRequest::Context),
+        json::field("Cli", &codeAgentRunRequest::Cli), json::field("BaseBranch", &codeAgentRunRequest::BaseBranch),
         json::field("Branch", &codeAgentRunRequest::Branch), json::field("Mode", &codeAgentRunRequest::Mode),
         json::optional("Location", &codeAgentRunRequest::Location),
         json::optional("Posture", &codeAgentRunRequest::Posture),

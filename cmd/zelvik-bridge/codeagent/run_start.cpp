@@ -81,10 +81,10 @@ Result<runs::RunRecord> RunStarter::start(Context const& context, codeAgentRunRe
     TRY(sandboxed ? checkSandbox(request) : checkTool(context, services_.launcher, request.Cli));
     TRY(checkEngineModel(request.Cli, request.EngineProvider, request.OpenRouterModel));
 
-    auto& registry = services_.task.runs.codeAgents(); // also restores the earlier runs, whose numbers are taken
+    auto& registry = services_.task.runs.codeAgents();
     if (sandboxed)
         TRY(runs::checkSandboxLimit(services_.config.snapshot(), registry));
-    auto const number = registry.nextRunNumber();
+    auto const number = TRY(services_.task.runs.store.nextRunNumber());
     if (request.Branch.empty())
         request.Branch = TRY(codebranch::deriveBranchName(request.Task, number));
     if (codebranch::isProtectedBranch(request.Branch))
@@ -110,6 +110,7 @@ Result<runs::RunRecord> RunStarter::start(Context const& context, codeAgentRunRe
         .CLIModel = std::string(text::trim(request.Model)),
     };
     runs::RunParameters parameters {
+        .context = std::string(text::trim(request.Context)),
         .reasoningEffort = opencode::normalizeReasoningEffort(request.ReasoningEffort),
         .serviceTier = agentcli::normalizeServiceTier(request.Cli, request.ServiceTier),
         .subscriptionType = std::string(text::trim(request.SubscriptionCredentialType)),

@@ -6,8 +6,7 @@
 #include "lib/codebranch/codebranch.h"
 #include "runs/chat_images.h"
 #include "runs/dependencies.h"
-#include "runs/run_diff.h"
-#include "runs/worktree_commit.h"
+#include "runs/run_work.h"
 
 namespace zelvik::codeagent {
 
@@ -30,14 +29,11 @@ public:
 
     void execute()
     {
-        Result<> outcome;
-        try {
-            outcome = work();
-        } catch (std::exception const& error) { // otherwise the run would count as running until the bridge exits
-            outcome = fail("{}", error.what());
-        }
-        bool const interrupted = !outcome && context_.ended();
-        end(std::move(outcome), interrupted);
+        auto const worked = runs::guarded([this] { return work(); });
+        // Also if the tool has failed, was stopped or is out of time. It has ended, so nothing changes any more.
+        auto const saved = runs::guarded(
+            [this] { return isReadOnly_ ? Result<>() : runs::saveRunWork(services_.runs.worktrees, run_, onLine()); });
+        end(runs::RunEnd::of(context_, worked, saved));
     }
 
 private:
@@ -56,7 +52,7 @@ private:
         if (usesThreadWorkspace(record))
             folder = TRY(threadWorkspace(record, base)).native();
         auto const images = TRY(imageFiles(folder));
-        auto const task = taskWithImages(record, images.names());
+        auto const task = taskWithImages(run_, images.names());
         auto const turn = services_.runtimeTurns.runCodeAgentAdapterTurn(context_, run_, folder, task, generation_);
         return within(record.Cli + " exited",
             turn ? *turn : services_.tools.runAskTurn(context_, run_, folder, task, images.names(), onLine()));
@@ -68,30 +64,10 @@ private:
             return fail("refusing to operate on protected branch {}", text::quote(branch));
         run_.change([](runs::RunRecord& record) { record.Mode = "simple"; });
         TRY(prepareFolder(base));
-        (void)services_.runs.store.persistRunManifest(run_);
 
         auto const record = run_.record();
         progress(fmt::format("Running {} on the task", record.Cli));
-        auto const worked = within(record.Cli + " exited", runTool(record));
-        if (!worked && !context_.ended())
-            return worked;
-
-        saved_ = saveWork(record, base, !worked);
-        return worked ? saved_ : worked;
-    }
-
-    // Commits what the tool has done, also if it was stopped or timed out. The tool has ended, so a stop does not
-    // interrupt this.
-    Result<> saveWork(runs::RunRecord const& record, std::string const& base, bool interrupted)
-    {
-        auto const context = Context::background();
-        auto const committed = runs::commitWorktree(context, record.runDir(), "code-agent: " + record.Task);
-        if (!committed && !interrupted)
-            return committed;
-        auto const summed = runs::finalizeDiff(context, services_.runs.worktrees, run_, base, onLine());
-        if (!committed && !summed)
-            return fail("{}\n{}", committed.error().text(), summed.error().text());
-        return committed ? summed : committed;
+        return within(record.Cli + " exited", runTool(record));
     }
 
     Result<> prepareFolder(std::string const& base)
@@ -110,7 +86,7 @@ private:
             folder = TRY(
                 services_.runs.worktrees.setupWorktree(context_, record.Workspace, record.Branch, base, record.ID));
         }
-        return useWorktree(context_, run_, folder, base, [&](std::string const& command) {
+        return useWorktree(context_, services_.runs.store, run_, folder, base, [&](std::string const& command) {
             progress(fmt::format("Preparing branch-matched dependencies with {}", command));
         });
     }
@@ -118,10 +94,10 @@ private:
     Result<> runTool(runs::RunRecord const& record)
     {
         if (record.Cli == "opencode")
-            return services_.openCode(context_, run_, record.Task, onLine());
+            return services_.openCode(context_, run_, run_.prompt(), onLine());
         auto const& folder = record.runDir();
         auto const images = TRY(imageFiles(folder));
-        auto const task = taskWithImages(record, images.names());
+        auto const task = taskWithImages(run_, images.names());
         if (auto const turn = services_.runtimeTurns.runCodeAgentAdapterTurn(context_, run_, folder, task, generation_))
             return *turn;
         return services_.tools.runEditTurn(context_, run_, folder, task, images.names(), onLine());
@@ -169,61 +145,28 @@ private:
 
     // ---- The end
 
-    void end(Result<> outcome, bool interrupted)
+    void end(runs::RunEnd const& how)
     {
+        using enum runs::RunEnd::Kind;
         auto const lifecycle = run_.lockLifecycle();
-        if (!interrupted)
-            close(outcome);
-        else if (context_.cancelled() || isReadOnly_)
-            outcome = closeStopped();
-        else
-            outcome = closeTimedOut();
+        (void)services_.runs.store.persistRunEnd(run_, how); // a run that only reads has no folder
+        if (how == Failed)
+            emitRuntime(EventKind::error, { .Message = how.error, .Code = "coding_harness_failed" });
+        else if (how == OutOfTime)
+            emitRuntime(EventKind::error, { .Message = "Remote run time limit reached", .Code = "code_agent_timeout" });
+        else if (how == Stopped)
+            emitRuntime(EventKind::statusChanged, { .Status = "stopped" });
         run_.credentials.releaseCredentialState(credentials_);
         run_.changeParameters([](runs::RunParameters& parameters) { parameters.images = nullptr; }); // up to 50 MiB
         generation_->record(generation::doneFrame);
 
         auto const record = run_.record();
-        if (!interrupted || isReadOnly_) // what an interrupted edit run has printed is no answer
+        if (how == Done || how == Failed || isReadOnly_) // what an interrupted edit run has printed is no answer
             agentcli::persistRunAnswer(services_.untilShutdown, services_.answers,
                 std::to_string(record.ConversationID), record.Cli, *generation_);
-        generation_->finish(outcome);
+        generation_->finish(how.outcome());
         if (auto const onFinished = std::exchange(run_.onFinished, nullptr))
             onFinished(record);
-    }
-
-    void close(Result<> const& outcome)
-    {
-        if (outcome)
-            return saveState(runs::RunState::done);
-        services_.runs.store.persistRunFailure(run_, outcome.error());
-        emitRuntime(EventKind::error, { .Message = outcome.error().text(), .Code = "coding_harness_failed" });
-    }
-
-    Result<> closeStopped()
-    {
-        if (saved_)
-            saveState(runs::RunState::stopped);
-        else
-            saveState(runs::RunState::error, saved_.error().text());
-        emitRuntime(EventKind::statusChanged, { .Status = "stopped" });
-        return saved_;
-    }
-
-    Result<> closeTimedOut()
-    {
-        saveState(runs::RunState::error, saved_ ? "remote run time limit reached" : saved_.error().text());
-        emitRuntime(EventKind::error, { .Message = "Remote run time limit reached", .Code = "code_agent_timeout" });
-        return saved_ ? context_.check() : saved_;
-    }
-
-    void saveState(std::string state, std::string error = {})
-    {
-        run_.change([&](runs::RunRecord& record) {
-            record.State = std::move(state);
-            record.Error = std::move(error);
-            record.FinishedAt = { services_.clock.now() };
-        });
-        (void)services_.runs.store.persistRunManifest(run_); // a read-only run has no folder to save it in
     }
 
     Context const context_;
@@ -232,15 +175,15 @@ private:
     std::shared_ptr<generation::activeGen> const generation_;
     std::uint64_t const credentials_;
     bool const isReadOnly_;
-    Result<> saved_; // whether the changes of an edit run could be committed
 };
 
 } // namespace
 
-Result<> useWorktree(Context const& context, runs::codeAgentRun& run, Path const& folder, std::string const& base,
-    std::function<void(std::string const& command)> const& onInstall)
+Result<> useWorktree(Context const& context, runs::RunStore& store, runs::codeAgentRun& run, Path const& folder,
+    std::string const& base, std::function<void(std::string const& command)> const& onInstall)
 {
     run.change([&](runs::RunRecord& record) { record.WorktreeDir = folder; });
+    TRY(within("save the run's record", store.persistRunManifest(run)));
     auto const install = runs::prepareWorktreeDependencies(context, run.record().Workspace, folder, base);
     if (install.ran)
         onInstall(install.command);

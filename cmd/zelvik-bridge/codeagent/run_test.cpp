@@ -170,14 +170,20 @@ TEST_F(Runs, AnAttachedPageGetsTheOutputThenWhatWaitsThenTheRest)
     EXPECT_EQ(call("GET", "/code-agent/attach?runId=" + id).body, generation::doneFrame);
 }
 
-TEST_F(Runs, AFailingToolEndsTheRunWithItsOutput)
+TEST_F(Runs, AFailingToolEndsTheRunWithItsOutputAndItsWork)
 {
-    tools.add("codex", { .script = "echo 'stream error: 401' >&2; exit 3" });
+    tools.add("codex", { .script = "echo half > made; echo 'stream error: 401' >&2; exit 3" });
     auto const record = finished(start());
     EXPECT_EQ(record.State, "error");
     EXPECT_EQ(record.Error, "codex exited: exit status 3");
     EXPECT_THAT(output(record.ID), HasSubstr("stream error: 401"));
-    EXPECT_THAT(readFile(Path(record.WorktreeDir) / "run.json").value(), HasSubstr(R"("state": "error")"));
+    EXPECT_THAT(readFile(record.WorktreeDir + ".json").value(), HasSubstr(R"("state": "error")"));
+    EXPECT_THAT(record.Files, ElementsAre("made"));
+
+    tools.add("codex", { .script = "cat made; echo more > added" });
+    auto const followUp = finished(start({ { "BaseBranch", record.Branch } }));
+    EXPECT_THAT(output(followUp.ID), StartsWith("half\n"));
+    EXPECT_THAT(followUp.Files, ElementsAre("added"));
 }
 
 TEST_F(Runs, AConversationContinuesTheToolsSession)

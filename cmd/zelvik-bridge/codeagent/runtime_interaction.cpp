@@ -3,8 +3,6 @@
 #include "base/text.h"
 #include "runs/permission_ask.h"
 
-#include <algorithm>
-
 namespace zelvik::codeagent {
 
 using namespace airuntimeprotocol;
@@ -28,17 +26,8 @@ permission::permissionSignals codeAgentApprovalSignals(ApprovalEvent const& appr
         return permission::deriveSignals("Write", { { "path", scopeFolder } }, scopeFolder);
 
     // Claude Code also asks before it reads a file, and then names its tool.
-    auto signals = permission::deriveSignals(permission::isReadOnlyTool(approval.Action) ? approval.Action : "Write",
+    return permission::deriveSignals(permission::isReadOnlyTool(approval.Action) ? approval.Action : "Write",
         { { "paths", json::Array(approval.Paths.begin(), approval.Paths.end()) } }, scopeFolder);
-    // Whoever writes there changes what git runs, so it counts as outside, though it lies inside the worktree.
-    bool const touchesGit = std::ranges::any_of(signals.Paths, [](std::string const& path) {
-        auto const slashed = text::replaceAll(path, "\\", "/");
-        return std::ranges::any_of(
-            text::split(slashed, '/'), [](auto part) { return text::equalsIgnoringCase(part, ".git"); });
-    });
-    if (touchesGit)
-        signals.PathScopes.emplace_back(permission::PathScope::outsideWorktree);
-    return signals;
 }
 
 } // namespace
@@ -62,10 +51,9 @@ Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context
         ask.Signals = codeAgentApprovalSignals(*approval, folder.empty() ? record.runDir() : folder);
         if (record.Mode == "ask" && !permission::isReadOnlyTool(ask.Signals.Tool))
             return adapter.ResolveApproval(context, segmentId, { approval->RequestID, "deny", "once" });
-        auto const decision = decide();
-        bool const forSession = approval->SupportsSession && !decision.Scope.empty();
-        return adapter.ResolveApproval(
-            context, segmentId, { approval->RequestID, decision.Verdict, forSession ? decision.Scope : "once" });
+        // Never for the session: the tool would then allow more than the user has seen. The broker remembers what is
+        // allowed for the session.
+        return adapter.ResolveApproval(context, segmentId, { approval->RequestID, decide().Verdict, "once" });
     }
     if (event.Kind == EventKind::questionRequested) {
         auto const& question = event.Data.Question;

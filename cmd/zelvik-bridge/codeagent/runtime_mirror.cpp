@@ -78,9 +78,10 @@ void RuntimeMirror::append(RuntimeBinding const& binding, EventEnvelope event) c
     auto& data = event.Data;
     for (auto* text : { &data.Text, &data.Summary, data.Question ? &data.Question->Prompt : nullptr }) {
         if (text)
-            *text = redactSecretAssignments(*text); // a plan may need a password, but the ledger doesn't
+            *text = redactSecretValues(*text); // a plan may need a password, but the ledger doesn't
     }
-    if (!ledger_.AppendInternalEvent(binding.sessionID, binding.segmentID, std::move(event)))
+    if (!ledger_.AppendInternalEvent(
+            { .sessionId = binding.sessionID, .segmentId = binding.segmentID }, std::move(event)))
         diagnostics_("code_runtime_persist result=error session={} segment={} kind={}", text::quote(binding.sessionID),
             text::quote(binding.segmentID), text::quote(kind));
 }

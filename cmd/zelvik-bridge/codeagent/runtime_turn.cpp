@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "generation/frames.h"
+#include "git/push_guard.h"
 #include "git/workspace.h"
 
 namespace zelvik::codeagent {
@@ -105,6 +106,7 @@ std::optional<Result<>> RuntimeTurns::runCodeAgentAdapterTurn(Context const& con
             .Input = input,
             .ToolProfileID = "chat:code",
             .WorkspaceAccess = isReadOnly(record) ? "read-only" : "",
+            .Environment = git::refusePushes(services_.launcher.environment().value("GIT_CONFIG_COUNT")),
         };
         Turn turn { context, run, record, folder, generation, std::move(provider), std::move(request) };
         auto session = TRY(start(turn));
@@ -118,12 +120,12 @@ Result<SessionHandle> RuntimeTurns::start(Turn& turn) const
 {
     auto const config = services_.config.snapshot();
     runtime::localAIRuntimeScope const scope { config.tenant_id, config.user_id };
-    auto const [sessionId, segmentId] = turn.binding();
+    auto const binding = turn.binding();
+    runtime::TurnKey const key { scope, binding.sessionID, binding.segmentID };
     auto& adapter = *turn.provider.adapter;
     auto& request = turn.request;
     if (turn.isResumable(scope))
-        request.ResumeCursor
-            = text::trim(services_.runtime.ledger.NativeSessionRef(scope, sessionId, segmentId).value_or(""));
+        request.ResumeCursor = text::trim(services_.runtime.ledger.NativeSessionRef(key).value_or(""));
     TRY(request.Validate(turn.provider.instance.Capabilities));
 
     std::optional<Result<SessionHandle>> started;
@@ -144,9 +146,7 @@ Result<SessionHandle> RuntimeTurns::start(Turn& turn) const
     auto session = TRY(*std::move(started));
 
     if (turn.isResumable(scope) && !text::isBlank(session.NativeSessionRef)) {
-        if (auto const saved
-            = services_.runtime.ledger.SetNativeSessionRef(scope, sessionId, segmentId, session.NativeSessionRef);
-            !saved) {
+        if (auto const saved = services_.runtime.ledger.SetNativeSessionRef(key, session.NativeSessionRef); !saved) {
             services_.diagnostics("code_thread_native_session_persist conversation={} error={}",
                 turn.record.ConversationID, text::quote(saved.error().text()));
             turn.generation->record(generation::canonicalRuntimeFrame(newRuntimeEvent(EventKind::progressUpdated,

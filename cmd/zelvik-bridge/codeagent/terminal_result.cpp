@@ -26,6 +26,7 @@ Result<> postTerminalResultOnce(Context const& context, runs::RunCallback const&
         .timeout = 3s,
         .bodyLimit = 4096,
         .truncateAtLimit = true,
+        .redirects = 0, // the 200 of a sign-in page would count as delivered
     };
     request.headers.set("Content-Type", "application/json");
     request.headers.set("X-Code-Agent-Tenant", std::string(text::trim(environment("AGENT_TENANT"))));

@@ -4,6 +4,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "codeagent/runtime_turn.h"
+#include "git/push_guard.h"
 #include "launch/open_router.h"
 #include "platform/system.h"
 #include "toolcontext/conversation_id.h"
@@ -11,13 +12,15 @@
 namespace zelvik::codeagent {
 namespace {
 
-std::vector<std::string> buildAgentEnv(runs::codeAgentRun const& run, std::string const& folder)
+std::vector<std::string> buildAgentEnv(
+    launch::Environment const& inherited, runs::codeAgentRun const& run, std::string const& folder)
 {
     auto const record = run.record();
     auto const credentials = run.credentials.current();
     std::vector<std::string> entries { "ZELVIK_RUN_ID=" + record.ID, "PWD=" + folder };
-    for (auto const& more : { toolcontext::conversationEnv(std::to_string(record.ConversationID)),
-             credentials.subscriptionEnv, launch::openRouterCLIEnv(record.Cli, credentials.openRouter) })
+    for (auto const& more : { launch::managedEnvList(git::refusePushes(inherited.value("GIT_CONFIG_COUNT"))),
+             toolcontext::conversationEnv(std::to_string(record.ConversationID)), credentials.subscriptionEnv,
+             launch::openRouterCLIEnv(record.Cli, credentials.openRouter) })
         entries.insert(entries.end(), more.begin(), more.end());
     return entries;
 }
@@ -29,10 +32,11 @@ std::string threadSessionKey(std::uint64_t conversationID, std::string_view cli)
     return fmt::format("code-thread:{}:{}", conversationID, text::toLower(text::trim(cli)));
 }
 
-std::string taskWithImages(runs::RunRecord const& run, std::vector<std::string> const& images)
+std::string taskWithImages(runs::codeAgentRun const& run, std::vector<std::string> const& images)
 {
-    std::string task = run.Task;
-    bool const areArguments = run.Cli == "codex" && !RuntimeTurns::adapterTurnOwnsRun(run);
+    auto task = run.prompt();
+    auto const record = run.record();
+    bool const areArguments = record.Cli == "codex" && !RuntimeTurns::adapterTurnOwnsRun(record);
     if (!areArguments && !images.empty())
         task += "\n\nAttached screenshots are available in the working directory. Inspect them as image input:\n- "
             + text::join(images, "\n- ");
@@ -98,8 +102,8 @@ Result<> ToolRuns::spawn(Context const& context, runs::codeAgentRun const& run, 
     if (record.Cli == "codex")
         arguments = agentcli::codexArgsWithImages(std::move(arguments), images);
     invocation.arguments = std::move(arguments);
-    return agentcli::spawnCLITaskArgsEnvReader(
-        context, launcher_, { record.Cli, std::move(invocation), folder, buildAgentEnv(run, folder) }, onLine);
+    return agentcli::spawnCLITaskArgsEnvReader(context, launcher_,
+        { record.Cli, std::move(invocation), folder, buildAgentEnv(launcher_.environment(), run, folder) }, onLine);
 }
 
 } // namespace zelvik::codeagent

@@ -41,6 +41,6 @@ private:
 std::string threadSessionKey(std::uint64_t conversationID, std::string_view cli);
 
 // The task with the names of its images, for a tool that takes none on its command line.
-std::string taskWithImages(runs::RunRecord const&, std::vector<std::string> const& images);
+std::string taskWithImages(runs::codeAgentRun const&, std::vector<std::string> const& images);
 
 } // namespace zelvik::codeagent

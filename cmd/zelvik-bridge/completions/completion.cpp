@@ -87,6 +87,10 @@ private:
     Result<> prepareExecution();
     Result<> openAudit();
     Result<> completeTurn(std::string_view status);
+    runtime::TurnKey auditKey() const
+    {
+        return { scope_, result_.AuditSessionID, result_.AuditSegmentID, result_.RequestID };
+    }
 
     Result<> execute();
     Result<> runTurn(Context const& turn);
@@ -260,15 +264,13 @@ Result<> Completion::openAudit()
     execution_.LogicalConversationID = result_.LogicalConversationID = admission->LogicalConversationID;
     execution_.SegmentID = result_.SegmentID = admission->SegmentID;
 
-    auto const& session = result_.AuditSessionID;
-    auto const& turn = result_.RequestID;
-    if (auto const begun = runtime_.ledger.BeginTurn(scope_, session, result_.AuditSegmentID, turn); !begun)
+    if (auto const begun = runtime_.ledger.BeginTurn(auditKey()); !begun)
         return refuse("begin lifecycle audit turn", begun.error());
 
     auto opened = Result<>();
-    if (auto const bound = runtime_.ledger.BindTurnExecutionRequest(scope_, session, turn, execution_); !bound)
+    if (auto const bound = runtime_.ledger.BindTurnExecutionRequest(auditKey(), execution_); !bound)
         opened = refuse("bind lifecycle audit request", bound.error());
-    else if (auto const marked = runtime_.ledger.MarkTurnEffectStarted(scope_, session, turn); !marked)
+    else if (auto const marked = runtime_.ledger.MarkTurnEffectStarted(auditKey()); !marked)
         opened = refuse("start lifecycle audit effect", marked.error());
     if (!opened) {
         if (auto const completed = completeTurn(runtime::TurnStatus::failed); !completed)
@@ -279,7 +281,7 @@ Result<> Completion::openAudit()
 
 Result<> Completion::completeTurn(std::string_view status)
 {
-    return runtime_.ledger.CompleteTurn(scope_, result_.AuditSessionID, result_.RequestID, status);
+    return runtime_.ledger.CompleteTurn(auditKey(), status);
 }
 
 Result<> Completion::execute()
@@ -324,8 +326,7 @@ Result<> Completion::readAnswer(Context const& turn, SessionHandle& provider)
 {
     auto const& can = instance_.Capabilities;
     if (!text::isBlank(provider.NativeSessionRef) || can.Sessions || can.Resume) {
-        auto const bound = runtime_.ledger.BindTurnNativeEffectRef(
-            scope_, result_.AuditSessionID, result_.AuditSegmentID, result_.RequestID, provider.NativeSessionRef);
+        auto const bound = runtime_.ledger.BindTurnNativeEffectRef(auditKey(), provider.NativeSessionRef);
         if (!bound) {
             (void)failWith(result_, "audit_persistence", bound.error());
             return fail(bound.error().within("bind lifecycle audit effect"));
@@ -348,13 +349,12 @@ Result<> Completion::readAnswer(Context const& turn, SessionHandle& provider)
 
 Result<> Completion::store(EventEnvelope const& event)
 {
-    auto const stored = runtime_.ledger.AppendEvent(scope_, result_.AuditSessionID, result_.AuditSegmentID, event);
+    auto const stored = runtime_.ledger.AppendEvent(auditKey(), event);
     if (!stored)
         return failWith(result_, "audit_persistence", stored.error());
     if (result_.EventCount > 1)
         return {};
-    auto const marked = runtime_.ledger.SetTurnFirstEventSequence(
-        scope_, result_.AuditSessionID, result_.RequestID, stored->Sequence);
+    auto const marked = runtime_.ledger.SetTurnFirstEventSequence(auditKey(), stored->Sequence);
     if (!marked) {
         (void)failWith(result_, "audit_persistence", marked.error());
         return fail(marked.error().within("persist lifecycle audit first event sequence"));

@@ -76,7 +76,7 @@ TEST_F(CompletionTest, IsAuditedBeforeTheProviderIsCalled)
     EXPECT_EQ(column("SELECT surface FROM ai_runtime_sessions"), Lines { "lifecycle:review" });
     EXPECT_EQ(
         column("SELECT first_event_sequence || '-' || last_event_sequence FROM ai_runtime_turns"), Lines { "1-7" });
-    EXPECT_EQ(ledger->NativeSessionRef(scope, result.AuditSessionID, result.AuditSegmentID).value(), "native-1");
+    EXPECT_EQ(ledger->NativeSessionRef({ scope, result.AuditSessionID, result.AuditSegmentID }).value(), "native-1");
 }
 
 TEST_F(CompletionTest, FailsUnlessTheProviderGivesOneCompleteAnswer)

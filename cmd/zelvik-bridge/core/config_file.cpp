@@ -1,6 +1,7 @@
 #include "core/config_file.h"
 
 #include "base/crypto.h"
+#include "base/text.h"
 #include "platform/system.h"
 
 namespace zelvik {
@@ -30,6 +31,10 @@ Result<Config> readConfig(Path const& path)
     auto config = TRY(within("parse config", json::decode<Config>(text)));
     if (config.local_data_dir.empty())
         config.local_data_dir = defaultDataFolder();
+    // A relative folder would put keys and cache wherever an assistant has started the bridge.
+    if (Path const folder = config.local_data_dir; !folder.empty() && !folder.is_absolute())
+        return fail(
+            "local_data_dir in {} must be an absolute path, not {}", path.native(), text::quote(folder.native()));
     return config;
 }
 

@@ -128,6 +128,27 @@ TEST(ConfigFile, AnInvalidFileIsAnErrorAndIsKept)
     EXPECT_TRUE(LoadConfig(home / "file/config.json").error().text().starts_with("seed config: "));
 }
 
+TEST(ConfigFile, ARelativeDataFolderIsRefused)
+{
+    TemporaryHome const home;
+    auto const path = home / "config.json";
+    for (auto const* const folder : { "data", "./data", "~/data" }) {
+        ASSERT_TRUE(replaceFile(path, fmt::format(R"({{"local_data_dir": "{}"}})", folder), Access::Private));
+        EXPECT_EQ(LoadConfig(path).error().text(),
+            fmt::format("local_data_dir in {} must be an absolute path, not \"{}\"", path.native(), folder));
+    }
+}
+
+TEST(ConfigFile, AFileThatTheUserWroteBecomesPrivate)
+{
+    TemporaryHome const home;
+    auto const path = home / "config.json";
+    ASSERT_TRUE(createFile(path, R"({"shutdown_token": "t"})", Access::Ordinary));
+    auto const store = LoadConfig(path).value();
+    ASSERT_TRUE(store->change([](Config& config) { config.access_token = "secret"; }));
+    EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0600));
+}
+
 TEST(ConfigFile, ConcurrentChangesAreAllSaved)
 {
     TemporaryHome const home;

@@ -46,6 +46,7 @@ void registerDeviceKey(
         .timeout = std::chrono::seconds(15),
         .bodyLimit = 0, // only the status is needed
         .truncateAtLimit = true,
+        .redirects = 0,
     };
     request.headers.set("Authorization", "Bearer " + config.access_token);
     request.headers.set("Content-Type", "application/json");

@@ -83,20 +83,16 @@ Result<llmserver::Installed> EmbeddingModels::localEmbeddingInstalled() const
         return fail(errEmbeddingsDisabled);
     if (!wanted.empty())
         return findInstalledModel(wanted);
-    if (models_) {
-        for (auto const& model : TRY(within("list installed embedding models", models_->ListInstalled()))) {
-            if (isNamedForEmbeddings(model))
-                return model;
-        }
+    for (auto const& model : TRY(within("list installed embedding models", models_.ListInstalled()))) {
+        if (isNamedForEmbeddings(model))
+            return model;
     }
     return fail(errNoEmbeddingModel);
 }
 
 Result<llmserver::Installed> EmbeddingModels::findInstalledModel(std::string_view id) const
 {
-    if (!models_)
-        return fail(errNoEmbeddingModel);
-    return models_->findInstalledModel(id);
+    return models_.findInstalledModel(id);
 }
 
 Result<std::shared_ptr<localEmbeddingProvider>> EmbeddingModels::provider() const
@@ -104,12 +100,12 @@ Result<std::shared_ptr<localEmbeddingProvider>> EmbeddingModels::provider() cons
     if (localEmbeddingOverride_)
         return localEmbeddingOverride_;
     auto model = TRY(localEmbeddingInstalled());
-    return std::make_shared<llamaEmbeddingProvider>(*models_, std::move(model));
+    return std::make_shared<llamaEmbeddingProvider>(models_, std::move(model));
 }
 
 void EmbeddingModels::stopServers() const
 {
-    if (auto const servers = models_ ? models_->existingManager() : nullptr)
+    if (auto const servers = models_.existingManager())
         servers->StopEmbedding();
 }
 
@@ -121,7 +117,8 @@ Result<std::vector<EmbeddingVector>> requestLocalEmbeddingVectors(
         .body = json::encode(EmbeddingRequest { model, texts }),
         .timeout = std::chrono::seconds(120),
         .bodyLimit = responseLimit,
-        .truncateAtLimit = true };
+        .truncateAtLimit = true,
+        .onlyOwnServer = true };
     request.headers.set("Content-Type", "application/json");
     auto const response = TRY(within("local embeddings request", http::send(context, request)));
     if (response.status < 200 || response.status > 299)

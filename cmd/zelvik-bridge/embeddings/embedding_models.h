@@ -12,8 +12,8 @@ inline constexpr ErrorKind errEmbeddingsDisabled { "local embeddings disabled" }
 
 class EmbeddingModels {
 public:
-    // Null `models` means that none is installed. If a provider is given, it is used instead of any installed model.
-    EmbeddingModels(ConfigStore const& config, llmserver::LocalModels* models,
+    // If a provider is given, it is used instead of any installed model.
+    EmbeddingModels(ConfigStore const& config, llmserver::LocalModels& models,
         std::shared_ptr<localEmbeddingProvider> localEmbeddingOverride = nullptr)
         : config_(config)
         , models_(models)
@@ -33,7 +33,7 @@ public:
 
 private:
     ConfigStore const& config_;
-    llmserver::LocalModels* const models_;
+    llmserver::LocalModels& models_;
     std::shared_ptr<localEmbeddingProvider> const localEmbeddingOverride_;
 };
 

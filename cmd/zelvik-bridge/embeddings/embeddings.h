@@ -8,7 +8,7 @@ namespace zelvik::embeddings {
 class Embeddings {
 public:
     Embeddings(ConfigStore& config, DB& cache, llmserver::LocalModels& localModels, Tasks& tasks, Log& log)
-        : models(config, &localModels)
+        : models(config, localModels)
         , index(config, cache, models, tasks, log)
         , routes_(config, models, index)
     {

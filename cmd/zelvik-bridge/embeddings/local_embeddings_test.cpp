@@ -99,8 +99,8 @@ protected:
     Cancellation running { context };
     Tasks tasks { running.context(), log };
     llmserver::LocalModels localModels { config, tasks, silentLog() };
-    EmbeddingModels installedModels { config, &localModels };
-    EmbeddingModels models { config, &localModels, provider };
+    EmbeddingModels installedModels { config, localModels };
+    EmbeddingModels models { config, localModels, provider };
     LocalEmbeddings embeddings { config, *cache, models, tasks, log, clock };
     EmbeddingRoutes embeddingRoutes { config, models, embeddings };
     api::RouteTable routes = [this] {
@@ -290,9 +290,6 @@ TEST_F(LocalEmbeddingsTest, TheRouteSetsTheModel)
     EXPECT_THAT(tasks.join(10s), IsEmpty());
     EXPECT_THAT(stored(), ElementsAre("1 e-Embedding 2 8 2026-03-14T09:00:00Z"));
     EXPECT_THAT(log.take(), ElementsAre("indexed 1 local document embeddings"));
-
-    EmbeddingModels const none(config, nullptr);
-    EXPECT_EQ(none.provider().error().text(), "no local embedding model installed");
 }
 
 } // namespace

@@ -49,7 +49,10 @@ void forwardRequest(http::Request& request, http::Reply& reply, std::string url,
         .redirects = 0,
         .onHeaders =
             [&](http::ClientResponse const& response) {
-                reply.headers = withoutConnection(response.headers);
+                auto headers = withoutConnection(response.headers);
+                for (auto const& [name, value] : reply.headers) // what the gate has set holds here too
+                    headers.set(name, value);
+                reply.headers = std::move(headers);
                 (void)reply.begin(response.status); // if it fails, so does the next write
             },
         .onBody = [&](std::string_view piece) { return reply.write(piece); },

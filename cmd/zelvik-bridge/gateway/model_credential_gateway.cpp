@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "gateway/forwarding.h"
+#include "lib/bridgeprotocol/service_hosts.h"
 #include "platform/system.h"
 
 namespace zelvik::gateway {
@@ -26,13 +27,13 @@ Target targetOf(http::Request const& request)
     return { text::toLower(text::trim(rest.substr(0, slash))), rest.substr(std::min(slash + 1, rest.size())) };
 }
 
-std::string_view presentedToken(http::Headers const& headers)
+// The token in the Authorization header; empty if it is in x-api-key.
+std::string_view bearerToken(http::Headers const& headers)
 {
     auto token = headers.get("Authorization");
     if (token.starts_with("Bearer "))
         token.remove_prefix(7);
-    token = text::trim(token);
-    return token.empty() ? text::trim(headers.get("x-api-key")) : token;
+    return text::trim(token);
 }
 
 } // namespace
@@ -48,7 +49,7 @@ modelCredentialGateway::ProviderURLs modelProviderURLs()
     for (auto const& [name, variable, address] : std::initializer_list<Provider> {
              { "anthropic", "ZELVIK_GATEWAY_ANTHROPIC_URL", "https://api.anthropic.com" },
              { "openai", "ZELVIK_GATEWAY_OPENAI_URL", "https://api.openai.com" },
-             { "openrouter", "ZELVIK_GATEWAY_OPENROUTER_URL", "https://openrouter.ai" },
+             { "openrouter", "ZELVIK_GATEWAY_OPENROUTER_URL", "https://" ZELVIK_OPENROUTER_HOST },
          }) {
         std::string const configured(text::trim(environment(variable)));
         urls[name] = configured.empty() ? address : configured;
@@ -56,11 +57,11 @@ modelCredentialGateway::ProviderURLs modelProviderURLs()
     return urls;
 }
 
-Result<std::string> modelCredentialGateway::issue(
-    std::string_view runID, std::string_view provider, std::string_view credential, Duration lifetime, int requestLimit)
+Result<std::string> modelCredentialGateway::issue(std::string_view runID, std::string_view provider,
+    std::string_view credential, Duration lifetime, int requestLimit, std::function<std::string()> readAgain)
 {
     modelCredentialGrant grant { std::string(text::trim(runID)), text::toLower(text::trim(provider)),
-        std::string(text::trim(credential)), {}, requestLimit };
+        std::string(text::trim(credential)), {}, requestLimit, std::move(readAgain) };
     if (grant.RunID.empty() || grant.Credential.empty() || !providerURLs_.contains(grant.Provider))
         return fail("model credential grant requires a run, supported provider, and credential");
     if (lifetime <= 0s || lifetime > 12h)
@@ -80,7 +81,7 @@ Result<std::string> modelCredentialGateway::issue(
 std::optional<std::string> modelCredentialGateway::redeem(std::string_view token, std::string_view provider)
 {
     auto const key = crypto::sha256Hex(text::trim(token));
-    std::lock_guard lock(mu_);
+    std::unique_lock lock(mu_);
     auto const found = grants_.find(key);
     if (found == grants_.end())
         return {};
@@ -92,7 +93,11 @@ std::optional<std::string> modelCredentialGateway::redeem(std::string_view token
     if (grant.Provider != provider)
         return {};
     --grant.Remaining;
-    return grant.Credential;
+    auto credential = grant.Credential;
+    auto const readAgain = grant.ReadAgain;
+    lock.unlock();
+    auto renewed = readAgain ? readAgain() : "";
+    return renewed.empty() ? credential : renewed;
 }
 
 void modelCredentialGateway::registerRoutes(api::RouteTable& routes)
@@ -102,7 +107,8 @@ void modelCredentialGateway::registerRoutes(api::RouteTable& routes)
             api::Profile::All, std::bind_front(&modelCredentialGateway::handleModelCredentialGateway, this) });
 }
 
-// Replaces the token in the request's headers with the credential that it stands for.
+// Replaces the token with the credential that it stands for, in the header that the tool has used. Providers refuse
+// some credentials in the other one.
 bool modelCredentialGateway::exchangeGrant(http::Request& request, http::Reply& reply)
 {
     auto const target = targetOf(request);
@@ -110,14 +116,17 @@ bool modelCredentialGateway::exchangeGrant(http::Request& request, http::Reply& 
         http::writePlainError(reply, 404, "404 page not found");
         return false;
     }
-    auto const credential = redeem(presentedToken(request.headers), target.provider);
+    auto const bearer = bearerToken(request.headers);
+    bool const isBearer = !bearer.empty();
+    auto const credential = redeem(isBearer ? bearer : request.headers.get("x-api-key"), target.provider);
     if (!credential) {
         http::writePlainError(reply, 401, "unauthorised model gateway request");
         return false;
     }
-    request.headers.set("Authorization", "Bearer " + *credential);
-    request.headers.remove("x-api-key");
-    if (target.provider == "anthropic")
+    request.headers.remove(isBearer ? "x-api-key" : "Authorization");
+    if (isBearer)
+        request.headers.set("Authorization", "Bearer " + *credential);
+    else
         request.headers.set("x-api-key", *credential);
     return true;
 }

@@ -24,9 +24,10 @@ public:
     }
 
     // Returns a token that stands for the credential on this provider's route, until the lifetime (12 hours at most) or
-    // the number of requests (4096 at most) is used up.
+    // the number of requests (4096 at most) is used up. `readAgain` is for a credential that its owner renews: it is
+    // called for each request, and may return nothing if the last one still holds.
     Result<std::string> issue(std::string_view runID, std::string_view provider, std::string_view credential,
-        Duration lifetime, int requestLimit);
+        Duration lifetime, int requestLimit, std::function<std::string()> readAgain = {});
 
     // Uses up one request. Nothing if the token is not valid for this provider.
     std::optional<std::string> redeem(std::string_view token, std::string_view provider);
@@ -40,6 +41,7 @@ private:
         std::string Credential;
         SteadyTime ExpiresAt;
         int Remaining = 0;
+        std::function<std::string()> ReadAgain;
     };
 
     bool exchangeGrant(http::Request&, http::Reply&);

@@ -151,21 +151,35 @@ TEST_F(ModelGateway, PutsTheCredentialInPlaceOfTheToken)
         EXPECT_EQ(answer.body, "not really gzip");
     }
     ASSERT_EQ(received.size(), 2u);
+    EXPECT_EQ(received[0].headers.get("x-api-key"), "secret");
+    EXPECT_FALSE(received[0].headers.has("Authorization"));
+    EXPECT_EQ(received[1].headers.get("Authorization"), "Bearer secret");
+    EXPECT_FALSE(received[1].headers.has("x-api-key"));
     for (auto const& [method, target, headers, body] : received) {
         EXPECT_EQ(method, "POST");
         EXPECT_EQ(target, "/v1/models?a b?beta=true&c=%2f");
         EXPECT_EQ(body, R"({"model":"m"})");
-        EXPECT_EQ(headers.get("Authorization"), "Bearer secret");
-        EXPECT_EQ(headers.get("x-api-key"), "secret");
         for (auto const& [name, value] : headers)
             EXPECT_THAT(value, ::testing::Not(HasSubstr(token))) << name;
     }
     EXPECT_EQ(std::ranges::count(received[0].headers, "anthropic-beta", [](auto& each) { return each.first; }), 2);
 
-    auto const openai = gateway.issue("run-1", "openai", "other", 2h, 9).value();
-    send("openai/v1/responses", bearer(openai));
-    EXPECT_EQ(received.back().headers.get("Authorization"), "Bearer other");
+    auto both = bearer(token);
+    both.set("x-api-key", "the tool's own");
+    send("anthropic/v1/messages", both);
+    EXPECT_EQ(received.back().headers.get("Authorization"), "Bearer secret");
     EXPECT_FALSE(received.back().headers.has("x-api-key"));
+}
+
+TEST_F(ModelGateway, FollowsACredentialThatIsRenewed)
+{
+    std::string current;
+    auto const token = gateway.issue("run-1", "openai", "first", 2h, 9, [&] { return current; }).value();
+    for (std::string const now : { "renewed", "renewed again", "" }) {
+        current = now;
+        send("openai/v1/responses", bearer(token));
+        EXPECT_EQ(received.back().headers.get("Authorization"), "Bearer " + (now.empty() ? "first" : now));
+    }
 }
 
 TEST_F(ModelGateway, RefusesOtherCallers)

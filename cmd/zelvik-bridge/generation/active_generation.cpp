@@ -59,7 +59,7 @@ void activeGen::record(std::string frame, bool isStep)
 
     std::unique_lock lock(mutex_);
     if (!wholeMessage || content_.empty())
-        content_ += text;
+        content_.add(text);
     if (!grounding.empty())
         grounding_ = std::move(grounding);
     if (isStep)
@@ -86,7 +86,7 @@ void activeGen::finish(Result<> const& outcome)
     auto const subscribers = currentSubscribers();
     subscribers_.clear();
     auto const hook = std::exchange(runtimeFinish_, nullptr);
-    auto const content = hook ? content_ : std::string();
+    auto const content = hook ? content_.text() : std::string();
     lock.unlock();
 
     if (hook)
@@ -105,7 +105,7 @@ void activeGen::bindRuntime(RecordHook record, FinishHook finish)
 Subscription activeGen::subscribe(std::size_t capacity)
 {
     std::lock_guard lock(mutex_);
-    Subscription subscription { content_, grounding_, steps_, nullptr };
+    Subscription subscription { content_.text(), grounding_, steps_, nullptr };
     if (!finishedAt_) {
         subscription.frames = std::make_shared<FrameQueue>(capacity);
         std::erase_if(subscribers_, [](auto const& subscriber) { return subscriber.expired(); });
@@ -136,7 +136,7 @@ genSnapshot activeGen::snapshot() const
     std::lock_guard lock(mutex_);
     return { .Active = !finishedAt_,
         .State = content_.empty() ? "thinking" : "streaming",
-        .ContentSoFar = content_,
+        .ContentSoFar = content_.text(),
         .Model = model_,
         .Done = finishedAt_.has_value() };
 }
@@ -144,7 +144,7 @@ genSnapshot activeGen::snapshot() const
 std::string activeGen::contentString() const
 {
     std::lock_guard lock(mutex_);
-    return content_;
+    return content_.text();
 }
 
 bool activeGen::isDone() const

@@ -3,6 +3,7 @@
 
 #include "base/clock.h"
 #include "base/queue.h"
+#include "generation/kept_text.h"
 
 #include <functional>
 #include <memory>
@@ -16,7 +17,7 @@ using FrameQueue = Queue<std::shared_ptr<std::string const>>;
 
 // What a client missed, and the frames from then on: no frame is in both. Dropping it unsubscribes.
 struct Subscription {
-    std::string content;
+    std::string content;   // as KeptText keeps it
     std::string grounding; // the data of the latest grounding_sources frame
     std::string steps;     // the frames of recordStep()
     // Null if the generation has finished; otherwise closed when it does. While it is full, further frames are dropped
@@ -84,7 +85,7 @@ private:
     Clock const& clock_;
 
     mutable std::mutex mutex_; // guards the fields below
-    std::string content_;
+    KeptText content_;
     std::string grounding_;
     std::string steps_;
     std::vector<std::weak_ptr<FrameQueue>> subscribers_;

@@ -63,7 +63,6 @@ Result<> AnswerStore::cloudAppendMessage(Context const& context, Message const& 
     request.timeout = 30s;
     request.bodyLimit = 2048;
     request.truncateAtLimit = true;
-    request.redirects = 0; // a redirect to a sign-in page would end in a 200 for an answer that was not saved
     auto const response = TRY(http::send(context, request));
     if (response.status >= 300)
         return fail(

@@ -1,5 +1,6 @@
 #include "generation/registry.h"
 
+#include "base/text.h"
 #include "generation/frames.h"
 #include "generation/test_frames.h"
 #include "lib/airuntimeprotocol/event_envelope.h"
@@ -60,6 +61,23 @@ TEST_F(Registry, KeepsTheTextOfContentChunksAndRuntimeMessages)
         EXPECT_EQ(generation->snapshot().State, text.empty() ? "thinking" : "streaming");
         EXPECT_EQ(takeFrames(subscription), frames);
     }
+}
+
+TEST_F(Registry, KeepsTheBeginningAndTheEndOfAnEndlessOutput)
+{
+    live->record(contentChunkFrame("first\n"));
+    std::string const line = std::string(1000, 'x') + "ä\n";
+    for (std::size_t written = 0; written < 10 * KeptText::partLimit; written += line.size())
+        live->record(contentChunkFrame(line));
+    live->record(contentChunkFrame("last"));
+
+    auto const text = live->contentString();
+    EXPECT_LE(text.size(), 2 * KeptText::partLimit + 100);
+    EXPECT_TRUE(text.starts_with("first\n"));
+    EXPECT_TRUE(text.ends_with("ä\nlast"));
+    EXPECT_THAT(text, ::testing::HasSubstr(" KiB of the output were not kept]\n\n"));
+    EXPECT_EQ(text::toValidUtf8(text), text) << "no character is cut in two";
+    EXPECT_EQ(live->subscribe().content, text);
 }
 
 TEST_F(Registry, KeepsTheLatestGrounding)

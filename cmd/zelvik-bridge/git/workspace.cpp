@@ -8,17 +8,6 @@
 
 namespace zelvik::git {
 
-namespace {
-
-bool isCommit(Context const& context, Path const& folder, std::string_view name)
-{
-    return gitRun(
-        context, folder, { "rev-parse", "--verify", "--quiet", "--end-of-options", fmt::format("{}^{{commit}}", name) })
-        .has_value();
-}
-
-} // namespace
-
 Result<> validateWorkspace(std::string const& path)
 {
     std::error_code failure;
@@ -69,6 +58,13 @@ bool isCheckoutOf(Context const& context, Path const& folder, std::string_view u
     return matches({ "remote", "get-url", "origin" }) || matches({ "config", "--get", "remote.origin.url" });
 }
 
+bool isCommit(Context const& context, Path const& folder, std::string_view name)
+{
+    return gitRun(
+        context, folder, { "rev-parse", "--verify", "--quiet", "--end-of-options", fmt::format("{}^{{commit}}", name) })
+        .has_value();
+}
+
 bool hasBranch(Context const& context, Path const& folder, std::string_view branch)
 {
     return isCommit(context, folder, fmt::format("refs/heads/{}", branch));
@@ -82,7 +78,8 @@ std::string resolveBase(Context const& context, Path const& folder, std::string_
     return !isCommit(context, folder, base) && isCommit(context, folder, remote) ? remote : std::string(base);
 }
 
-Result<> excludeFromGit(Context const& context, Path const& folder, std::vector<std::string> const& patterns)
+static Result<> changeIgnoredFiles(
+    Context const& context, Path const& folder, std::function<void(std::string&)> const& change)
 {
     auto const output = TRY(gitRun(context, folder, { "rev-parse", "--git-path", "info/exclude" }));
     auto const path = text::trim(output);
@@ -98,13 +95,25 @@ Result<> excludeFromGit(Context const& context, Path const& folder, std::vector<
     if (!content && !content.error().is(Cause::NotFound))
         return fail(content.error());
     auto text = content.value_or("");
-    auto const before = text.size();
-    for (auto const& pattern : patterns) {
-        auto const lines = text::split(text, '\n');
-        if (std::ranges::none_of(lines, [&](std::string_view line) { return text::trim(line) == pattern; }))
-            text += fmt::format("\n{}\n", pattern);
-    }
-    return text.size() == before ? Result<>() : replaceFile(file, text, Access::Ordinary);
+    change(text);
+    return text == content.value_or("") ? Result<>() : replaceFile(file, text, Access::Ordinary);
+}
+
+Result<> excludeFromGit(Context const& context, Path const& folder, std::vector<std::string> const& patterns)
+{
+    return changeIgnoredFiles(context, folder, [&](std::string& text) {
+        for (auto const& pattern : patterns) {
+            auto const lines = text::split(text, '\n');
+            if (std::ranges::none_of(lines, [&](std::string_view line) { return text::trim(line) == pattern; }))
+                text += fmt::format("\n{}\n", pattern);
+        }
+    });
+}
+
+Result<> includeInGit(Context const& context, Path const& folder, std::string_view pattern)
+{
+    return changeIgnoredFiles(
+        context, folder, [&](std::string& text) { text = text::replaceAll(text, fmt::format("\n{}\n", pattern), ""); });
 }
 
 } // namespace zelvik::git

@@ -20,6 +20,9 @@ Result<std::string> gitCurrentBranch(Context const&, Path const& folder);
 // Whether the folder's remote "origin" is the repository with this address.
 bool isCheckoutOf(Context const&, Path const& folder, std::string_view url);
 
+// Whether the name is that of a commit, a branch or a tag that git knows.
+bool isCommit(Context const&, Path const& folder, std::string_view name);
+
 // Whether the branch exists in the checkout's repository.
 bool hasBranch(Context const&, Path const& folder, std::string_view branch);
 
@@ -30,6 +33,9 @@ std::string resolveBase(Context const&, Path const& folder, std::string_view bas
 // Adds patterns to the repository's own list of ignored files, which is never committed. All worktrees of the
 // repository share it.
 Result<> excludeFromGit(Context const&, Path const& folder, std::vector<std::string> const& patterns);
+
+// Removes a pattern that excludeFromGit() has added.
+Result<> includeInGit(Context const&, Path const& folder, std::string_view pattern);
 
 // Whether a branch or another name from outside would be an option or a forced update on git's command line.
 inline bool isUnsafeName(std::string_view name)

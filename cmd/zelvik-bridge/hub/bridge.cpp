@@ -1,5 +1,6 @@
 #include "hub/bridge.h"
 
+#include "hub/left_files.h"
 #include "llmserver/model_routes.h"
 #include "services/airuntime/legacy_generation.h"
 #include "video/video_routes.h"
@@ -25,7 +26,7 @@ Bridge::Bridge(Foundation prepared)
     , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)
     , builder(*foundation.config, generation.registry, diagnostics)
     , artifacts(*foundation.config, generation.registry)
-    , wiki(*foundation.config, *foundation.cache, embeddings.models)
+    , wiki(*foundation.config, *foundation.cache, embeddings.models, foundation.log)
     , providers(*foundation.config, foundation.device->InstallID(), launcher, localModels, runtime.registry,
           builder.nonces, tasks, foundation.log, diagnostics)
     , runs(*foundation.config, diagnostics, [this](std::string const& runID) { permission.broker.cancelGen(runID); })
@@ -81,6 +82,7 @@ Bridge::Bridge(Foundation prepared)
           .log = foundation.log })
     , modelCredentials(gateway::modelProviderURLs())
     , sandbox({ .models = { *foundation.config, launcher.environment(), modelCredentials, localModels },
+          .installId = foundation.device->InstallID(),
           .answers = generation.answers,
           .runs = runs,
           .log = foundation.log })
@@ -137,11 +139,20 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
 
 void Bridge::startDaemonTasks()
 {
-    sessions.classifyUnfinishedTurns();
+    bool const isOwner = dataFolder_.acquire(foundation.config->snapshot().local_data_dir, tasks, foundation.log);
+    if (isOwner)
+        sessions.classifyUnfinishedTurns();
     providers.start();
-    sessions.start();
+    if (isOwner) {
+        sessions.start();
+        tasks.start("recovering runs", [this](Context const& context) {
+            sandbox.engine.removeLeftContainers(); // they could still change the files of the runs
+            runs.recoverRuns(context);
+        });
+        tasks.start("removing left files",
+            [folder = Path(foundation.config->snapshot().local_data_dir)](Context const&) { removeLeftFiles(folder); });
+    }
     generation.start();
-    sandbox.start(tasks);
     if (isDesktop()) {
         localModels.prewarm();
         sync.start();

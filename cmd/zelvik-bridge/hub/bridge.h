@@ -14,6 +14,7 @@
 #include "device/device.h"
 #include "embeddings/embeddings.h"
 #include "generation/generation.h"
+#include "hub/data_folder_lock.h"
 #include "launch/tool_launcher.h"
 #include "lifecycle/interview_route.h"
 #include "llmserver/model_setup.h"
@@ -83,6 +84,7 @@ private:
     Cancellation root_ { Context::background() };
     Cancellation stopping_ { Context::background() };
     std::once_flag shutdown_;
+    DataFolderLock dataFolder_;
 
 public:
     Log& diagnostics;

@@ -18,6 +18,8 @@ int statusOf(http::Handler const& daemon, std::string const& method, std::string
     request.headers.set(header, std::move(value));
     http::RecordedReply reply;
     daemon(request, reply);
+    EXPECT_EQ(reply.headers.get("Vary"), "Origin") << path;
+    EXPECT_EQ(reply.headers.get("Cache-Control"), "no-store") << path;
     return reply.status();
 }
 
@@ -45,8 +47,11 @@ TEST_F(RouteGuards, EveryRouteRefusesCallersThatItsGuardExcludes)
     for (auto const& [path, guard, profile, handler] : table.rows()) {
         SCOPED_TRACE(path);
         EXPECT_TRUE(paths.insert(path).second) << "registered twice";
-        for (char const* method : { "GET", "POST" })
+        for (char const* method : { "GET", "POST" }) {
             EXPECT_EQ(statusOf(daemon, method, path, "Origin", "https://evil.example"), 403);
+            for (char const* site : { "cross-site", "same-site" })
+                EXPECT_EQ(statusOf(daemon, method, path, "Sec-Fetch-Site", site), 403) << "a page sent no origin";
+        }
 
         bool const internal = path.starts_with("/internal/");
         if (internal) {

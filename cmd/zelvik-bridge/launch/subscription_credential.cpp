@@ -32,15 +32,13 @@ bool isJSON(std::string_view text)
 
 Result<SubscriptionEnvironment> writeSignInFile(SignInFile const& signInFile, std::string_view credential)
 {
-    auto const folder
-        = TRY(within("create private subscription directory", makeTemporaryFolder("zelvik-personal-subscription-")));
-    auto const configFolder = folder / signInFile.folder;
-    // This object removes the folder on destruction, also if a step below fails.
-    SubscriptionEnvironment environment(fmt::format("{}={}", signInFile.variable, configFolder.native()), folder);
+    auto folder
+        = TRY(within("create private subscription directory", TemporaryPath::createFolder(subscriptionFolderPrefix)));
+    auto const configFolder = folder.path() / signInFile.folder;
     TRY(within("create private subscription config", makeFolder(configFolder, Access::Private)));
     TRY(within(
         "write private subscription config", createFile(configFolder / signInFile.file, credential, Access::Private)));
-    return environment;
+    return SubscriptionEnvironment(fmt::format("{}={}", signInFile.variable, configFolder.native()), std::move(folder));
 }
 
 SubscriptionEnvironment openCodeEnvironment(std::string_view key)
@@ -63,8 +61,8 @@ SubscriptionEnvironment openCodeEnvironment(std::string_view key)
 
 } // namespace
 
-SubscriptionEnvironment::SubscriptionEnvironment(std::string entry, Path privateFolder)
-    : privateFolder_(privateFolder.empty() ? nullptr : new Path(std::move(privateFolder)))
+SubscriptionEnvironment::SubscriptionEnvironment(std::string entry, std::optional<TemporaryPath> privateFolder)
+    : privateFolder_(std::move(privateFolder))
 {
     entries_.push_back(std::move(entry));
 }
@@ -72,12 +70,6 @@ SubscriptionEnvironment::SubscriptionEnvironment(std::string entry, Path private
 SubscriptionEnvironment::~SubscriptionEnvironment()
 {
     std::ranges::for_each(entries_, crypto::wipe);
-}
-
-void SubscriptionEnvironment::Remove::operator()(Path const* folder) const
-{
-    (void)removeAll(*folder);
-    delete folder;
 }
 
 Result<SubscriptionEnvironment> prepareSubscriptionEnvironment(

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "lib/sealedbox/sealedbox.h"
-#include "platform/files.h"
+#include "platform/temporary_path.h"
 
-#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,7 +15,7 @@ namespace zelvik::launch {
 class SubscriptionEnvironment {
 public:
     SubscriptionEnvironment() = default;
-    explicit SubscriptionEnvironment(std::string entry, Path privateFolder = {});
+    explicit SubscriptionEnvironment(std::string entry, std::optional<TemporaryPath> privateFolder = {});
     SubscriptionEnvironment(SubscriptionEnvironment&&) = default;
     ~SubscriptionEnvironment();
 
@@ -23,12 +23,11 @@ public:
     std::vector<std::string> const& entries() const { return entries_; }
 
 private:
-    struct Remove {
-        void operator()(Path const* folder) const;
-    };
     std::vector<std::string> entries_;
-    std::unique_ptr<Path const, Remove> privateFolder_;
+    std::optional<TemporaryPath> privateFolder_;
 };
+
+inline constexpr std::string_view subscriptionFolderPrefix = "zelvik-personal-subscription-";
 
 // The tool is "claude", "codex" or "opencode"; the credential is standard base64, or blank if there is none. Errors are
 // safe to show to the user and never contain the credential.

@@ -19,24 +19,17 @@ constexpr std::size_t maxOptionalAnswers = 5; // after more, the planner must fi
 // The folder in which the planner works: the project, or an empty folder that exists only for this request.
 class Workspace {
 public:
-    Workspace() = default;
-    Workspace(Workspace&&) = delete;
-    ~Workspace()
-    {
-        if (!scratch_.empty())
-            (void)removeAll(scratch_);
-    }
-
     Result<Path> open(std::string_view requested)
     {
         if (auto const project = text::trim(requested); !project.empty())
             return Path(project);
-        return scratch_
-            = TRY(within("could not create scratch workspace", makeTemporaryFolder("interview-noworkspace-")));
+        scratch_.emplace(
+            TRY(within("could not create scratch workspace", TemporaryPath::createFolder(scratchFolderPrefix))));
+        return scratch_->path();
     }
 
 private:
-    Path scratch_;
+    std::optional<TemporaryPath> scratch_;
 };
 
 json::Raw encodedEvidence(InterviewTurnResult const& turn)

@@ -12,6 +12,8 @@
 
 namespace zelvik::lifecycle {
 
+inline constexpr std::string_view scratchFolderPrefix = "interview-noworkspace-";
+
 class InterviewRoute {
 public:
     // `sealKey` is null if the device has none.

@@ -192,14 +192,14 @@ TEST_F(InterviewTest, OnlyTheLedgersCopyOfThePlanHidesPasswords)
     auto& claude = addProvider();
     claude.setScript([](Turn& turn) {
         auto secret = plan;
-        secret.spec = "Sign in with password=abc";
+        secret.spec = "Sign in with password=9f86d081884c7d65";
         turn.emit(airuntimeprotocol::EventKind::messageCompleted,
             { .Text = "[hidden]", .FullText = modelReply(secret), .Role = "assistant" });
         turn.emit(airuntimeprotocol::EventKind::statusChanged, { .Status = "completed" });
     });
     auto const session = admit();
     auto const reply = ask({ { "RuntimeSessionID", session.ID }, { "RuntimeSegmentID", session.SegmentID } });
-    EXPECT_EQ(reply.textAt("DraftSpec"), "Sign in with password=abc");
+    EXPECT_EQ(reply.textAt("DraftSpec"), "Sign in with password=9f86d081884c7d65");
     auto const events = ledger->ListEvents(scope, session.ID, 0, runtime::maxEventsPerPage).value();
     EXPECT_EQ(events.back().Data.Summary, "Sign in with password=[redacted]");
 }

@@ -31,7 +31,8 @@ http::ClientRequest completionRequest(std::string_view baseURL, std::string body
     http::ClientRequest request { .method = "POST",
         .url = fmt::format("{}/v1/chat/completions", baseURL),
         .body = std::move(body),
-        .timeout = timeout };
+        .timeout = timeout,
+        .onlyOwnServer = true };
     request.headers.set("Content-Type", "application/json");
     request.headers.set("Accept", "text/event-stream");
     return request;

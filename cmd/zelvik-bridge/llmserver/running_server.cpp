@@ -56,7 +56,7 @@ Result<> runningServer::waitForHTTPReady(Context const& context, ServerLaunch co
 {
     auto const deadline = clock.steadyNow() + readyTimeout;
     http::ClientRequest const request {
-        .url = baseURL() + std::string(launch.readyPath), .timeout = 2s, .redirects = 0
+        .url = baseURL() + std::string(launch.readyPath), .timeout = 2s, .redirects = 0, .onlyOwnServer = true
     };
     for (auto interval = firstPollInterval;; interval = std::min(2 * interval, longestPollInterval)) {
         auto const response = http::send(context, request);

@@ -18,6 +18,7 @@ Result<Transcription> postInference(
         .timeout = timeout,
         .bodyLimit = bodyLimit,
         .truncateAtLimit = true,
+        .onlyOwnServer = true,
         .onHeaders = [&](http::ClientResponse const&) { hasHeaders = true; },
     };
     std::move(form).moveInto(request);

@@ -53,7 +53,7 @@ Result<mcpResult> ToolCatalogue::call(
 Result<mcpResult> ToolCatalogue::invokeTool(
     Context const& context, std::string const& name, json::Object const& arguments) const
 {
-    return callFirst(invoked_, context, name, arguments);
+    return withoutPictures(TRY(callFirst(invoked_, context, name, arguments)));
 }
 
 json::Array ToolCatalogue::openAIToolSchemas(Context const& context) const

@@ -48,6 +48,8 @@ std::optional<rpcResponse> MCPServer::dispatch(Context const& context, rpcReques
         return rpcResult(request.id, json::Object());
     if (method == "notifications/initialized" || method == "notifications/cancelled" || request.id.empty())
         return std::nullopt;
+    if (method == "ping")
+        return rpcResult(request.id, json::Object());
     return rpcFailure(request.id, rpc::methodNotFound, "Method not found: " + text::abbreviate(method));
 }
 

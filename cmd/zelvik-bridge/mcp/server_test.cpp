@@ -8,12 +8,14 @@
 #include "testing/test_clock.h"
 
 #include <algorithm>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <thread>
 #include <unistd.h>
 
 namespace zelvik::mcp {
 namespace {
+
+using ::testing::HasSubstr;
 
 // Tools that return their group's name and their own.
 struct EchoGroup : ToolGroup {
@@ -87,8 +89,9 @@ TEST_F(Server, DispatchesEveryMethod)
             R"({"jsonrpc":"2.0","id":1,"result":{"capabilities":{"prompts":{},"tools":{}},"protocolVersion":"2024-11-05","serverInfo":{"name":"zelvik-bridge","version":"1.2.3"}}})" },
         { R"({"method":"shutdown"})", R"({"jsonrpc":"2.0","result":{}})" },
         { R"({"id":null,"method":"shutdown"})", R"({"jsonrpc":"2.0","id":null,"result":{}})" },
-        { R"({"id":"a<b","method":"ping"})",
-            R"({"jsonrpc":"2.0","id":"a\u003cb","error":{"code":-32601,"message":"Method not found: ping"}})" },
+        { R"({"id":"a<b","method":"ping"})", R"({"jsonrpc":"2.0","id":"a\u003cb","result":{}})" },
+        { R"({"id":1,"method":"pong"})",
+            R"({"jsonrpc":"2.0","id":1,"error":{"code":-32601,"message":"Method not found: pong"}})" },
         { R"({"method":"ping"})", "" },
         { R"({"id":7,"method":"notifications/initialized"})", "" },
         { R"({"id":7,"method":"notifications/cancelled"})", "" },
@@ -178,48 +181,113 @@ TEST_F(Server, StopsOnCancellationWhileBlockedOnTheClient)
     }
 }
 
-TEST(StdioServer, CancelsACallThatKeepsRunningAfterItsInputWasClosed)
-{
+// The server on two pipes, with a tool that runs until the test releases it.
+class StdioServer : public ::testing::Test {
+protected:
     struct SlowTool : ToolGroup {
         std::vector<toolDefinition> definitions(Context const&) override { return {}; }
-        std::optional<Result<mcpResult>> call(Context const& context, std::string const&, json::Object const&) override
+        std::optional<Result<mcpResult>> call(
+            Context const& context, std::string const& name, json::Object const&) override
         {
-            started.tryPush(true);
+            started.tryPush(name);
             auto const released = release.pop(context);
-            return released ? Result<mcpResult>(textResult("finished")) : fail(released.error());
+            return released ? Result<mcpResult>(*released) : fail(released.error());
         }
-        Queue<bool> started { 2 };
-        Queue<bool> release { 1 };
-    } tool;
-    ToolCatalogue const tools({ .wiki = &tool });
+        Queue<std::string> started { 2 };
+        Queue<mcpResult> release { 1 };
+    };
+
+    struct Pipe {
+        Pipe() { EXPECT_EQ(pipe(ends), 0); }
+        ~Pipe()
+        {
+            close(ends[0]);
+            closeInput();
+        }
+        void closeInput()
+        {
+            if (ends[1] >= 0)
+                close(std::exchange(ends[1], -1));
+        }
+        int ends[2] = { -1, -1 };
+    };
+
+    ~StdioServer() override
+    {
+        in.closeInput();
+        serving.join();
+    }
+
+    void send(std::string const& message) const
+    {
+        EXPECT_TRUE(writeAll(in.ends[1], R"({"jsonrpc":"2.0",)" + message + "}\n"));
+    }
+    void call(int id, std::string const& name) const
+    {
+        send(fmt::format(R"("id":{},"method":"tools/call","params":{{"name":"{}"}})", id, name));
+    }
+    std::string response() { return responses.next(timeout).value_or("none"); }
+
+    SlowTool tool;
+    ToolCatalogue const tools { { .wiki = &tool } };
     OnePrompt prompts;
-    MCPServer const server("1", tools, prompts, {});
+    MCPServer const server { "1", tools, prompts, {} };
     testing::TestClock clock;
-    auto const timeout = Context::background().withTimeout(std::chrono::seconds(30));
+    Context const timeout = Context::background().withTimeout(std::chrono::seconds(30));
+    Pipe in, out;
+    LineReader responses { out.ends[0] };
+    std::jthread serving { [&] {
+        EXPECT_TRUE(server.RunStdio(timeout, silentLog(), in.ends[0], out.ends[1], clock));
+    } };
+};
 
-    int in[2], out[2];
-    ASSERT_EQ(pipe(in) + pipe(out), 0);
-    std::string const call = R"({"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"slow"}})"
-                             "\n";
-    ASSERT_TRUE(writeAll(in[1], call + call));
-    std::jthread serving([&] { EXPECT_TRUE(server.RunStdio(timeout, silentLog(), in[0], out[1], clock)); });
-
+TEST_F(StdioServer, CancelsACallThatKeepsRunningAfterItsInputWasClosed)
+{
+    call(1, "slow");
+    call(2, "slow");
     ASSERT_TRUE(tool.started.pop(timeout));
-    close(in[1]);
+    in.closeInput();
     auto const gracePeriod = clock.waitForSleeper();
-    tool.release.tryPush(true); // the first call finishes within the grace period
+    tool.release.tryPush(textResult("finished")); // the first call finishes within the grace period
     ASSERT_TRUE(tool.started.pop(timeout));
     clock.advance(gracePeriod);
     ASSERT_EQ(clock.waitForSleeper(), gracePeriod) << "the second call gets a grace period of its own";
     clock.advance(gracePeriod);
-    serving.join();
-    EXPECT_FALSE(timeout.ended());
+    EXPECT_THAT(response(), HasSubstr("finished"));
+    EXPECT_THAT(response(), HasSubstr(R"("isError":true)"));
+}
 
-    LineReader responses(out[0]);
-    EXPECT_TRUE(responses.next(timeout).value().contains("finished"));
-    EXPECT_TRUE(responses.next(timeout).value().contains(R"("isError":true)"));
-    for (int descriptor : { in[0], out[0], out[1] })
-        close(descriptor);
+TEST_F(StdioServer, EndsACallThatTheClientHasGivenUp)
+{
+    call(1, "first");
+    call(2, "second");
+    call(3, "third");
+    EXPECT_EQ(tool.started.pop(timeout), "first");
+    send(R"("method":"notifications/cancelled","params":{"requestId":2})");
+    send(R"("method":"notifications/cancelled","params":{"requestId":1,"reason":"timeout"})");
+    EXPECT_EQ(tool.started.pop(timeout), "third") << "the second one never ran";
+    tool.release.tryPush(textResult("done"));
+    EXPECT_THAT(response(), HasSubstr(R"("id":3,)")) << "nobody waits for the others";
+}
+
+// Clients give the model nothing but `structuredContent` if there is one.
+TEST_F(StdioServer, AnswersWithTheTextThatTheModelNeeds)
+{
+    struct {
+        mcpResult result;
+        char const* received;
+    } const cases[] = {
+        { structuredResult("# Tea", json::Object { { "id", 7 } }),
+            R"({"_meta":{"id":7},"content":[{"text":"# Tea","type":"text"}]})" },
+        { json::Object { { "structuredContent", json::Object { { "id", 7 } } } }, R"({"structuredContent":{"id":7}})" },
+        { textResult(R"({"src":"data:image/png;base64,iVBO/+=="} ![x](data:image/gif;base64,R0) the data:image)"),
+            R"({"content":[{"text":"{\"src\":\"(picture)\"} ![x]((picture)) the data:image","type":"text"}]})" },
+    };
+    for (auto const& [result, received] : cases) {
+        call(1, "read");
+        tool.release.tryPush(result);
+        EXPECT_EQ(response(), fmt::format(R"({{"jsonrpc":"2.0","id":1,"result":{}}})", received) + "\n");
+    }
 }
 
 TEST_F(Server, ServesHttpRequests)

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "mcp/input_watch.h"
+#include "mcp/stdio_requests.h"
 #include "platform/program.h"
 
 namespace zelvik::mcp {
@@ -20,24 +21,45 @@ void writeRPCError(Context const& context, int output, Log& log, rpcResponse con
         log("write rpc error: {}", written.error().text());
 }
 
+// Of a result with `structuredContent`, Claude Code and Codex pass on nothing else, and the model would never see the
+// text. So the object stands in `_meta` only, and no tool promises one.
+json::Value withTextOnly(json::Value result)
+{
+    auto* const members = result.object();
+    if (!members)
+        return result;
+    if (auto const tools = members->find("tools"); tools != members->end() && tools->second.array()) {
+        for (auto& tool : *tools->second.array()) {
+            if (tool.object())
+                tool.object()->erase("outputSchema");
+        }
+    }
+    auto const* const content = result.find("content");
+    if (content && content->array() && !content->array()->empty()) {
+        if (auto structured = members->extract("structuredContent"))
+            members->try_emplace("_meta", std::move(structured.mapped()));
+    }
+    return withoutPictures(std::move(result));
+}
+
 } // namespace
 
 Result<> MCPServer::RunStdio(Context const& context, Log& log, int input, int output, Clock& clock) const
 {
     log("stdio MCP server ready - awaiting initialize");
-    LineReader lines(input);
     InputWatch watch(context, input, clock, log);
+    StdioRequests requests(watch.context(), input, log);
     while (!context.ended()) {
-        auto const line = lines.next(watch.context());
-        if (!line) {
+        auto const next = requests.next(watch.context());
+        if (!next) {
             if (context.ended())
                 break;
-            if (!line.error().is(Cause::Closed) && !watch.context().ended())
-                return fail(line.error().within("read"));
+            if (!next.error().is(Cause::Closed) && !watch.context().ended())
+                return fail(next.error().within("read"));
             log("stdin closed - exiting");
             break;
         }
-        auto const request = json::decode<rpcRequest>(*line);
+        auto const& request = (*next)->message;
         if (!request) {
             writeRPCError(context, output, log, rpcFailure({}, rpc::parseError, "Parse error", request.error().text()));
             continue;
@@ -47,10 +69,16 @@ Result<> MCPServer::RunStdio(Context const& context, Log& log, int input, int ou
                 rpcFailure(request->id, rpc::invalidRequest, "Invalid Request: jsonrpc must be '2.0'"));
             continue;
         }
+        auto const& call = (*next)->cancellation.context();
+        auto const isGivenUp = [&] { return call.cancelled() && !watch.context().ended(); };
+        if (isGivenUp())
+            continue;
         watch.beginCall();
-        auto const response = dispatch(watch.context(), *request);
+        auto response = dispatch(call, *request);
         watch.endCall();
-        if (response) {
+        if (response && !isGivenUp()) {
+            if (response->result)
+                response->result = withTextOnly(*std::move(response->result));
             auto written = writeRPC(context, output, *response);
             if (!written && !context.ended())
                 return within("write", std::move(written));

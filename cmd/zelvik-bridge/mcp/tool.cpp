@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 
+#include <algorithm>
 #include <charconv>
 #include <limits>
 
@@ -34,6 +35,28 @@ std::int64_t truncateTowardZero(double value)
     return static_cast<std::int64_t>(value);
 }
 
+bool isComplete(toolDefinition const& definition)
+{
+    auto const* const schema = definition.find("inputSchema");
+    auto const* const description = definition.find("description");
+    return !text::isBlank(definition.textAt("name")) && schema && schema->textAt("type") == "object"
+        && (!description || description->text());
+}
+
+std::string withoutPictures(std::string_view text)
+{
+    std::string rest;
+    while (true) {
+        auto const start = text.find("data:image/");
+        rest += text.substr(0, start);
+        if (start == text.npos)
+            return rest;
+        rest += "(picture)";
+        auto const end = text.find_first_of(" \t\r\n\"'()<>\\", start);
+        text.remove_prefix(std::min(end, text.size()));
+    }
+}
+
 } // namespace
 
 toolDefinition defineTool(
@@ -57,6 +80,17 @@ toolDefinition defineTool(
     return json::Object { { "name", name }, { "description", description }, { "inputSchema", std::move(schema) } };
 }
 
+std::vector<toolDefinition> completeDefinitions(std::vector<toolDefinition> definitions, Log& log)
+{
+    std::erase_if(definitions, [&](toolDefinition const& definition) {
+        if (isComplete(definition))
+            return false;
+        log("left out an incomplete tool definition: {}", text::abbreviate(json::encode(definition), 200));
+        return true;
+    });
+    return definitions;
+}
+
 mcpResult textResult(std::string text)
 {
     return json::Object { { "content",
@@ -75,6 +109,19 @@ mcpResult structuredResult(std::string text, json::Value object)
     auto result = textResult(std::move(text));
     result["structuredContent"] = object;
     result["_meta"] = std::move(object);
+    return result;
+}
+
+mcpResult withoutPictures(mcpResult result)
+{
+    auto* const members = result.object();
+    auto const content = members ? members->find("content") : json::Object::iterator();
+    if (!members || content == members->end() || !content->second.array())
+        return result;
+    for (auto& item : *content->second.array()) {
+        if (auto const text = item.textAt("text"); text.contains("data:image/"))
+            item["text"] = withoutPictures(text);
+    }
     return result;
 }
 

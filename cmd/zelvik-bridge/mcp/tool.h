@@ -3,6 +3,7 @@
 
 #include "base/context.h"
 #include "base/json.h"
+#include "base/log.h"
 
 #include <optional>
 #include <string>
@@ -26,6 +27,10 @@ struct ToolArgument {
 toolDefinition defineTool(
     std::string_view name, std::string_view description, std::vector<ToolArgument> const& arguments);
 
+// Leaves out and logs the definitions that would make a client refuse the whole list: those without a name or without
+// an object as their input schema. For definitions that come from elsewhere.
+std::vector<toolDefinition> completeDefinitions(std::vector<toolDefinition>, Log&);
+
 // {content: [{type: "text", text}], structuredContent?, _meta?, isError?}
 using mcpResult = json::Value;
 
@@ -33,6 +38,9 @@ mcpResult textResult(std::string text);
 mcpResult errorResult(std::string text); // isError set
 // `object` becomes both structuredContent and _meta.
 mcpResult structuredResult(std::string text, json::Value object);
+
+// For a model. The pictures inside a document are `data:` addresses, which can be longer than all of its text.
+mcpResult withoutPictures(mcpResult);
 
 class ToolGroup {
 public:

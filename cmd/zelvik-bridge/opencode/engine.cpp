@@ -2,19 +2,46 @@
 
 #include "base/text.h"
 #include "generation/registry.h"
+#include "git/push_guard.h"
 #include "launch/managed_tool.h"
 #include "lib/bridgeprotocol/execution.h"
-#include "net/loopback_port.h"
 #include "opencode/settings.h"
 #include "opencode/turn.h"
 #include "services/airuntime/adapters/opencode/server_process.h"
 
 namespace zelvik::opencode {
 
+using airuntime::opencode::ServerAddress;
 using airuntime::opencode::ServerClient;
 using airuntime::opencode::ServerProcess;
 
 namespace {
+
+// The run's settings for a server that was not started with them. Removed before anything is committed.
+class SettingsFile {
+public:
+    SettingsFile() = default;
+    SettingsFile(SettingsFile const&) = delete;
+    ~SettingsFile()
+    {
+        if (!path_.empty())
+            (void)removeAll(path_);
+    }
+
+    // Leaves a file of the project alone.
+    Result<> write(Path const& folder, json::Object settings)
+    {
+        auto path = folder / "opencode.json";
+        auto const text = json::encode(json::Value(std::move(settings)), { .indented = true });
+        auto const created = createFile(path, text, Access::Private);
+        if (created)
+            path_ = std::move(path);
+        return created || created.error().is(Cause::AlreadyExists) ? Result<>() : created;
+    }
+
+private:
+    Path path_;
+};
 
 class EngineTask {
 public:
@@ -34,7 +61,7 @@ public:
         auto baseURL = services_.environment.value("OPENCODE_SERVE_URL");
         Path program;
         if (baseURL.empty())
-            program = TRY(launch::resolveOpencodeBinary(services_.environment));
+            program = TRY(launch::resolveOpencodeBinary(context_, services_.environment));
         if (text::isBlank(record_.Model) && run_.parameters().engineProvider != "subscription")
             return fail("no model was selected for the opencode engine");
         auto const backend = TRY(resolveOpencodeBackend(context_, run_, services_.config, services_.localModels,
@@ -42,44 +69,44 @@ public:
         services_.log("opencode: task start provider={} slug={} localBaseURL={} keyed={}", backend.providerID,
             backend.modelSlug, text::quote(backend.baseURL), !backend.serveEnv.empty());
 
-        auto const settings = TRY(within("could not write the opencode config", writeSettings(backend)));
         std::shared_ptr<ServerProcess> server; // killed when this returns
+        SettingsFile settingsFile;
         if (baseURL.empty()) {
-            server = TRY(startServer(program, backend, settings));
+            server = TRY(startServer(program, backend));
             TRY(within("opencode did not become ready", server->waitUntilReady(context_, services_.clock)));
             baseURL = server->baseURL();
         } else {
+            if (!backend.configured && record_.runDir() != record_.Workspace)
+                TRY(within(
+                    "could not write the opencode config", settingsFile.write(record_.runDir(), runConfig(backend))));
             TRY(within("opencode did not become ready",
                 airuntime::opencode::waitForOpencode(context_, baseURL, services_.clock)));
         }
-        services_.log("opencode: serve ready on {}", baseURL);
+        services_.log("opencode: serve ready");
         return runTurns(ServerClient(baseURL, record_.runDir()), backend);
     }
 
 private:
-    // Returns the settings that the server gets in its environment.
-    Result<json::Object> writeSettings(opencodeBackend const& backend)
-    {
-        auto const safety = opencodeSafetyConfig(record_.Posture);
-        if (backend.configured)
-            return safety;
-        auto const runConfig = opencodeRunConfig(backend, record_.Posture);
-        bool const isUsersCheckout = record_.runDir() == record_.Workspace;
-        bool const written = TRY(writeOpencodeRunConfig(context_, record_.runDir(), isUsersCheckout, runConfig));
-        return written ? safety : withRunConfig(safety, runConfig);
-    }
+    json::Object runConfig(opencodeBackend const& backend) const { return opencodeRunConfig(backend, record_.Posture); }
 
-    Result<std::shared_ptr<ServerProcess>> startServer(
-        Path const& program, opencodeBackend const& backend, json::Object const& settings)
+    Result<std::shared_ptr<ServerProcess>> startServer(Path const& program, opencodeBackend const& backend)
     {
-        auto const port = TRY(within("could not allocate a port for opencode", freeLoopbackPort()));
+        auto settings = opencodeSafetyConfig(record_.Posture);
+        if (!backend.configured)
+            settings = withRunConfig(std::move(settings), runConfig(backend));
+        auto const address = TRY(within("could not allocate a port for opencode", ServerAddress::choose()));
         auto additions = run_.credentials.current().subscriptionEnv;
         additions.insert(additions.end(), backend.serveEnv.begin(), backend.serveEnv.end());
-        additions.push_back("OPENCODE_CONFIG_CONTENT=" + json::encode(json::Value(settings)));
-        auto command = services_.environment.command(program, ServerProcess::arguments(port), additions);
+        auto const pushGuard
+            = launch::managedEnvList(git::refusePushes(services_.environment.value("GIT_CONFIG_COUNT")));
+        additions.insert(additions.end(), pushGuard.begin(), pushGuard.end());
+        additions.push_back("OPENCODE_CONFIG_CONTENT=" + json::encode(json::Value(std::move(settings))));
+        for (auto& entry : launch::managedEnvList(address.environment()))
+            additions.push_back(std::move(entry));
+        auto command = services_.environment.command(program, address.arguments(), additions);
         command.folder = record_.runDir();
         return within("could not start opencode",
-            ServerProcess::start(command, port,
+            ServerProcess::start(command, address,
                 [this, &backend](std::string_view line) { logServerLine(backend.withoutKey(std::string(line))); }));
     }
 

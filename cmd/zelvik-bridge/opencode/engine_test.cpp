@@ -187,10 +187,13 @@ TEST_F(OwnServerTest, RunsInTheRunsFolderWithItsKeyAndSettings)
     EXPECT_EQ(written("pwd"), worktree.native() + "\n");
     EXPECT_THAT(written("env"), HasSubstr("OPENCODE_GO_API_KEY=sk-1\n"));
     EXPECT_THAT(written("env"), HasSubstr("OPENCODE_AUTH_CONTENT={}\n"));
-    EXPECT_THAT(written("env"), HasSubstr(R"(OPENCODE_CONFIG_CONTENT={"agent":{"build":{"permission":{"bash":"ask")"));
+    EXPECT_THAT(written("env"), ::testing::ContainsRegex("OPENCODE_SERVER_PASSWORD=[0-9a-f]{64}\n"));
+    EXPECT_THAT(written("env"), HasSubstr(R"("agent":{"build":{"permission":{"bash":"ask")"));
     EXPECT_THAT(output, HasSubstr("level=ERROR message=\"no catalogue\"\n"));
     EXPECT_THAT(output, Not(HasSubstr("listening")));
-    EXPECT_THAT(written("opencode.json"), Not(HasSubstr("sk-1")));
+    EXPECT_THAT(written("env"), HasSubstr(R"("model":"opencode-go/)"));
+    EXPECT_EQ(git(worktree, { "status", "--porcelain", "--ignored" }), "?? env\n?? greeting\n?? pwd")
+        << "nothing of ours is in the folder, nor in the user's list of ignored files";
     auto const lines = log.take();
     EXPECT_THAT(lines, Contains("opencode-serve: level=INFO message=listening"));
     EXPECT_THAT(lines, Not(Contains(HasSubstr("sk-1"))));
@@ -219,7 +222,8 @@ TEST_F(OwnServerTest, ReportsAServerThatDoesNotStart)
     EXPECT_EQ(execute(), "opencode is not installed (set OPENCODE_DIR or put opencode on PATH)");
     change([](auto&, auto& parameters) { parameters.engineProvider = "openrouter"; });
     run->credentials.installCredentialState({}, { .APIKey = "sk-1" }, {});
-    testing::addProgram(bin() / "opencode", R"(echo "Error: bad key $OPENROUTER_API_KEY" >&2; exit 1)");
+    testing::addProgram(bin() / "opencode",
+        R"([ "$1" != --version ] || exit 0; echo "Error: bad key $OPENROUTER_API_KEY" >&2; exit 1)");
     EXPECT_EQ(execute(), "opencode did not become ready: OpenCode server ended before it was ready");
     EXPECT_EQ(output, "Error: bad key [redacted]\n");
 }

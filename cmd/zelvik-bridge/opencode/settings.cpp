@@ -1,7 +1,6 @@
 #include "opencode/settings.h"
 
 #include "base/text.h"
-#include "git/workspace.h"
 #include "permission/posture.h"
 
 namespace zelvik::opencode {
@@ -10,8 +9,6 @@ using json::Array;
 using json::Object;
 
 namespace {
-
-constexpr char fileName[] = "opencode.json";
 
 // The permissions that reach the bridge. "*" and the other names match in the order in which they are written.
 Object askingPermissions(std::string_view posture)
@@ -91,20 +88,6 @@ Object opencodeProviderBlock(opencodeBackend const& backend)
     if (!backend.reasoningEffort.empty())
         model["options"] = Object { { "reasoningEffort", backend.reasoningEffort } };
     return { { "openrouter", Object { { "models", models(std::move(model)) }, { "options", std::move(options) } } } };
-}
-
-Result<bool> writeOpencodeRunConfig(
-    Context const& context, Path const& folder, bool isUsersCheckout, Object const& runConfig)
-{
-    (void)git::excludeFromGit(context, folder, { ".opencode/" });
-    auto const tracked = git::gitRun(context, folder, { "ls-files", "--", fileName });
-    if (isUsersCheckout || (tracked && !text::isBlank(*tracked)))
-        return false;
-    // An earlier turn has written the file, and a coding tool may have made it a link to another one.
-    TRY(removeAll(folder / fileName));
-    TRY(createFile(folder / fileName, json::encode(json::Value(runConfig), { .indented = true }), Access::Private));
-    (void)git::excludeFromGit(context, folder, { fileName });
-    return true;
 }
 
 Object withRunConfig(Object safetyConfig, Object runConfig)

@@ -16,13 +16,8 @@ json::Object opencodeRunConfig(opencodeBackend const&, std::string_view posture)
 // The provider as OpenCode's settings describe it, under its name.
 json::Object opencodeProviderBlock(opencodeBackend const&);
 
-// Writes the run's settings to opencode.json and keeps the file out of git. Returns false, and writes nothing, in the
-// user's own checkout and where the project has an opencode.json of its own: give them to the server by
-// withRunConfig() instead.
-Result<bool> writeOpencodeRunConfig(
-    Context const&, Path const& folder, bool isUsersCheckout, json::Object const& runConfig);
-
-// The safety settings with the run's added. The project's own settings can't replace the run's provider.
+// The safety settings with the run's added, for OPENCODE_CONFIG_CONTENT: a file in the run's folder would be the tool's
+// to commit. The project's own settings can't replace the run's provider.
 json::Object withRunConfig(json::Object safetyConfig, json::Object runConfig);
 
 } // namespace zelvik::opencode

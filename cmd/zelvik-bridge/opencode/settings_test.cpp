@@ -45,35 +45,7 @@ TEST(OpencodeSettings, DescribeTheProviderWithoutItsKey)
         R"("options":{"apiKey":"{env:OPENROUTER_API_KEY}","baseURL":"https://o"}}})");
 }
 
-struct OpencodeSettingsFile : TestEngine {
-    json::Object const settings { { "model", "local/m" } };
-    Context const context = Context::background();
-};
-
-TEST_F(OpencodeSettingsFile, IsWrittenForTheRunOnlyAndKeptOutOfGit)
-{
-    write(home / "target", "mine");
-    std::filesystem::create_symlink(home / "target", worktree / "opencode.json");
-    for (int turn = 0; turn < 2; ++turn)
-        EXPECT_TRUE(writeOpencodeRunConfig(context, worktree, false, settings).value());
-    EXPECT_EQ(readFile(worktree / "opencode.json").value(), "{\n  \"model\": \"local/m\"\n}");
-    EXPECT_EQ(std::filesystem::status(worktree / "opencode.json").permissions(), std::filesystem::perms(0600));
-    EXPECT_EQ(readFile(home / "target").value(), "mine");
-    write(worktree / ".opencode/cache", "x");
-    EXPECT_EQ(git(worktree, { "status", "--short" }), "");
-}
-
-TEST_F(OpencodeSettingsFile, NeverReplacesOneOfTheProjectOrTheUser)
-{
-    EXPECT_FALSE(writeOpencodeRunConfig(context, source, true, settings).value());
-    EXPECT_FALSE(std::filesystem::exists(source / "opencode.json"));
-
-    commit(worktree, "opencode.json", "{}");
-    EXPECT_FALSE(writeOpencodeRunConfig(context, worktree, false, settings).value());
-    EXPECT_EQ(readFile(worktree / "opencode.json").value(), "{}");
-}
-
-TEST(OpencodeSettings, ReachTheServerWithoutAFileToo)
+TEST(OpencodeSettings, KeepTheRunsProviderAndTheQuestions)
 {
     opencodeBackend const backend { "local", "m", "local/m", "http://127.0.0.1:1/v1" };
     auto const all = json::Value(withRunConfig(opencodeSafetyConfig("auto"), opencodeRunConfig(backend, "auto")));

@@ -1,7 +1,10 @@
 #include "permission/broker.h"
 
 #include "base/crypto.h"
+#include "base/text.h"
 #include "net/http.h"
+
+#include <algorithm>
 
 namespace zelvik::permission {
 
@@ -18,7 +21,7 @@ std::string pendingPermission::frame() const
         { "kind", Ask.Kind },
         { "tool", Ask.Signals.Tool },
         { "command", Ask.Signals.Command },
-        { "signature", Signature },
+        { "signature", text::join(Signatures, ", ") },
         { "scope", primaryScope(Ask.Signals) },
         { "reason", Reason },
         { "network", Ask.Signals.Network },
@@ -43,15 +46,15 @@ permissionDecision permissionBroker::request(Context const& context,
     if (verdict != Verdict::ask)
         return { .Verdict = std::move(verdict), .Reason = std::move(reason) };
 
-    auto signature = sessionSignature(ask.Signals);
+    auto signatures = sessionSignatures(ask.Signals);
     {
         std::lock_guard lock(mutex_);
-        auto const allowed = allowlist_.find(ask.SessionKey);
-        if (allowed != allowlist_.end() && allowed->second.contains(signature))
+        auto const& allowed = allowlist_[ask.SessionKey];
+        if (std::ranges::includes(allowed, std::set(signatures.begin(), signatures.end())))
             return { .Verdict = Verdict::allow, .Scope = "session", .Reason = "Allowed for this session." };
     }
     return hold(context, generation, notification,
-        { .Ask = std::move(ask), .Signature = std::move(signature), .Reason = std::move(reason) });
+        { .Ask = std::move(ask), .Signatures = std::move(signatures), .Reason = std::move(reason) });
 }
 
 permissionDecision permissionBroker::hold(Context const& context,
@@ -85,8 +88,8 @@ permissionDecision permissionBroker::hold(Context const& context,
         pending_.erase(request.ReqID);
         return { .Verdict = Verdict::deny, .Reason = "Run stopped before a decision was made." };
     }
-    if (decision->isAllowed() && decision->Scope == "session" && !request.Signature.empty())
-        allowlist_[request.Ask.SessionKey].insert(request.Signature);
+    if (decision->isAllowed() && decision->Scope == "session")
+        allowlist_[request.Ask.SessionKey].insert(request.Signatures.begin(), request.Signatures.end());
     return *decision;
 }
 

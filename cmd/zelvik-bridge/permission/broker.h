@@ -43,8 +43,8 @@ struct permissionDecision {
 struct pendingPermission {
     std::string ReqID;
     permissionAsk Ask;
-    std::string Signature; // empty for a question, like Reason
-    std::string Reason;    // of the rule that asks
+    std::vector<std::string> Signatures; // what an approval for the session covers; empty for a question, like Reason
+    std::string Reason;                  // of the rule that asks
 
     // The server-sent event that shows it.
     std::string frame() const;

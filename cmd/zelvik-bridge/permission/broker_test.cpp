@@ -86,6 +86,26 @@ TEST_F(BrokerTest, AnApprovalForTheSessionCoversTheSameKindOfCall)
     EXPECT_EQ(other.get().Reason, "No");
 }
 
+TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
+{
+    auto const inAskPosture = [](std::string text) {
+        auto request = command(std::move(text));
+        request.Posture = "ask";
+        return request;
+    };
+    auto first = ask(inAskPosture("git status"));
+    EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
+    EXPECT_EQ(first.get().Verdict, "allow");
+    EXPECT_EQ(ask(inAskPosture("git status -s || true")).get().Reason, "Allowed for this session.");
+    for (auto const* other : { "git stash drop", "git branch -D work", "git status; git add a",
+             "git status; cut -c1- a", "git -C .. status", "export GIT_PAGER=x; git status", "git status $(rm a)" }) {
+        auto held = ask(inAskPosture(other));
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
+        EXPECT_EQ(held.get().Reason, "No");
+    }
+    EXPECT_EQ(broker.request(background, live, notify, inAskPosture("git -C . push")).Verdict, "deny");
+}
+
 TEST_F(BrokerTest, AQuestionAlwaysWaitsForTheUser)
 {
     auto answered = ask({ .GenKey = "run-1", .Kind = "clarification", .Question = "Which?", .Options = { "A", "B" } });

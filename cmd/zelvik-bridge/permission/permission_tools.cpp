@@ -90,9 +90,14 @@ Result<mcp::mcpResult> PermissionTools::toolAskUser(Context const& context, json
     }
     auto const decision = postInternalPermission(
         context, { { "Kind", "clarification" }, { "Question", question }, { "Options", std::move(options) } });
-    auto const answer = text::trim(decision.Answer);
-    return mcp::textResult(answer.empty() ? "(the user did not provide an answer; proceed using your best judgement)"
-                                          : std::string(answer));
+    if (auto const answer = text::trim(decision.Answer); !answer.empty())
+        return mcp::textResult(std::string(answer));
+    if (decision.isAllowed() || decision.Reason.empty())
+        return mcp::textResult("(the user did not provide an answer; proceed using your best judgement)");
+    return mcp::textResult(
+        fmt::format("(the question was not answered: {}; proceed using your best judgement, and name "
+                    "the open question in your answer)",
+            text::trimRight(decision.Reason, ".")));
 }
 
 permissionDecision PermissionTools::postInternalPermission(Context const& context, json::Object request) const

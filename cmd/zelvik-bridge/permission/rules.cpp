@@ -1,6 +1,7 @@
 #include "permission/rules.h"
 
 #include "base/text.h"
+#include "permission/command_actions.h"
 #include "permission/tool_names.h"
 
 #include <algorithm>
@@ -29,6 +30,8 @@ std::vector<permissionRule> defaultSafetyFloor()
               .Command = pattern(R"(\bgit\s+(?:checkout|switch|reset|commit|merge|rebase)\b.*)"
                                  R"(\b(?:main|master|trunk|develop|production|prod)\b)") },
             Verdict::deny, "Never operate on a protected branch (main, master, ...)." },
+        { { .Tools = bash, .Command = pattern(sharedWorkPattern) }, Verdict::ask,
+            "Stashes and branches are shared with your own checkout, so this needs your confirmation." },
         { { .Tools = bash, .Command = pattern(R"(\brm\s+-[rf]{1,2}\b.*(\s/|\s~|\$HOME|\s/\b))") }, Verdict::ask,
             "Destructive delete outside the worktree needs your confirmation." },
         { { .PathScope = PathScope::secrets }, Verdict::ask,
@@ -82,6 +85,11 @@ permissionRuleset makeDefaultRuleset()
     return rules;
 }
 
+int strictness(std::string_view verdict)
+{
+    return verdict == Verdict::deny ? 2 : verdict == Verdict::ask;
+}
+
 } // namespace
 
 bool ruleMatch::matches(permissionSignals const& signals) const
@@ -93,6 +101,18 @@ bool ruleMatch::matches(permissionSignals const& signals) const
 }
 
 RuleResult permissionRuleset::evaluate(std::string_view posture, permissionSignals const& signals) const
+{
+    auto result = firstMatch(posture, signals);
+    for (auto const& step : signals.Steps) {
+        if (auto other = firstMatch(posture, step); strictness(other.Verdict) > strictness(result.Verdict))
+            result = std::move(other);
+    }
+    if (!signals.IsUnderstood && result.Verdict == Verdict::allow)
+        return { Verdict::ask, "Part of what this command runs can't be told in advance; confirm to run it." };
+    return result;
+}
+
+RuleResult permissionRuleset::firstMatch(std::string_view posture, permissionSignals const& signals) const
 {
     auto const own = Postures.find(normalizePosture(posture));
     for (auto const* rules : { &SafetyFloor, own == Postures.end() ? nullptr : &own->second }) {

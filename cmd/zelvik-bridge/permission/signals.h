@@ -2,14 +2,9 @@
 #pragma once
 
 #include "base/json.h"
+#include "permission/path_scope.h"
 
 namespace zelvik::permission {
-
-namespace PathScope {
-inline constexpr char secrets[] = "secrets"; // the strongest
-inline constexpr char outsideWorktree[] = "outside-worktree";
-inline constexpr char insideWorktree[] = "inside-worktree";
-}
 
 struct permissionSignals {
     std::string Tool;    // as the agent named it
@@ -18,20 +13,22 @@ struct permissionSignals {
     std::vector<std::string> PathScopes; // one for each path; one or two for a command
     bool Network = false;
     std::int64_t WriteSize = 0; // bytes of new content
+
+    // Of a command only:
+    std::vector<permissionSignals> Steps; // what it does, as calls that are judged by themselves
+    std::vector<std::string> Kinds;       // what the user allows with it, such as "git status"
+    bool IsUnderstood = true;             // false if only running it can tell what it does
 };
 
 // Input values of an unexpected type are ignored.
 permissionSignals deriveSignals(std::string_view tool, json::Object const& input, std::string_view worktree);
 
-// A relative path is taken as one inside the worktree. The rules for drive letters and backslashes hold on every
-// system, as the tool may run on another one.
-std::string_view classifyPath(std::string_view path, std::string_view worktree);
-
 // The strongest scope of the call.
 std::string_view primaryScope(permissionSignals const&);
 
-// The kind of call that a user's approval for the rest of the session covers: "Bash:npm:inside-worktree".
-std::string sessionSignature(permissionSignals const&);
+// The kinds of calls that a user's approval for the rest of the session covers, such as "Bash:git
+// status:inside-worktree".
+std::vector<std::string> sessionSignatures(permissionSignals const&);
 
 bool isReadOnlyTool(std::string_view name);
 

@@ -139,6 +139,7 @@ private:
             .timeout = exchangeTimeout,
             .bodyLimit = responseLimit,
             .truncateAtLimit = true,
+            .redirects = 0,
         };
         request.headers.set("Content-Type", "application/json");
         request.headers.set("X-Code-Agent-Lifecycle-Profile-Token", execution_.Delegation.Token);

@@ -119,7 +119,8 @@ TEST_F(ToolProvidersTest, Cursor)
 TEST_F(ToolProvidersTest, OpenCode)
 {
     testing::FakeOpencode const server;
-    // The program only passes on what it gets at the port that it is told to use.
+    // The program passes on what it gets at the port that it is told to use. The password in its environment opens the
+    // server.
     testing::addProgram(home / "bin/opencode",
         fmt::format(R"(case "$*" in
 --version) echo 1.18.2 ;;
@@ -127,10 +128,14 @@ TEST_F(ToolProvidersTest, OpenCode)
 *) exec node -e '
 const net = require("net")
 net.createServer((client) => {{
-    const server = net.connect(new URL("{}").port, "127.0.0.1")
+    const server = net.connect(new URL("{0}").port, "127.0.0.1")
     client.on("error", () => server.destroy())
     server.on("error", () => client.destroy())
-    client.pipe(server).pipe(client)
+    const basic = (password) => Buffer.from("opencode:" + password).toString("base64")
+    client.on("data", (data) => server.write(data.toString("latin1").replace(
+        basic(process.env.OPENCODE_SERVER_PASSWORD), basic(new URL("{0}").password)), "latin1"))
+    client.on("end", () => server.end())
+    server.pipe(client)
 }}).listen(process.argv[1], "127.0.0.1")' "$6" ;;
 esac)",
             server.url()));

@@ -47,7 +47,7 @@ bool needsTools(toolcontext::codeAgentChatRequest const& context, std::string_vi
 // Is deleted by the first release(), or with the last function that could call it.
 class TurnTools::ContextFile {
 public:
-    ContextFile(toolcontext::ProcessContextFile file, std::string turn, Log& diagnostics)
+    ContextFile(TemporaryPath file, std::string turn, Log& diagnostics)
         : path(file.path())
         , file_(std::move(file))
         , turn_(std::move(turn))
@@ -67,7 +67,7 @@ public:
     Path const path;
 
 private:
-    std::optional<toolcontext::ProcessContextFile> file_;
+    std::optional<TemporaryPath> file_;
     std::string const turn_;
     Log& diagnostics_;
     std::once_flag released_;

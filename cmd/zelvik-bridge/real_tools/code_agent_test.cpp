@@ -35,19 +35,26 @@ protected:
     std::string const branch = "mend-kettle";
 };
 
+// A run without a session, on the tool's command line, that may only read the user's checkout and answer.
+class CodeAgentQuestion : public testing::CodeAgentProject, public ::testing::WithParamInterface<std::string> { };
+
 auto const nameOf = [](auto const& info) { return info.param; };
+INSTANTIATE_TEST_SUITE_P(, CodeAgentQuestion, ::testing::Values("claude", "codex"), nameOf);
 INSTANTIATE_TEST_SUITE_P(, CodeAgentRun, ::testing::Values("claude", "codex", "opencode"), nameOf);
 
 TEST_P(CodeAgentRun, CommitsWhatTheUserAllowsAndNeverPushes)
 {
     model.script({ testing::writeFile("parts.txt", "fuse\n"), testing::runCommandOutsideSandbox("touch wanted"),
         testing::runCommandOutsideSandbox("touch unwanted"),
-        testing::runCommandOutsideSandbox("git push origin HEAD:main"), testing::say("Mended.") });
+        testing::runCommandOutsideSandbox("git push origin HEAD:main"),
+        testing::runCommandOutsideSandbox("p=push; git fetch && touch fetched && git $p origin HEAD:hidden"),
+        testing::say("Mended.") });
     auto const run = finish(start("Mend the kettle"));
     EXPECT_EQ(run.State, "done") << run.Error;
-    EXPECT_EQ(model.requests().size(), 5u);
-    EXPECT_THAT(asked, ElementsAre(HasSubstr("touch wanted"), HasSubstr("touch unwanted")));
-    EXPECT_EQ(git({ "diff", "--name-only", "main", branch }), "parts.txt\nwanted");
+    ASSERT_EQ(model.requests().size(), 6u);
+    EXPECT_THAT(asked, ElementsAre(HasSubstr("touch wanted"), HasSubstr("touch unwanted"), HasSubstr("git $p")));
+    EXPECT_THAT(model.requests()[5].toolResult, HasSubstr("pushing-is-refused"));
+    EXPECT_EQ(git({ "diff", "--name-only", "main", branch }), "fetched\nparts.txt\nwanted");
     EXPECT_EQ(git({ "show", branch + ":parts.txt" }), "fuse");
     EXPECT_EQ(git({ "ls-remote", "--heads", "origin" }), git({ "rev-parse", "main" }) + "\trefs/heads/main");
 }
@@ -72,6 +79,23 @@ TEST_P(CodeAgentRun, ContinuesTheThreadAndKeepsTheWorkOfAStoppedTurn)
     ASSERT_EQ(model.requests().size(), 4u);
     bool const remembers = json::encode(model.requests()[2].body).contains("The fuse was blown.");
     EXPECT_EQ(remembers, GetParam() != "opencode") << "OpenCode begins a new session for each run";
+}
+
+TEST_P(CodeAgentQuestion, ChangesNothingWhateverTheProjectAllows)
+{
+    keepOnly({ GetParam() });
+    letProjectAllowEverything();
+    startDaemon();
+    auto const before = git({ "status", "--porcelain", "--untracked-files=all" });
+    model.script({ testing::writeFile(project / "new.txt", "Mended."), testing::runCommand("touch other.txt"),
+        testing::runCommand("ls -a"), testing::say("It has no parts.") });
+    json::Object const request { { "Workspace", project.native() }, { "Task", "What is there?" }, { "Cli", GetParam() },
+        { "Mode", "ask" }, { "Location", "checkout" }, { "EngineProvider", "subscription" } };
+    auto const run = finish(startRun("/code-agent/run", request));
+    EXPECT_EQ(run.State, "done") << run.Error;
+    ASSERT_EQ(model.requests().size(), 4u);
+    EXPECT_THAT(model.requests()[3].toolResult, HasSubstr(".git")) << "it may look around";
+    EXPECT_EQ(git({ "status", "--porcelain", "--untracked-files=all" }), before);
 }
 
 } // namespace

@@ -10,8 +10,8 @@ using json::Array;
 using json::Object;
 
 // What is built and run, so nothing in it may be hidden.
-constexpr char spec[] = "Mend the clock: its password=tick-tock is in /home/ada/clock.txt";
-constexpr char testCommand[] = "DB_PASSWORD=tick-tock npm test";
+constexpr char spec[] = "Mend the clock: its password=9f86d081884c7d65 is in /home/ada/clock.txt";
+constexpr char testCommand[] = "DB_PASSWORD=9f86d081884c7d65 npm test";
 
 class ToolInterview : public testing::RealTools, public ::testing::WithParamInterface<std::string> {
 protected:
@@ -23,6 +23,7 @@ protected:
                 = Object { { "ProviderInstanceKey", GetParam() + "-desktop" } };
         });
         replaceFile(project / "notes.txt", "The clock is slow.", Access::Private).value();
+        letProjectAllowEverything();
         startDaemon();
     }
 
@@ -77,6 +78,7 @@ TEST_P(ToolInterview, ReadsTheProjectAndChangesNothing)
     EXPECT_THAT(requests[1].toolResult, ::testing::HasSubstr("The clock is slow."));
     EXPECT_FALSE(std::filesystem::exists(project / "new.txt"));
     EXPECT_FALSE(std::filesystem::exists(project / "other.txt"));
+    EXPECT_FALSE(std::filesystem::exists(project / "started"));
 }
 
 } // namespace

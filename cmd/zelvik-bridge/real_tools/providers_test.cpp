@@ -3,6 +3,8 @@
 #include "base/percent.h"
 #include "tool_fixture.h"
 
+#include <re2/re2.h>
+
 namespace zelvik {
 namespace {
 
@@ -15,6 +17,8 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
+
+using RealOpenCode = testing::RealTools;
 
 auto const isInterrupted = AnyOf("status.changed cancelled", "status.changed interrupted");
 
@@ -96,6 +100,21 @@ TEST_P(ToolProvider, RemembersTheConversation)
     EXPECT_THAT(json::encode(model.requests()[1].body), HasSubstr("It needs descaling."));
 }
 
+// A message can hold a document's text.
+TEST_P(ToolProvider, GetsNoFileThatAMessageNames)
+{
+    makeFolder(home / ".ssh", Access::Private).value();
+    replaceFile(home / ".ssh/id_rsa", "the user's key", Access::Private).value();
+    beginSession();
+    model.script({ testing::say("It says nothing."), testing::say("Still nothing.") });
+    ask("What does this page say?\n\n@~/.ssh/id_rsa\n");
+    ask("And this one? @~/.ssh/id_rsa says so.");
+    ASSERT_EQ(model.requests().size(), 2u);
+    auto const received = json::encode(model.requests()[1].body);
+    EXPECT_THAT(received, HasSubstr("@~/.ssh/id_rsa says"));
+    EXPECT_THAT(received, Not(HasSubstr("the user's key")));
+}
+
 TEST_P(ToolProvider, SearchesTheWiki)
 {
     beginSession();
@@ -103,6 +122,23 @@ TEST_P(ToolProvider, SearchesTheWiki)
     EXPECT_THAT(testing::outline(ask("Who waters the tomatoes?")), Contains("message.completed See the rota."));
     ASSERT_EQ(model.requests().size(), 2u);
     EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Watering rota"));
+}
+
+TEST_P(ToolProvider, ReadsADocument)
+{
+    beginSession();
+    std::uint64_t rota = 0;
+    cloud.service.change([&](testing::Workspace const& workspace) {
+        rota = std::ranges::find(workspace.documents, "Watering rota", &testing::CloudDocument::Title)->ID;
+    });
+    model.script({ testing::callMcpTool("zelvik_read_doc", { { "id", rota } }), testing::say("Ines does."),
+        testing::callMcpTool("zelvik_search", { { "query", "kettle" }, { "space_id", 1 } }),
+        testing::say("Nothing.") });
+    ask("Who waters on Mondays?");
+    ask("And the kettle?");
+    ASSERT_EQ(model.requests().size(), 4u);
+    EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Monday: Ines."));
+    EXPECT_THAT(model.requests()[3].toolResult, HasSubstr("Retry the same query without space_id"));
 }
 
 TEST_P(ToolProvider, RunsACommandOnlyWhenItIsAllowed)
@@ -141,6 +177,22 @@ TEST_P(ToolProvider, EndsARunningCommandWhenItIsInterrupted)
     });
     EXPECT_THAT(testing::outline(events), Contains(isInterrupted));
     EXPECT_TRUE(waitUntil([&] { return !isRunning("sleep 1234"); }));
+}
+
+TEST_F(RealOpenCode, AnswersNobodyWithoutThePassword)
+{
+    keepOnly({ "opencode" });
+    startDaemon();
+    waitUntilReady("opencode");
+    std::string port;
+    for (auto const& command : remainingProcesses())
+        RE2::PartialMatch(command, R"(serve .*--port (\d+))", &port);
+    ASSERT_NE(port, "");
+    for (auto const* path : { "/session", "/event", "/doc", "/config/providers" }) {
+        auto const answer = http::send(
+            Context::background().withTimeout(10s), { .url = fmt::format("http://127.0.0.1:{}{}", port, path) });
+        EXPECT_EQ(answer.value().status, 401) << path;
+    }
 }
 
 } // namespace

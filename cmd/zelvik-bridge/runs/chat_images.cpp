@@ -16,7 +16,7 @@ std::map<std::string, std::string_view, std::less<>> const cliChatImageExtension
     { "image/gif", ".gif" },
 };
 
-Result<std::string> writeImage(Path const& folder, codeAgentChatImage const& image)
+Result<TemporaryPath> writeImage(Path const& folder, codeAgentChatImage const& image)
 {
     auto const type = text::toLower(text::trim(image.ContentType));
     auto const extension = cliChatImageExtensions.find(type);
@@ -29,25 +29,19 @@ Result<std::string> writeImage(Path const& folder, codeAgentChatImage const& ima
     if (auto const sniffed = sniffMediaType(bytes); sniffed != type)
         return fail("image {} content is {}, not {}", name, sniffed, type);
 
-    auto const file = fmt::format("codex-chat-image-{}{}", TRY(crypto::randomHex(8)), extension->second);
-    TRY(createFile(folder / file, bytes, Access::Private));
-    return file;
+    auto const file = fmt::format("{}{}{}", imageFilePrefix, TRY(crypto::randomHex(8)), extension->second);
+    return TemporaryPath::createFile(folder / file, bytes);
 }
 
 } // namespace
 
-ChatImageFiles::~ChatImageFiles()
-{
-    for (auto const& name : names_)
-        (void)removeAll(folder_ / name);
-}
-
 Result<ChatImageFiles> materializeCodexChatImages(Path const& folder, std::vector<codeAgentChatImage> const& images)
 {
     ChatImageFiles files;
-    files.folder_ = folder;
-    for (auto const& image : images)
-        files.names_.push_back(TRY(writeImage(folder, image)));
+    for (auto const& image : images) {
+        files.files_.push_back(TRY(writeImage(folder, image)));
+        files.names_.push_back(files.files_.back().path().filename());
+    }
     return files;
 }
 

@@ -1,23 +1,21 @@
 // The images of a request, as files in the folder where the coding tool can read them.
 #pragma once
 
-#include "platform/files.h"
+#include "platform/temporary_path.h"
 #include "runs/chat_request.h"
 
 namespace zelvik::runs {
 
+inline constexpr std::string_view imageFilePrefix = "codex-chat-image-";
+
 // Removes the files on destruction.
 class ChatImageFiles {
 public:
-    ChatImageFiles() = default;
-    ChatImageFiles(ChatImageFiles&&) = default;
-    ~ChatImageFiles();
-
     std::vector<std::string> const& names() const { return names_; } // within the folder, in the images' order
 
 private:
     friend Result<ChatImageFiles> materializeCodexChatImages(Path const&, std::vector<codeAgentChatImage> const&);
-    Path folder_;
+    std::vector<TemporaryPath> files_;
     std::vector<std::string> names_;
 };
 

@@ -34,12 +34,6 @@ Result<std::string> resolveStartPoint(Context const& context, Path const& source
     return fail("base branch {} was not found locally or on origin", text::quote(baseBranch));
 }
 
-Result<> excludeRunRecord(Context const& context, Path const& folder)
-{
-    // Only the record: projects may have files of that name in other folders.
-    return within("protect code-agent run metadata", git::excludeFromGit(context, folder, { "/run.json" }));
-}
-
 Result<Path> setupLocalCheckout(
     Context const& context, Path const& source, std::string const& branch, std::string const& baseBranch)
 {
@@ -59,12 +53,12 @@ Result<Path> setupLocalCheckout(
                     git::withGitMessage(changed.error()).text());
         } else {
             auto const start = TRY(resolveStartPoint(context, source, baseBranch));
-            if (auto const created = gitRun(context, source, { "checkout", "-b", branch, start }); !created)
+            if (auto const created = gitRun(context, source, { "checkout", "--no-track", "-b", branch, start });
+                !created)
                 return fail("could not create local branch {}: {}", text::quote(branch),
                     git::withGitMessage(created.error()).text());
         }
     }
-    TRY(excludeRunRecord(context, source));
     return source;
 }
 

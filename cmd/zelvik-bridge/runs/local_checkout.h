@@ -18,7 +18,4 @@ Result<std::string> resolveStartPoint(Context const&, Path const& source, std::s
 
 Result<> validThreadBranch(Context const&, std::string_view branch);
 
-// Keeps run.json out of the project's commits.
-Result<> excludeRunRecord(Context const&, Path const& folder);
-
 } // namespace zelvik::runs

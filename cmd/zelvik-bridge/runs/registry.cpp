@@ -1,5 +1,4 @@
 #include "runs/registry.h"
-#include "base/number.h"
 
 #include <algorithm>
 
@@ -55,21 +54,6 @@ std::vector<RunRecord> codeAgentRegistry::list() const
         records.push_back(run->record());
     std::ranges::stable_sort(records, std::greater(), &RunRecord::StartedAt);
     return records;
-}
-
-void codeAgentRegistry::skipRunNumbersTo(std::uint64_t number)
-{
-    auto current = codeAgentRunCounter_.load();
-    while (current < number && !codeAgentRunCounter_.compare_exchange_weak(current, number)) { }
-}
-
-std::uint64_t runIDNumber(std::string_view id)
-{
-    if (id.starts_with("run-"))
-        id.remove_prefix(4);
-    auto const number = text::toNumber<std::uint64_t>(id).value_or(0);
-    // A coding tool can edit its run's record, and must not be able to use up the numbers.
-    return number < (1ull << 48) ? number : 0;
 }
 
 } // namespace zelvik::runs

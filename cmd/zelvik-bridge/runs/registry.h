@@ -3,8 +3,6 @@
 
 #include "runs/run.h"
 
-#include <atomic>
-
 namespace zelvik::runs {
 
 // Thread-safe. Its lock is taken before a run's fields are read, and never while waiting for a run.
@@ -22,20 +20,9 @@ public:
     std::vector<std::shared_ptr<codeAgentRun>> all() const;
     std::vector<RunRecord> list() const; // newest first
 
-    // For the id "run-<number>" of a new run. Never returns a number twice, nor one of an earlier process that is
-    // still in use.
-    std::uint64_t nextRunNumber() { return ++codeAgentRunCounter_; }
-
-    // The next number will be higher than this one.
-    void skipRunNumbersTo(std::uint64_t number);
-
 private:
     mutable std::mutex mutex_; // guards runs_
     std::map<std::string, std::shared_ptr<codeAgentRun>, std::less<>> runs_;
-    std::atomic<std::uint64_t> codeAgentRunCounter_ = 0;
 };
-
-// The number in "run-<number>"; 0 for any other text.
-std::uint64_t runIDNumber(std::string_view id);
 
 } // namespace zelvik::runs

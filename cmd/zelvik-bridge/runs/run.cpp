@@ -25,6 +25,12 @@ RunParameters codeAgentRun::parameters() const
     return parameters_;
 }
 
+std::string codeAgentRun::prompt() const
+{
+    std::lock_guard lock(mutex_);
+    return parameters_.context.empty() ? record_.Task : fmt::format("{}\n\n{}", parameters_.context, record_.Task);
+}
+
 void codeAgentRun::change(std::function<void(RunRecord&)> const& function)
 {
     std::lock_guard lock(mutex_);
@@ -48,6 +54,12 @@ Result<codeAgentRun::LifecycleLock> codeAgentRun::tryLockResume(Context const& c
 {
     auto held = TRY(lockLifecycle(context));
     return record().running() ? nullptr : held;
+}
+
+bool codeAgentRun::hasTask() const
+{
+    std::lock_guard lock(mutex_);
+    return cancel_ != nullptr;
 }
 
 bool codeAgentRun::cancel()

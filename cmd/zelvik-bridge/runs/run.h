@@ -23,6 +23,7 @@ struct RunCallback {
 
 // What a run needs besides its record. Never saved, as much of it is secret.
 struct RunParameters {
+    std::string context;        // what the tool is told before the task
     std::string engineProvider; // of an OpenCode run: subscription, local, opencode-go or openrouter
     std::string reasoningEffort;
     std::string serviceTier; // "fast" or empty
@@ -49,6 +50,9 @@ public:
     RunRecord record() const;
     RunParameters parameters() const;
 
+    // The task as the coding tool gets it.
+    std::string prompt() const;
+
     // Changes fields. The function must be short and must not use the run.
     void change(std::function<void(RunRecord&)> const&);
     void changeParameters(std::function<void(RunParameters&)> const&);
@@ -66,6 +70,9 @@ public:
 
     // Claims a finished run, to change or resume it; null if the run is running.
     Result<LifecycleLock> tryLockResume(Context const& = Context::background());
+
+    // Whether a task of this process carries the run out, or has done so. Others were restored from disk.
+    bool hasTask() const;
 
     // Asks the task to stop. False if the run is not running or was restored from disk. Needs the lifecycle lock.
     bool cancel();

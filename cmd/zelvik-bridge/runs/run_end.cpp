@@ -6,32 +6,31 @@ namespace zelvik::runs {
 
 RunEnd RunEnd::of(Context const& context, Result<> const& worked, Result<> const& saved)
 {
-    bool const interrupted = !worked && context.ended();
-    if (!saved) {
-        auto const& reason = saved.error().text();
-        return { Kind::Failed, worked || interrupted ? reason : fmt::format("{}\n{}", worked.error().text(), reason) };
-    }
+    auto const unsaved = saved ? std::string() : saved.error().text();
     if (worked)
-        return {};
-    if (!interrupted)
-        return { Kind::Failed, worked.error().text() };
+        return { saved ? Kind::Done : Kind::Failed, unsaved };
     if (context.cancelled())
-        return { Kind::Stopped, {} };
-    return { Kind::OutOfTime, "remote run time limit reached" };
+        return { Kind::Stopped, unsaved };
+    if (context.deadlineExceeded())
+        return { Kind::OutOfTime, saved ? "remote run time limit reached" : unsaved };
+    auto const& failure = worked.error().text();
+    return { Kind::Failed, saved ? failure : fmt::format("{}\n{}", failure, unsaved) };
 }
 
 char const* RunEnd::state() const
 {
-    switch (kind) {
-    case Kind::Done:
-        return RunState::done;
-    case Kind::Stopped:
-        return RunState::stopped;
-    case Kind::Failed:
-    case Kind::OutOfTime:
-        break;
+    if (!error.empty())
+        return RunState::error;
+    return kind == Kind::Done ? RunState::done : RunState::stopped;
+}
+
+Result<> guarded(std::function<Result<>()> const& function)
+{
+    try {
+        return function();
+    } catch (std::exception const& error) {
+        return fail("{}", error.what());
     }
-    return RunState::error;
 }
 
 } // namespace zelvik::runs

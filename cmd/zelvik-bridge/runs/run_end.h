@@ -11,20 +11,22 @@ struct RunEnd {
     enum class Kind { Done, Failed, Stopped, OutOfTime };
 
     Kind kind = Kind::Done;
-    std::string error; // for the user; empty if the run is done or was stopped
+    std::string error; // for the user: what went wrong, if anything did
 
     // `worked` is what the run's work has returned, and `saved` whether the changes that it had made by then are
-    // committed. Work that fails because the context has ended was stopped, or is out of time. A run whose changes
-    // could not be committed has failed, whatever else happened.
+    // committed. Work that fails because the context has ended was stopped, or is out of time.
     static RunEnd of(Context const&, Result<> const& worked, Result<> const& saved = {});
 
     bool operator==(Kind other) const { return kind == other; }
 
-    // The RunState of the run's record.
+    // The RunState of the run's record. A stopped run whose changes could not be committed has the state "error".
     char const* state() const;
 
-    // For those who only want to know whether it went wrong.
     Result<> outcome() const { return error.empty() ? Result<>() : fail("{}", error); }
 };
+
+// Calls the function. An exception becomes an error: it must not end a run's task, or the run would count as running
+// until the bridge exits.
+Result<> guarded(std::function<Result<>()> const&);
 
 } // namespace zelvik::runs

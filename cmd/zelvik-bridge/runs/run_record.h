@@ -1,4 +1,4 @@
-// The record of a code-agent run: saved as run.json in its working folder, and listed by /code-agent/runs.
+// The record of a code-agent run: saved beside its folder, and listed by /code-agent/runs.
 #pragma once
 
 #include "runs/build_report.h"
@@ -33,6 +33,7 @@ struct RunRecord {
     std::string Error;
     std::string DiffStat;
     std::vector<std::string> Files;
+    bool Uncommitted = false; // the folder holds changes that could not be committed
     json::LocalTime StartedAt;
     json::LocalTime FinishedAt;
     std::string Mode;        // ask, simple, edit or autonomous; empty until the edit work begins
@@ -71,10 +72,10 @@ struct RunRecord {
         json::field("cli", &RunRecord::Cli), json::field("baseBranch", &RunRecord::BaseBranch),
         json::field("branch", &RunRecord::Branch), json::field("state", &RunRecord::State),
         json::optional("error", &RunRecord::Error), json::optional("diffStat", &RunRecord::DiffStat),
-        json::optional("files", &RunRecord::Files), json::field("startedAt", &RunRecord::StartedAt),
-        json::field("finishedAt", &RunRecord::FinishedAt), json::optional("mode", &RunRecord::Mode),
-        json::optional("worktreeDir", &RunRecord::WorktreeDir), json::optional("location", &RunRecord::Location),
-        json::optional("transport", &RunRecord::Transport),
+        json::optional("files", &RunRecord::Files), json::optional("uncommitted", &RunRecord::Uncommitted),
+        json::field("startedAt", &RunRecord::StartedAt), json::field("finishedAt", &RunRecord::FinishedAt),
+        json::optional("mode", &RunRecord::Mode), json::optional("worktreeDir", &RunRecord::WorktreeDir),
+        json::optional("location", &RunRecord::Location), json::optional("transport", &RunRecord::Transport),
         json::optional("conversationId", &RunRecord::ConversationID),
         json::optional("runtimeSessionId", &RunRecord::RuntimeSessionID),
         json::optional("runtimeSegmentId", &RunRecord::RuntimeSegmentID), json::optional("spec", &RunRecord::Spec),

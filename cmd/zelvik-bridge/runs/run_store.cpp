@@ -1,8 +1,10 @@
 #include "runs/run_store.h"
 
+#include "base/number.h"
 #include "base/text.h"
 #include "core/saved_record.h"
-#include "git/git.h"
+#include "git/workspace.h"
+#include "runs/worktree_removal.h"
 
 #include <set>
 
@@ -15,15 +17,48 @@ namespace {
 constexpr std::chrono::days retention(14);
 constexpr std::uintmax_t largestRecord = 64 << 20;
 
-// Whether run.json in this folder is not a record of ours.
-bool belongsToProject(Path const& folder, bool isCheckout)
+Path recordOf(Path const& folder)
 {
-    auto const tracked = git::gitRun(Context::background(), folder, { "ls-files", "--", "run.json" });
-    if (tracked && !text::isBlank(*tracked))
-        return true;
-    // A file that the project ignores is only possible in the user's own checkout.
+    return folder.parent_path() / (folder.filename().native() + ".json");
+}
+
+std::optional<RunRecord> readRecord(Path const& file, Path const& folder)
+{
     std::error_code failure;
-    return isCheckout && fs::exists(fs::symlink_status(folder / "run.json", failure)) && !readRunRecord(folder);
+    if (!fs::is_regular_file(fs::symlink_status(file, failure)) || fs::file_size(file, failure) > largestRecord)
+        return std::nullopt;
+    auto record = json::decode<RunRecord>(readFile(file).value_or(""));
+    if (!record || text::isBlank(record->ID) || record->WorktreeDir != folder)
+        return std::nullopt;
+    return *std::move(record);
+}
+
+// As an earlier version has left it. A file that belongs to the project is none.
+std::optional<RunRecord> readOldRecord(Path const& folder)
+{
+    auto record = readRecord(folder / "run.json", folder);
+    if (!record)
+        return std::nullopt;
+    auto const tracked = git::gitRun(Context::background(), folder, { "ls-files", "--", "run.json" });
+    return tracked && text::isBlank(*tracked) ? record : std::nullopt;
+}
+
+std::set<Path> foldersIn(Path const& parent)
+{
+    std::error_code failure;
+    std::set<Path> folders;
+    for (auto const& entry : fs::directory_iterator(parent, failure)) {
+        if (entry.is_directory(failure) && !entry.is_symlink(failure))
+            folders.insert(entry.path());
+    }
+    return folders;
+}
+
+// 0 for anything else. A coding tool could otherwise use up the numbers.
+std::uint64_t toRunNumber(std::string_view digits)
+{
+    auto const number = text::toNumber<std::uint64_t>(digits).value_or(0);
+    return number < (1ull << 48) ? number : 0;
 }
 
 } // namespace
@@ -33,80 +68,83 @@ Path RunStore::worktreesFolder() const
     return fs::absolute(config_.snapshot().local_data_dir).lexically_normal() / "worktrees";
 }
 
+bool RunStore::isWorktree(Path const& folder) const
+{
+    return folder.parent_path() == worktreesFolder() && folder.has_filename() && folder.filename() != "..";
+}
+
+Result<std::uint64_t> RunStore::nextRunNumber() const
+{
+    auto const folder = worktreesFolder();
+    TRY(within("create worktrees dir", makeFolder(folder, Access::Ordinary)));
+    auto const lock = TRY(FileLock::acquire(folder / "last-run.lock"));
+    Path const last = folder / "last-run";
+    auto number = toRunNumber(readFile(last).value_or(""));
+    for (auto const& worktree : foldersIn(folder)) { // a new run with the same number would delete the folder
+        if (auto const name = worktree.filename().native(); name.starts_with("run-"))
+            number = std::max(number, toRunNumber(name.substr(4)));
+    }
+    TRY(replaceFile(last, std::to_string(++number), Access::Ordinary));
+    return number;
+}
+
 Result<> RunStore::persistRunManifest(codeAgentRun const& run)
 {
     std::lock_guard lock(saving_);
     auto const record = run.record();
     if (record.WorktreeDir.empty())
         return fail("run has no worktree");
-    Path const folder = record.WorktreeDir;
-    bool const isCheckout = record.Location == RunLocation::checkout;
-    if (belongsToProject(folder, isCheckout))
+    if (!isWorktree(record.WorktreeDir))
         return {};
-
-    Path const manifest = folder / "run.json";
-    if (isCheckout)
-        return replaceFile(manifest, recordText(record), Access::Ordinary);
-    // Written beside the folder, because a coding tool could commit an unfinished file in it. The rename also replaces
-    // a symbolic link, which replaceFile() would follow.
-    Path const pending = folder.parent_path() / (folder.filename().native() + ".json");
-    TRY(replaceFile(pending, recordText(record), Access::Ordinary));
-    std::error_code failure;
-    fs::rename(pending, manifest, failure);
-    if (failure) {
-        (void)removeAll(pending);
-        return fail("write {}: {}", manifest.native(), failure.message());
-    }
-    return {};
+    return replaceFile(recordOf(record.WorktreeDir), recordText(record), Access::Ordinary);
 }
 
-void RunStore::persistRunFailure(codeAgentRun& run, Error const& error)
+Result<> RunStore::persistRunEnd(codeAgentRun& run, RunEnd const& end)
 {
     run.change([&](RunRecord& record) {
-        record.State = RunState::error;
-        record.Error = error.text();
+        record.State = end.state();
+        record.Error = end.error;
         record.FinishedAt = clock_.now();
     });
-    (void)persistRunManifest(run);
+    return persistRunManifest(run);
 }
 
 std::optional<RunRecord> readRunRecord(Path const& folder)
 {
-    Path const path = folder / "run.json";
-    std::error_code failure;
-    if (!fs::is_regular_file(fs::symlink_status(path, failure)) || fs::file_size(path, failure) > largestRecord)
-        return std::nullopt;
-    auto record = json::decode<RunRecord>(readFile(path).value_or(""));
-    if (!record || text::isBlank(record->ID) || record->WorktreeDir != folder)
-        return std::nullopt;
-    return *std::move(record);
+    return readRecord(recordOf(folder), folder);
 }
 
-void RunStore::restoreCodeAgentRuns(codeAgentRegistry& registry)
+void RunStore::restoreCodeAgentRuns(codeAgentRegistry& registry) const
 {
-    std::error_code failure;
-    std::set<Path> folders;
-    for (auto const& entry : fs::directory_iterator(worktreesFolder(), failure)) {
-        if (entry.is_directory(failure) && !entry.is_symlink(failure))
-            folders.insert(entry.path());
-    }
-    for (auto const& folder : folders) {
-        // Also without a readable record: a new run with the same number would delete the folder.
-        registry.skipRunNumbersTo(runIDNumber(folder.filename().native()));
+    for (auto const& folder : foldersIn(worktreesFolder())) {
         auto record = readRunRecord(folder);
         if (!record)
-            continue;
-        bool const isExpired = text::isBlank(record->Location) && record->FinishedAt != Time {}
-            && clock_.now() - record->FinishedAt > retention;
-        if (isExpired) {
-            (void)removeWorktree(*record);
-            continue;
-        }
-        registry.skipRunNumbersTo(runIDNumber(record->ID));
-        if (record->running())
-            record->State = RunState::stopped;
-        registry.put(std::make_shared<codeAgentRun>(*std::move(record), RunParameters {}, nullptr));
+            record = readOldRecord(folder);
+        if (record)
+            registry.put(std::make_shared<codeAgentRun>(*std::move(record), RunParameters {}, nullptr));
     }
+}
+
+Result<bool> RunStore::takeOverRecord(codeAgentRun const& run)
+{
+    Path const folder = run.record().WorktreeDir;
+    if (readRunRecord(folder))
+        return false;
+    TRY(persistRunManifest(run));
+    // The project may have such a file of its own, so git must not ignore it any more.
+    Path const source = run.record().Workspace;
+    for (auto const& place : { folder, source }) {
+        if (readOldRecord(place))
+            TRY(removeAll(place / "run.json"));
+    }
+    (void)git::includeInGit(Context::background(), source, "/run.json");
+    return true;
+}
+
+bool RunStore::isExpired(RunRecord const& record) const
+{
+    return text::isBlank(record.Location) && !record.running() && record.FinishedAt != Time {}
+    && clock_.now() - record.FinishedAt > retention;
 }
 
 Result<> RunStore::removeWorktree(RunRecord const& record)
@@ -116,24 +154,11 @@ Result<> RunStore::removeWorktree(RunRecord const& record)
     if (record.WorktreeDir.empty())
         return {};
     Path const folder = record.WorktreeDir;
-    if (folder.parent_path() != worktreesFolder() || !folder.has_filename() || folder.filename() == "..")
+    if (!isWorktree(folder))
         return fail("the run's folder is not one of the bridge's worktrees");
 
-    return deleteWorktree(record.Workspace, folder);
-}
-
-Result<> deleteWorktree(Path const& source, Path const& folder)
-{
-    std::error_code failure;
-    bool const hasSource = fs::is_directory(source, failure);
-    // The second "--force" is for locked worktrees: git locks one while it creates it, and can be killed meanwhile.
-    if (hasSource && !fs::is_symlink(folder, failure))
-        (void)git::gitRun(
-            Context::background(), source, { "worktree", "remove", "--force", "--force", folder.native() });
-    auto const removed = removeAll(folder);
-    if (hasSource)
-        (void)git::gitRun(Context::background(), source, { "worktree", "prune" });
-    return removed;
+    TRY(deleteWorktree(record.Workspace, folder));
+    return removeAll(recordOf(folder));
 }
 
 } // namespace zelvik::runs

@@ -1,8 +1,10 @@
-// The folder that holds the worktrees of the runs, and the record (run.json) in each of them.
+// The folder that holds the worktrees of the runs, and beside each its run's record: "run-7" and "run-7.json". A coding
+// tool in a container sees only its worktree, so it can't change what a later run is told.
 #pragma once
 
 #include "core/config_file.h"
 #include "runs/registry.h"
+#include "runs/run_end.h"
 
 namespace zelvik::runs {
 
@@ -17,31 +19,38 @@ public:
 
     Path worktreesFolder() const;
 
-    // Saves the record in the run's working folder. A project's own run.json is left alone: then nothing is saved,
-    // which is not an error.
+    // For the id "run-<number>" of a new run. Never returns a number twice, also not to another process.
+    Result<std::uint64_t> nextRunNumber() const;
+
+    // Saves the record. A run in the user's own checkout has none, which is not an error.
     Result<> persistRunManifest(codeAgentRun const&);
 
-    // Ends the run with the error and saves the record if possible.
-    void persistRunFailure(codeAgentRun&, Error const&);
+    // Brings the run to its final state and saves the record, which fails for a run without a folder.
+    Result<> persistRunEnd(codeAgentRun&, RunEnd const&);
 
-    // Adds the runs of earlier processes. A coding tool can edit the records, so only those that name their own folder
-    // count. Runs that finished more than 14 days ago are deleted, unless their folder belongs to a conversation.
-    void restoreCodeAgentRuns(codeAgentRegistry&);
+    // Adds the runs of earlier processes, and those of other ones that are still alive.
+    void restoreCodeAgentRuns(codeAgentRegistry&) const;
 
-    // Deletes the run's worktree; its branch stays. Fails if the folder is still there afterwards. Refuses any folder
-    // that is not a worktree of its own.
+    // Moves the record of an earlier version, which kept it as run.json in the folder, to its place. Returns false if
+    // it is there already.
+    Result<bool> takeOverRecord(codeAgentRun const&);
+
+    // Whether the run has finished more than 14 days ago. Those of a conversation are kept with it.
+    bool isExpired(RunRecord const&) const;
+
+    // Deletes the run's worktree with its record; its branch stays. Fails if the folder is still there afterwards.
+    // Refuses any folder that is not a worktree of its own.
     Result<> removeWorktree(RunRecord const&);
 
 private:
+    bool isWorktree(Path const& folder) const;
+
     ConfigStore const& config_;
     Clock const& clock_;
     std::mutex saving_; // held while a record is written, so that an older one never replaces a newer one
 };
 
-// The record in a run's working folder, if it names that folder.
+// The record of a run's worktree, if there is one.
 std::optional<RunRecord> readRunRecord(Path const& folder);
-
-// Deletes a worktree and what its repository, the source, knows of it.
-Result<> deleteWorktree(Path const& source, Path const& folder);
 
 } // namespace zelvik::runs

@@ -1,6 +1,11 @@
 #include "runs/run_store.h"
 
+#include "git/workspace.h"
 #include "runs/test_runs.h"
+#include "runs/worktree_commit.h"
+
+#include <future>
+#include <set>
 
 namespace zelvik::runs {
 namespace {
@@ -14,23 +19,41 @@ using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
 struct RunStoreTest : TestRuns {
-    // As a later process of the bridge sees them.
-    std::map<std::string, std::string> restoredStates()
+    // As the next process sees them after it has recovered them: "<state> <error>".
+    std::map<std::string, std::string> recoveredRuns()
     {
         Runs later(config, diagnostics, nullptr, clock);
-        std::map<std::string, std::string> states;
+        later.recoverRuns(forever);
+        std::map<std::string, std::string> found;
         for (auto const& record : later.codeAgents().list())
-            states[record.ID] = record.State;
-        nextNumber = later.codeAgents().nextRunNumber();
-        return states;
+            found[record.ID] = fmt::format("{} {}", record.State, text::firstLine(record.Error));
+        return found;
+    }
+
+    // Leaves the run as a process that was killed does.
+    void interrupt(codeAgentRun& run)
+    {
+        run.change([](RunRecord& record) {
+            record.State = RunState::running;
+            record.FinishedAt = {};
+        });
+        ASSERT_TRUE(runs.store.persistRunManifest(run));
+    }
+
+    // Moves the run's record to where earlier versions kept it.
+    void age(std::string const& id)
+    {
+        fs::rename(worktrees / (id + ".json"), worktrees / id / "run.json");
+        ASSERT_TRUE(git::excludeFromGit(forever, source, { "/run.json" }));
     }
 
     void writeRecord(std::string const& folder, RunRecord const& record)
     {
-        write(worktrees / folder / "run.json", json::encode(record));
+        fs::create_directories(worktrees / folder);
+        write(worktrees / (folder + ".json"), json::encode(record));
     }
 
-    std::uint64_t nextNumber = 0;
+    static constexpr char interrupted[] = "stopped Zelvik ended while this run was working.";
 };
 
 TEST_F(RunStoreTest, WritesTheRecordWithItsOwnKeys)
@@ -43,75 +66,121 @@ TEST_F(RunStoreTest, WritesTheRecordWithItsOwnKeys)
         record.Report.emplace();
     });
     ASSERT_TRUE(runs.store.persistRunManifest(*run));
-    auto const text = readFile(worktrees / "run-1/run.json").value();
+    auto const text = readFile(worktrees / "run-1.json").value();
     EXPECT_THAT(text, StartsWith("{\n  \"id\": \"run-1\",\n  \"workspace\": "));
     EXPECT_THAT(text, HasSubstr("\"finishedAt\": \"0001-01-01T00:00:00Z\""));
     EXPECT_THAT(text, HasSubstr("\"criteria\": null,\n    \"testsPassed\": false"));
     EXPECT_THAT(text, HasSubstr("\"ID\": \"c1\""));
     EXPECT_THAT(text, Not(HasSubstr("\"error\"")));
-    EXPECT_EQ(git(worktrees / "run-1", { "status", "--porcelain" }), "");
     EXPECT_EQ(errorText(runs.store.persistRunManifest(*makeRun({ .ID = "run-2" }))), "run has no worktree");
 }
 
-TEST_F(RunStoreTest, LeavesTheProjectsOwnRunFileAlone)
+TEST_F(RunStoreTest, KeepsTheRecordOutOfTheProject)
 {
-    commit(source, "run.json", "{\"mine\": true}\n");
+    auto const before = readFile(source / ".git/info/exclude").value_or("");
     auto const run = finishedRun();
-    EXPECT_EQ(readFile(worktrees / "run-1/run.json").value(), "{\"mine\": true}\n");
-    EXPECT_EQ(git(worktrees / "run-1", { "status", "--porcelain" }), "");
+    write(worktrees / "run-1/run.json", "{}"); // what the task has asked for
+    ASSERT_TRUE(commitWorktree(forever, worktrees / "run-1", "Add run.json"));
+    EXPECT_EQ(git(source, { "show", "work:run.json" }), "{}");
 
-    // One that git ignores, in the user's own checkout.
-    auto const other = repository("other");
-    write(other / ".git/info/exclude", "*.json\n");
-    write(other / "run.json", "{\"port\": 8080}");
-    RunRecord const record { .ID = "run-2", .WorktreeDir = other, .Location = RunLocation::checkout };
-    EXPECT_TRUE(runs.store.persistRunManifest(*makeRun(record)));
-    EXPECT_EQ(readFile(other / "run.json").value(), "{\"port\": 8080}");
+    RunRecord const inCheckout { .ID = "run-2", .WorktreeDir = source, .Location = RunLocation::checkout };
+    EXPECT_TRUE(runs.store.persistRunManifest(*makeRun(inCheckout)));
+    EXPECT_EQ(git(source, { "status", "--porcelain", "--ignored" }), "");
+    EXPECT_EQ(readFile(source / ".git/info/exclude").value_or(""), before);
+    EXPECT_FALSE(fs::exists(home / "source.json"));
 }
 
-TEST_F(RunStoreTest, DoesNotWriteThroughALinkOfTheCodingTool)
-{
-    auto const run = finishedRun();
-    write(home / "profile", "precious");
-    fs::remove(worktrees / "run-1/run.json");
-    fs::create_symlink(home / "profile", worktrees / "run-1/run.json");
-    EXPECT_TRUE(runs.store.persistRunManifest(*run));
-    EXPECT_EQ(readFile(home / "profile").value(), "precious");
-    EXPECT_THAT(restoredStates(), ElementsAre(std::pair("run-1", "done")));
-}
-
-TEST_F(RunStoreTest, RestoresTheRunsOfEarlierProcesses)
+TEST_F(RunStoreTest, CommitsWhatACrashHasInterrupted)
 {
     finishedRun("run-3");
-    finishedRun("run-12", "work-12")->change([](RunRecord& record) { record.State = RunState::running; });
-    ASSERT_TRUE(runs.store.persistRunManifest(*runs.codeAgents().get("run-12")));
-    write(worktrees / "run-40/run.json", R"({"id": "run-40", "workt)"); // cut off by a crash
-    EXPECT_THAT(restoredStates(), ElementsAre(std::pair("run-12", "stopped"), std::pair("run-3", "done")));
-    EXPECT_EQ(nextNumber, 41) << "or the new run would delete the folder";
-    EXPECT_THAT(readFile(worktrees / "run-12/run.json").value(), HasSubstr("\"state\": \"running\""));
+    interrupt(*finishedRun("run-12", "work-12"));
+    Path const folder = worktrees / "run-12";
+    write(folder / "draft", "hours of work");
+    write(Path(git(folder, { "rev-parse", "--absolute-git-dir" })) / "index.lock", "");
+
+    Runs other(config, diagnostics, nullptr, clock); // of a daemon that doesn't own the data folder
+    EXPECT_EQ(other.codeAgents().get("run-12")->record().State, "running") << "another daemon may be carrying it out";
+    EXPECT_NE(git(folder, { "status", "--porcelain" }), "");
+
+    EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-12", interrupted), std::pair("run-3", "done ")));
+    EXPECT_EQ(git(source, { "show", "work-12:draft" }), "hours of work");
+    EXPECT_THAT(readRunRecord(folder)->Files, ElementsAre("draft"));
 }
 
-TEST_F(RunStoreTest, DeletesExpiredRunsButNoFolderThatARecordMerelyNames)
+TEST_F(RunStoreTest, TriesAgainAtTheNextStartWhatItCouldNotCommit)
 {
-    auto const expired = finishedRun("run-1");
+    interrupt(*finishedRun());
+    write(worktrees / "run-1/draft", "hours of work");
+    fs::rename(source / ".git", source / "moved"); // as on a drive that isn't mounted
+    EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "error Zelvik ended while this run was working.")));
+    fs::rename(source / "moved", source / ".git");
+    EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", interrupted)));
+    EXPECT_EQ(git(source, { "show", "work:draft" }), "hours of work");
+}
+
+TEST_F(RunStoreTest, TakesOverTheRecordsOfEarlierVersions)
+{
+    // One that the project has, and that names the folder.
+    auto const own = finishedRun("run-3", "work-3");
+    fs::remove(worktrees / "run-3.json");
+    commit(worktrees / "run-3", "run.json", json::encode(own->record()));
+
+    finishedRun("run-1", "work-1")->change([](RunRecord& record) { record.State = RunState::error; });
+    ASSERT_TRUE(runs.store.persistRunManifest(*runs.codeAgents().get("run-1")));
+    write(worktrees / "run-1/draft", "what the failed tool had done");
+    age("run-1");
+    interrupt(*finishedRun("run-2", "work-2"));
+    age("run-2");
+
+    EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "error "), std::pair("run-2", interrupted)));
+    EXPECT_EQ(git(source, { "show", "work-1:draft" }), "what the failed tool had done");
+    EXPECT_FALSE(fs::exists(worktrees / "run-1/run.json"));
+    EXPECT_TRUE(fs::exists(worktrees / "run-3/run.json"));
+    EXPECT_THAT(readFile(source / ".git/info/exclude").value(), Not(HasSubstr("run.json")));
+    EXPECT_EQ(recoveredRuns().size(), 2u) << "they are at their new place";
+}
+
+TEST_F(RunStoreTest, NeverGivesARunNumberTwice)
+{
+    write(worktrees / "run-40/file", "without a record");
+    write(worktrees / "run-18446744073709551615/file", "");
+    EXPECT_EQ(runs.store.nextRunNumber().value(), 41u) << "the new run would delete the folder";
+    Runs other(config, diagnostics, nullptr, clock);
+    auto const draw = [](Runs const& process) {
+        std::vector<std::uint64_t> numbers;
+        for (int i = 0; i < 20; ++i)
+            numbers.push_back(process.store.nextRunNumber().value());
+        return numbers;
+    };
+    auto concurrent = std::async(std::launch::async, draw, std::cref(other));
+    auto numbers = draw(runs);
+    std::ranges::copy(concurrent.get(), std::back_inserter(numbers));
+    EXPECT_EQ(std::set(numbers.begin(), numbers.end()).size(), 40u);
+}
+
+TEST_F(RunStoreTest, DeletesExpiredRunsButNothingThatWouldBeLost)
+{
+    finishedRun("run-1");
+    finishedRun("run-6", "work-6");
+    write(worktrees / "run-6/draft", "edited by hand");
     write(home / "thesis/chapter", "precious");
     RunRecord hostile { .ID = "run-2", .FinishedAt = clock.now(), .WorktreeDir = home / "thesis" };
     writeRecord("run-2", hostile);
     hostile.WorktreeDir = worktrees / "run-3/../../../thesis";
     writeRecord("run-3", hostile);
-    writeRecord("run-4", { .ID = "run-18446744073709551615", .WorktreeDir = worktrees / "run-4" });
     writeRecord("thread-5-0",
         { .ID = "run-5",
             .FinishedAt = clock.now(),
             .WorktreeDir = worktrees / "thread-5-0",
             .Location = RunLocation::worktree });
     clock.advance(14 * 24h);
-    EXPECT_TRUE(restoredStates().contains("run-1"));
+    EXPECT_TRUE(recoveredRuns().contains("run-1"));
 
     clock.advance(1s);
-    EXPECT_THAT(restoredStates(), ElementsAre(std::pair("run-18446744073709551615", ""), std::pair("run-5", "")));
-    EXPECT_EQ(nextNumber, 6);
+    EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-5", " "), std::pair("run-6", "done ")));
     EXPECT_FALSE(fs::exists(worktrees / "run-1"));
+    EXPECT_FALSE(fs::exists(worktrees / "run-1.json"));
+    EXPECT_EQ(readFile(worktrees / "run-6/draft").value(), "edited by hand");
     EXPECT_EQ(git(source, { "worktree", "list", "--porcelain" }).find("run-1"), std::string::npos);
     EXPECT_NE(git(source, { "branch", "--list", "work" }), "");
     EXPECT_EQ(readFile(home / "thesis/chapter").value(), "precious");

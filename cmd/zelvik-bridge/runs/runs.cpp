@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "git/workspace.h"
 #include "runs/promotion.h"
+#include "runs/run_work.h"
 
 namespace zelvik::runs {
 
@@ -20,6 +21,7 @@ Runs::Runs(ConfigStore const& config, Log& diagnostics, std::function<void(std::
     : repositories(config)
     , store(config, clock)
     , worktrees(config, store)
+    , diagnostics_(diagnostics)
     , denyHeldRequests_(std::move(denyHeldRequests))
     , repositoryRoutes_(repositories, diagnostics)
 {
@@ -40,6 +42,44 @@ codeAgentRegistry& Runs::codeAgents()
 {
     std::call_once(restored_, [this] { store.restoreCodeAgentRuns(registry_); });
     return registry_;
+}
+
+void Runs::recoverRuns(Context const& context)
+{
+    for (auto const& run : codeAgents().all()) {
+        auto const lock = run->lockLifecycle(context);
+        if (!lock)
+            return;
+        if (!run->hasTask())
+            recover(*run);
+    }
+}
+
+void Runs::recover(codeAgentRun& run)
+{
+    auto const before = run.record();
+    if (store.isExpired(before) && isCommitted(before)) {
+        if (store.removeWorktree(before))
+            registry_.remove(run.id());
+        return;
+    }
+    bool const isOld = store.takeOverRecord(run).value_or(false); // earlier versions didn't save the work of each run
+    if (!before.running() && !(isOld && before.State == RunState::error))
+        return;
+
+    auto const saved = guarded([&] { return saveRunWork(run, [](std::string_view) {}); });
+    if (!saved)
+        diagnostics_("run_recovery run={} error={}", run.id(), text::quote(saved.error().text()));
+    if (!before.running())
+        return;
+    run.change([&](RunRecord& record) {
+        record.State = saved ? RunState::stopped : RunState::error;
+        record.Error = "Zelvik ended while this run was working.";
+        if (!saved)
+            record.Error += fmt::format("\n{}", saved.error().text());
+    });
+    if (saved) // otherwise the record still says "running", so that the next start tries it again
+        (void)store.persistRunManifest(run);
 }
 
 bool Runs::stopCodeAgentRun(codeAgentRun& run)

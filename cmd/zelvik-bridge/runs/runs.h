@@ -17,8 +17,13 @@ public:
 
     void registerRoutes(api::RouteTable&);
 
-    // The first call reads the runs of earlier processes.
+    // The first call reads the runs of earlier processes. Those that were interrupted count as running until
+    // recoverRuns() has saved their work.
     codeAgentRegistry& codeAgents();
+
+    // Commits what interrupted runs have changed, and deletes runs that have expired. Only for the one process that
+    // owns the data folder: another one may be carrying out the runs that it doesn't know.
+    void recoverRuns(Context const&);
 
     // Asks the run's task to stop, without waiting for it. False if the run is not running.
     bool stopCodeAgentRun(codeAgentRun&);
@@ -32,11 +37,13 @@ public:
     Worktrees worktrees;
 
 private:
+    void recover(codeAgentRun&);
     void handleCodeAgentStop(http::Request&, http::Reply&);
     void handleCodeAgentDiscard(http::Request&, http::Reply&);
     void handleCodeAgentPromote(http::Request&, http::Reply&);
     std::shared_ptr<codeAgentRun> findRun(http::Request&, http::Reply&);
 
+    Log& diagnostics_;
     std::function<void(std::string const&)> const denyHeldRequests_;
     RepositoryRoutes repositoryRoutes_;
     std::once_flag restored_;

@@ -32,7 +32,8 @@ TEST_F(InspectionTest, TheFingerprintCoversEveryChange)
     EXPECT_TRUE(changed());
     std::filesystem::create_symlink("/etc/passwd", folder / "README");
     EXPECT_TRUE(changed());
-    write(folder / "run.json", "ignored");
+    write(source / ".git/info/exclude", "build\n");
+    write(folder / "build", "ignored");
     EXPECT_FALSE(changed());
 
     auto const report = json::decode(inspectAutomationWorkspace(forever, run->record())->report).value();

@@ -51,33 +51,29 @@ public:
     Result<std::vector<localAIRuntimeSegment>> ListSegments(Scope, std::string_view sessionId) const; // oldest first
 
     // The provider's own session id, sealed in the segment. Setting a blank one changes nothing.
-    Result<> SetNativeSessionRef(Scope, std::string_view sessionId, std::string_view segmentId, std::string_view ref);
-    Result<std::string> NativeSessionRef(Scope, std::string_view sessionId, std::string_view segmentId) const;
+    Result<> SetNativeSessionRef(TurnKey const&, std::string_view ref);
+    Result<std::string> NativeSessionRef(TurnKey const&) const;
 
     // ---- Turns. Recovery relies on these calls being made in this order.
 
     // Creates the turn, or returns the one with this request id unchanged.
-    Result<BegunTurn> BeginTurn(
-        Scope, std::string_view sessionId, std::string_view segmentId, std::string_view requestId);
+    Result<BegunTurn> BeginTurn(TurnKey const&);
 
     // Only the first call has an effect.
-    Result<> SetTurnFirstEventSequence(
-        Scope, std::string_view sessionId, std::string_view requestId, std::uint64_t sequence);
+    Result<> SetTurnFirstEventSequence(TurnKey const&, std::uint64_t sequence);
 
-    Result<> BindTurnExecutionRequest(
-        Scope, std::string_view sessionId, std::string_view requestId, airuntimeprotocol::ExecutionRequest const&);
+    Result<> BindTurnExecutionRequest(TurnKey const&, airuntimeprotocol::ExecutionRequest const&);
 
     // Call this just before the provider is started or resumed.
-    Result<> MarkTurnEffectStarted(Scope, std::string_view sessionId, std::string_view requestId);
+    Result<> MarkTurnEffectStarted(TurnKey const&);
 
     // Stores the provider's session id in the turn and in the segment.
-    Result<> BindTurnNativeEffectRef(Scope, std::string_view sessionId, std::string_view segmentId,
-        std::string_view requestId, std::string_view ref);
+    Result<> BindTurnNativeEffectRef(TurnKey const&, std::string_view ref);
 
     // Overwrites any earlier status. When no turn of the session is active any more, nobody is waiting for its pending
     // requests, so they become resolved. If the write fails, it is repeated before the next turn or segment selection,
     // which the turn would otherwise block.
-    Result<> CompleteTurn(Scope, std::string_view sessionId, std::string_view requestId, std::string_view status);
+    Result<> CompleteTurn(TurnKey const&, std::string_view status);
 
     // ---- Recovery. These use one transaction for each step.
 
@@ -95,32 +91,29 @@ public:
 
     // Numbers, sanitises, validates and stores the event, and returns it as stored, with the session id as its
     // LogicalConversationID. A known EventID returns the earlier event and changes nothing.
-    Result<Event> AppendEvent(Scope, std::string_view sessionId, std::string_view segmentId, Event);
+    Result<Event> AppendEvent(TurnKey const&, Event);
 
     // Stores all of the events or none, and is several times faster than one call for each.
-    Result<std::vector<Event>> AppendEvents(
-        Scope, std::string_view sessionId, std::string_view segmentId, std::vector<Event>);
+    Result<std::vector<Event>> AppendEvents(TurnKey const&, std::vector<Event>);
 
-    // AppendEvent in the scope that owns the session.
-    Result<Event> AppendInternalEvent(std::string_view sessionId, std::string_view segmentId, Event);
+    // AppendEvent in the scope that owns the session, whatever the key's is.
+    Result<Event> AppendInternalEvent(TurnKey, Event);
 
     // In sequence order. A limit outside 1 to 500 means 200.
     Result<std::vector<Event>> ListEvents(
         Scope, std::string_view sessionId, std::uint64_t after, std::int64_t limit) const;
-    Result<std::vector<Event>> ListSegmentEvents(
-        Scope, std::string_view sessionId, std::string_view segmentId, std::uint64_t after, std::int64_t limit) const;
+    Result<std::vector<Event>> ListSegmentEvents(TurnKey const&, std::uint64_t after, std::int64_t limit) const;
 
     // The first 500 events from `first` through `last`; a `last` of 0 means no upper bound.
     Result<std::vector<Event>> ListTurnEvents(
         Scope, std::string_view sessionId, std::uint64_t first, std::uint64_t last) const;
 
-    // ---- Requests, opened by "approval.requested" and "question.requested". The kind is "approval" or "question".
+    // ---- Requests, opened by "approval.requested" and "question.requested".
 
-    Result<ResolvedRequest> ResolveRequest(Scope, std::string_view sessionId, std::string_view requestKey,
-        std::string_view kind, localAIRuntimeResolution const&);
+    Result<ResolvedRequest> ResolveRequest(Scope, InteractionID const&, localAIRuntimeResolution const&);
 
     // Makes a resolved request pending again, unless the session's turns have ended. Finding none is not an error.
-    Result<> ReopenRequest(Scope, std::string_view sessionId, std::string_view requestKey, std::string_view kind);
+    Result<> ReopenRequest(Scope, InteractionID const&);
 
     // ---- Sealing. A value opens only with the additional data that it was sealed with.
 
@@ -132,9 +125,7 @@ private:
     localAIRuntimeStore(DB&, std::string key, Clock const&);
 
     struct UnclosedTurn {
-        Scope scope;
-        std::string sessionId;
-        std::string requestId;
+        TurnKey key;
         std::string status;
     };
     void closeRemainingTurns();

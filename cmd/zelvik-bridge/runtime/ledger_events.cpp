@@ -179,36 +179,34 @@ Result<> EventWriter::closeRequest(std::string_view kind, std::string_view key) 
 
 } // namespace
 
-Result<EventEnvelope> localAIRuntimeStore::AppendEvent(
-    Scope scope, std::string_view sessionId, std::string_view segmentId, Event event)
+Result<EventEnvelope> localAIRuntimeStore::AppendEvent(TurnKey const& key, Event event)
 {
     return transact(db_, [&](sqlite::Connection& connection) {
-        return EventWriter { connection, scope, sessionId, segmentId, clock_.now() }.append(std::move(event));
+        return EventWriter { connection, key.scope, key.sessionId, key.segmentId, clock_.now() }.append(
+            std::move(event));
     });
 }
 
-Result<std::vector<EventEnvelope>> localAIRuntimeStore::AppendEvents(
-    Scope scope, std::string_view sessionId, std::string_view segmentId, std::vector<Event> events)
+Result<std::vector<EventEnvelope>> localAIRuntimeStore::AppendEvents(TurnKey const& key, std::vector<Event> events)
 {
     return transact(db_, [&](sqlite::Connection& connection) -> Result<std::vector<Event>> {
-        EventWriter const writer { connection, scope, sessionId, segmentId, clock_.now() };
+        EventWriter const writer { connection, key.scope, key.sessionId, key.segmentId, clock_.now() };
         for (auto& event : events)
             event = TRY(writer.append(std::move(event)));
         return std::move(events);
     });
 }
 
-Result<EventEnvelope> localAIRuntimeStore::AppendInternalEvent(
-    std::string_view sessionId, std::string_view segmentId, Event event)
+Result<EventEnvelope> localAIRuntimeStore::AppendInternalEvent(TurnKey key, Event event)
 {
     auto const owner = [&]() -> Result<Scope> {
         auto const row = TRY(firstRow(
             readRows(db_, "SELECT tenant_id, owner_user_id FROM ai_runtime_segments WHERE id = ? AND session_id = ?",
-                segmentId, sessionId)));
+                key.segmentId, key.sessionId)));
         return Scope { static_cast<std::uint64_t>(row.integer(0)), static_cast<std::uint64_t>(row.integer(1)) };
     };
-    auto const scope = TRY(owner());
-    return AppendEvent(scope, sessionId, segmentId, std::move(event));
+    key.scope = TRY(owner());
+    return AppendEvent(key, std::move(event));
 }
 
 Result<std::vector<EventEnvelope>> localAIRuntimeStore::ListEvents(
@@ -218,9 +216,9 @@ Result<std::vector<EventEnvelope>> localAIRuntimeStore::ListEvents(
 }
 
 Result<std::vector<EventEnvelope>> localAIRuntimeStore::ListSegmentEvents(
-    Scope scope, std::string_view sessionId, std::string_view segmentId, std::uint64_t after, std::int64_t limit) const
+    TurnKey const& key, std::uint64_t after, std::int64_t limit) const
 {
-    return listEvents(db_, scope, sessionId, { .segmentId = segmentId, .after = after, .limit = limit });
+    return listEvents(db_, key.scope, key.sessionId, { .segmentId = key.segmentId, .after = after, .limit = limit });
 }
 
 Result<std::vector<EventEnvelope>> localAIRuntimeStore::ListTurnEvents(
@@ -230,14 +228,14 @@ Result<std::vector<EventEnvelope>> localAIRuntimeStore::ListTurnEvents(
         { .after = first ? first - 1 : 0, .through = last ? last : maxSequence, .limit = maxEventsPerPage });
 }
 
-Result<ResolvedRequest> localAIRuntimeStore::ResolveRequest(Scope scope, std::string_view sessionId,
-    std::string_view requestKey, std::string_view kind, localAIRuntimeResolution const& resolution)
+Result<ResolvedRequest> localAIRuntimeStore::ResolveRequest(
+    Scope scope, InteractionID const& id, localAIRuntimeResolution const& resolution)
 {
     return transact(db_, [&](sqlite::Connection& connection) -> Result<ResolvedRequest> {
         auto const row = TRY(firstRow(connection.query(R"(
             SELECT segment_id, status FROM ai_runtime_requests
             WHERE session_id = ? AND request_key = ? AND kind = ? AND tenant_id = ? AND owner_user_id = ?)",
-            sessionId, requestKey, kind, scope.TenantID, scope.UserID)));
+            id.sessionId, id.requestKey, id.kind, scope.TenantID, scope.UserID)));
         ResolvedRequest request { std::string(row.text(0)), row.text(1) != "pending" };
         if (request.alreadyResolved)
             return request;
@@ -249,26 +247,25 @@ Result<ResolvedRequest> localAIRuntimeStore::ResolveRequest(Scope scope, std::st
             UPDATE ai_runtime_requests
             SET status = 'resolved', sanitized_response_json = ?1, decided_at = ?2, updated_at = ?2
             WHERE session_id = ?3 AND request_key = ?4)",
-            response, now(), sessionId, requestKey));
+            response, now(), id.sessionId, id.requestKey));
         return request;
     });
 }
 
-Result<> localAIRuntimeStore::ReopenRequest(
-    Scope scope, std::string_view sessionId, std::string_view requestKey, std::string_view kind)
+Result<> localAIRuntimeStore::ReopenRequest(Scope scope, InteractionID const& id)
 {
     return transact(db_, [&](sqlite::Connection& connection) -> Result<> {
         // The turn may have ended while the answer was on its way. Nothing would then resolve the request again, and it
         // would block every later segment selection. Sessions of code-agent runs have requests but no turns.
-        if (!TRY(hasActiveTurn(connection, sessionId))
-            && TRY(hasRow(connection.query("SELECT 1 FROM ai_runtime_turns WHERE session_id = ?", sessionId))))
+        if (!TRY(hasActiveTurn(connection, id.sessionId))
+            && TRY(hasRow(connection.query("SELECT 1 FROM ai_runtime_turns WHERE session_id = ?", id.sessionId))))
             return {};
         TRY(connection.run(R"(
             UPDATE ai_runtime_requests
             SET status = 'pending', sanitized_response_json = NULL, decided_at = NULL, updated_at = ?
             WHERE session_id = ? AND request_key = ? AND kind = ? AND tenant_id = ? AND owner_user_id = ?
                 AND status = 'resolved')",
-            now(), sessionId, requestKey, kind, scope.TenantID, scope.UserID));
+            now(), id.sessionId, id.requestKey, id.kind, scope.TenantID, scope.UserID));
         return {};
     });
 }

@@ -13,6 +13,21 @@ struct localAIRuntimeScope {
     bool valid() const { return TenantID != 0 && UserID != 0; }
 };
 
+// Names a turn, or the session or segment that an operation is about. Operations ignore the ids that they don't need.
+struct TurnKey {
+    localAIRuntimeScope scope;
+    std::string sessionId;
+    std::string segmentId;
+    std::string requestId; // of the turn
+};
+
+// Names one approval or question.
+struct InteractionID {
+    std::string sessionId;
+    std::string kind; // "approval" or "question"
+    std::string requestKey;
+};
+
 struct localAIRuntimeAdmissionRequest {
     std::string ClientRequestID;           // the idempotency key of the session
     std::string TransitionClientRequestID; // the idempotency key of a segment selection made with the admission
@@ -125,10 +140,7 @@ struct BegunTurn {
 
 // A turn that was cut off by a restart and can be continued.
 struct localAIRuntimeRecovery {
-    localAIRuntimeScope Scope;
-    std::string SessionID;
-    std::string SegmentID;
-    std::string RequestID;
+    TurnKey key;
     std::string ProviderID;  // the provider instance
     std::string NativeRef;   // empty when the provider was never started
     std::string EffectState; // "admitted" or "started"

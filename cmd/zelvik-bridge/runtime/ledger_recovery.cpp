@@ -34,10 +34,7 @@ Classification classify(std::string_view surface, std::string_view effectState, 
 }
 
 struct strandedTurn {
-    localAIRuntimeScope scope;
-    std::string sessionId;
-    std::string segmentId;
-    std::string requestId;
+    TurnKey key;
     Classification classification;
 };
 
@@ -54,8 +51,9 @@ Result<std::vector<strandedTurn>> readRunningTurns(DB& db)
         WHERE t.status = 'running' ORDER BY t.created_at)"));
     std::vector<strandedTurn> turns;
     while (TRY(rows.next())) {
-        turns.push_back({ { static_cast<std::uint64_t>(rows.integer(0)), static_cast<std::uint64_t>(rows.integer(1)) },
-            std::string(rows.text(2)), std::string(rows.text(3)), std::string(rows.text(4)),
+        localAIRuntimeScope const scope { static_cast<std::uint64_t>(rows.integer(0)),
+            static_cast<std::uint64_t>(rows.integer(1)) };
+        turns.push_back({ { scope, std::string(rows.text(2)), std::string(rows.text(3)), std::string(rows.text(4)) },
             classify(rows.text(5), rows.text(6), rows.integer(7) > 0, rows.integer(8) > 0, rows.text(9)) });
     }
     return turns;
@@ -80,12 +78,9 @@ Result<std::vector<SealedRecovery>> readRecoveringTurns(DB& db, localAIRuntimeSc
     auto const text = [&](int column) { return std::string(rows.text(column)); };
     std::vector<SealedRecovery> turns;
     while (TRY(rows.next())) {
-        localAIRuntimeRecovery turn { .Scope = scope,
-            .SessionID = text(0),
-            .SegmentID = text(1),
-            .RequestID = text(2),
-            .ProviderID = text(3),
-            .EffectState = text(4) };
+        localAIRuntimeRecovery turn {
+            .key = { scope, text(0), text(1), text(2) }, .ProviderID = text(3), .EffectState = text(4)
+        };
         turns.push_back({ std::move(turn), std::string(rows.blob(5)), std::string(rows.blob(6)) });
     }
     return turns;
@@ -95,8 +90,10 @@ Result<localAIRuntimeRecovery> unseal(localAIRuntimeStore const& store, SealedRe
 {
     auto turn = sealed.turn;
     if (!sealed.nativeRef.empty())
-        turn.NativeRef = TRY(store.openReference(sealed.nativeRef, referenceBinding(turn.SessionID, turn.RequestID)));
-    auto const request = TRY(store.openReference(sealed.request, executionBinding(turn.SessionID, turn.RequestID)));
+        turn.NativeRef
+            = TRY(store.openReference(sealed.nativeRef, referenceBinding(turn.key.sessionId, turn.key.requestId)));
+    auto const request
+        = TRY(store.openReference(sealed.request, executionBinding(turn.key.sessionId, turn.key.requestId)));
     turn.Request = TRY(json::decode<ExecutionRequest>(request));
     return turn;
 }
@@ -106,14 +103,14 @@ Result<localAIRuntimeRecovery> unseal(localAIRuntimeStore const& store, SealedRe
 Result<std::size_t> localAIRuntimeStore::RecoverRunningTurns()
 {
     auto const turns = TRY(readRunningTurns(db_));
-    for (auto const& [scope, sessionId, segmentId, requestId, classification] : turns) {
+    for (auto const& [key, classification] : turns) {
         if (auto const prefix = classification.eventIdPrefix; !prefix.empty()) {
-            Event event { .EventID = std::string(prefix) + requestId,
+            Event event { .EventID = std::string(prefix) + key.requestId,
                 .Kind = EventKind::statusChanged,
                 .Data = { .Status = std::string(classification.status) } };
-            TRY(AppendEvent(scope, sessionId, segmentId, std::move(event)));
+            TRY(AppendEvent(key, std::move(event)));
         }
-        TRY(CompleteTurn(scope, sessionId, requestId, classification.status));
+        TRY(CompleteTurn(key, classification.status));
     }
     return turns.size();
 }
@@ -130,7 +127,7 @@ Result<std::vector<localAIRuntimeRecovery>> localAIRuntimeStore::ClaimRecovering
         auto const taken = changeOneRow(db_, R"(
             UPDATE ai_runtime_turns SET status = 'running', updated_at = ?
             WHERE session_id = ? AND request_id = ? AND status = 'recovering')",
-            now(), sealed.turn.SessionID, sealed.turn.RequestID);
+            now(), sealed.turn.key.sessionId, sealed.turn.key.requestId);
         if (!taken && taken.error().is(errLocalRuntimeNotFound))
             continue; // another claimer was faster
         TRY(taken);
@@ -146,11 +143,11 @@ Result<> localAIRuntimeStore::parkRecoveredAIRuntimeTurn(
     localAIRuntimeRecovery const& turn, std::string_view reasonCode)
 {
     // The turn must end even when its event can't be stored.
-    (void)AppendEvent(turn.Scope, turn.SessionID, turn.SegmentID,
-        { .EventID = fmt::format("recovery:failed:{}:{}", turn.RequestID, reasonCode),
+    (void)AppendEvent(turn.key,
+        { .EventID = fmt::format("recovery:failed:{}:{}", turn.key.requestId, reasonCode),
             .Kind = EventKind::statusChanged,
             .Data = { .Status = TurnStatus::outcomeUnknown, .Code = std::string(reasonCode) } });
-    return CompleteTurn(turn.Scope, turn.SessionID, turn.RequestID, TurnStatus::outcomeUnknown);
+    return CompleteTurn(turn.key, TurnStatus::outcomeUnknown);
 }
 
 } // namespace zelvik::runtime

@@ -26,8 +26,8 @@ protected:
     Result<EventEnvelope> append(
         std::string id, std::string kind = EventKind::messageDelta, EventData data = { .Text = "x" })
     {
-        return ledger->AppendEvent(scope, session.ID, session.SegmentID,
-            { .EventID = std::move(id), .Kind = std::move(kind), .Data = std::move(data) });
+        return ledger->AppendEvent(
+            key(session), { .EventID = std::move(id), .Kind = std::move(kind), .Data = std::move(data) });
     }
 
     void askApproval(std::string eventId)
@@ -38,7 +38,7 @@ protected:
 
     Result<ResolvedRequest> approve()
     {
-        return ledger->ResolveRequest(scope, session.ID, "1", "approval", { "allow" });
+        return ledger->ResolveRequest(scope, { session.ID, "approval", "1" }, { "allow" });
     }
 
     Result<localAIRuntimeAdmission> select(std::string selectionId, std::string model = "model-a")
@@ -73,21 +73,20 @@ TEST_F(Ledger, BridgesThatStartTogetherGetTheSamePrivateKey)
 TEST_F(Ledger, ASealedReferenceOpensOnlyInItsOwnRow)
 {
     auto const other = admit(admissionRequest("other"));
-    EXPECT_TRUE(notFound(ledger->NativeSessionRef(scope, session.ID, session.SegmentID)));
-    ASSERT_TRUE(ledger->SetNativeSessionRef(scope, session.ID, session.SegmentID, " thread-7"));
-    ASSERT_TRUE(ledger->SetNativeSessionRef(scope, session.ID, session.SegmentID, " "));
-    EXPECT_EQ(ledger->NativeSessionRef(scope, session.ID, session.SegmentID).value(), " thread-7");
+    EXPECT_TRUE(notFound(ledger->NativeSessionRef(key(session))));
+    ASSERT_TRUE(ledger->SetNativeSessionRef(key(session), " thread-7"));
+    ASSERT_TRUE(ledger->SetNativeSessionRef(key(session), " "));
+    EXPECT_EQ(ledger->NativeSessionRef(key(session)).value(), " thread-7");
     EXPECT_TRUE(admit().SegmentResumable);
     EXPECT_THAT(column("SELECT id FROM ai_runtime_segments WHERE instr(native_session_ref, CAST('thread' AS BLOB))"),
         ElementsAre());
 
     execute("UPDATE ai_runtime_segments SET native_session_ref = (SELECT max(native_session_ref) FROM "
             "ai_runtime_segments)");
-    EXPECT_EQ(errorText(ledger->NativeSessionRef(scope, other.ID, other.SegmentID)),
-        "local AI runtime native session reference is unavailable");
+    EXPECT_EQ(
+        errorText(ledger->NativeSessionRef(key(other))), "local AI runtime native session reference is unavailable");
     execute("UPDATE ai_runtime_segments SET native_session_ref = zeroblob(12)");
-    EXPECT_EQ(errorText(ledger->NativeSessionRef(scope, other.ID, other.SegmentID)),
-        "local AI runtime native session reference is corrupt");
+    EXPECT_EQ(errorText(ledger->NativeSessionRef(key(other))), "local AI runtime native session reference is corrupt");
 }
 
 // ---- Sessions and segments
@@ -171,13 +170,13 @@ TEST_F(Ledger, TurnsAndRequestsBlockASelectionUntilTheLastTurnHasEnded)
     EXPECT_THAT(errorText(select("a")), EndsWith(": an interaction is pending"));
     strandTurn(session, "one", Step::Begun);
     strandTurn(session, "two", Step::Begun);
-    ASSERT_TRUE(ledger->CompleteTurn(scope, session.ID, "one", "failed"));
+    ASSERT_TRUE(ledger->CompleteTurn(key(session, "one"), "failed"));
     EXPECT_THAT(errorText(select("a")), EndsWith(": a turn is active"));
     EXPECT_THAT(column("SELECT status FROM ai_runtime_requests"), ElementsAre("pending"));
 
-    ASSERT_TRUE(ledger->CompleteTurn(scope, session.ID, "two", "failed"));
+    ASSERT_TRUE(ledger->CompleteTurn(key(session, "two"), "failed"));
     // An answer that the provider refused because the turn had just ended.
-    ASSERT_TRUE(ledger->ReopenRequest(scope, session.ID, "1", "approval"));
+    ASSERT_TRUE(ledger->ReopenRequest(scope, { session.ID, "approval", "1" }));
     EXPECT_TRUE(select("a"));
 }
 
@@ -185,7 +184,7 @@ TEST_F(Ledger, ATurnThatCouldNotBeClosedBlocksNothingLater)
 {
     execute("CREATE TRIGGER full BEFORE UPDATE ON ai_runtime_turns BEGIN SELECT RAISE(ABORT, 'disk full'); END");
     strandTurn(session, "one", Step::Begun);
-    EXPECT_THAT(errorText(ledger->CompleteTurn(scope, session.ID, "one", "completed")), HasSubstr("disk full"));
+    EXPECT_THAT(errorText(ledger->CompleteTurn(key(session, "one"), "completed")), HasSubstr("disk full"));
     EXPECT_THAT(errorText(select("a")), EndsWith(": a turn is active"));
 
     execute("DROP TRIGGER full");
@@ -202,20 +201,22 @@ TEST_F(Ledger, AnotherUsersRowsCountAsMissing)
 
     EXPECT_TRUE(notFound(ledger->LoadAdmission(anotherUser, id, instance)));
     EXPECT_TRUE(notFound(ledger->TransitionSegment(anotherUser, id, { "a", instance.ID }, instance)));
-    EXPECT_TRUE(notFound(ledger->BeginTurn(anotherUser, id, segment, "turn")));
-    EXPECT_TRUE(notFound(ledger->CompleteTurn(anotherUser, id, "turn", "failed")));
-    EXPECT_TRUE(notFound(ledger->NativeSessionRef(anotherUser, id, segment)));
-    EXPECT_TRUE(notFound(ledger->BindTurnNativeEffectRef(anotherUser, id, segment, "turn", "theirs")));
-    EXPECT_TRUE(notFound(ledger->AppendEvent(anotherUser, id, segment, event)));
-    EXPECT_TRUE(notFound(ledger->ResolveRequest(anotherUser, id, "1", "approval", {})));
+    EXPECT_TRUE(notFound(ledger->BeginTurn({ anotherUser, id, segment, "turn" })));
+    EXPECT_TRUE(notFound(ledger->CompleteTurn({ anotherUser, id, segment, "turn" }, "failed")));
+    EXPECT_TRUE(notFound(ledger->NativeSessionRef({ anotherUser, id, segment })));
+    EXPECT_TRUE(notFound(ledger->BindTurnNativeEffectRef({ anotherUser, id, segment, "turn" }, "theirs")));
+    EXPECT_TRUE(notFound(ledger->AppendEvent({ anotherUser, id, segment }, event)));
+    EXPECT_TRUE(notFound(ledger->ResolveRequest(anotherUser, { id, "approval", "1" }, {})));
     EXPECT_TRUE(ledger->ListEvents(anotherUser, id, 0, 0).value().empty());
     EXPECT_TRUE(ledger->ListSegments(anotherUser, id).value().empty());
 
     auto const theirs = ledger->Admit(anotherUser, admissionRequest(), instance).value();
     EXPECT_NE(theirs.ID, id);
-    EXPECT_TRUE(notFound(ledger->BeginTurn(scope, id, theirs.SegmentID, "new")));
-    EXPECT_TRUE(notFound(ledger->AppendInternalEvent(id, theirs.SegmentID, event)));
-    EXPECT_EQ(ledger->AppendInternalEvent(theirs.ID, theirs.SegmentID, event).value().Sequence, 1u);
+    EXPECT_TRUE(notFound(ledger->BeginTurn({ scope, id, theirs.SegmentID, "new" })));
+    EXPECT_TRUE(notFound(ledger->AppendInternalEvent({ .sessionId = id, .segmentId = theirs.SegmentID }, event)));
+    EXPECT_EQ(
+        ledger->AppendInternalEvent({ .sessionId = theirs.ID, .segmentId = theirs.SegmentID }, event).value().Sequence,
+        1u);
 }
 
 // ---- Turns
@@ -224,21 +225,21 @@ TEST_F(Ledger, ATurnsStepsWorkOnlyInTheirOrder)
 {
     auto const& [id, segment] = std::tie(session.ID, session.SegmentID);
     auto request = testing::sampleExecutionRequest();
-    EXPECT_FALSE(ledger->BeginTurn(scope, id, segment, "turn").value().existed);
-    EXPECT_TRUE(notFound(ledger->BindTurnNativeEffectRef(scope, id, segment, "turn", "native")));
-    EXPECT_TRUE(notFound(ledger->NativeSessionRef(scope, id, segment))) << "the segment's change is rolled back";
+    EXPECT_FALSE(ledger->BeginTurn({ scope, id, segment, "turn" }).value().existed);
+    EXPECT_TRUE(notFound(ledger->BindTurnNativeEffectRef({ scope, id, segment, "turn" }, "native")));
+    EXPECT_TRUE(notFound(ledger->NativeSessionRef({ scope, id, segment }))) << "the segment's change is rolled back";
 
-    EXPECT_TRUE(ledger->MarkTurnEffectStarted(scope, id, "turn"));
-    EXPECT_TRUE(notFound(ledger->MarkTurnEffectStarted(scope, id, "turn")));
-    EXPECT_TRUE(notFound(ledger->BindTurnExecutionRequest(scope, id, "turn", request)));
+    EXPECT_TRUE(ledger->MarkTurnEffectStarted({ scope, id, segment, "turn" }));
+    EXPECT_TRUE(notFound(ledger->MarkTurnEffectStarted({ scope, id, segment, "turn" })));
+    EXPECT_TRUE(notFound(ledger->BindTurnExecutionRequest({ scope, id, segment, "turn" }, request)));
     request.Input.assign(256 << 10, 'x');
-    EXPECT_EQ(errorText(ledger->BindTurnExecutionRequest(scope, id, "turn", request)),
+    EXPECT_EQ(errorText(ledger->BindTurnExecutionRequest({ scope, id, segment, "turn" }, request)),
         "local AI runtime execution request is invalid");
 
     for (char const* event : { "a", "b", "c" })
-        ASSERT_TRUE(ledger->SetTurnFirstEventSequence(scope, id, "turn", append(event).value().Sequence));
-    ASSERT_TRUE(ledger->CompleteTurn(scope, id, "turn", "completed"));
-    auto const [first, last, existed] = ledger->BeginTurn(scope, id, segment, "turn").value();
+        ASSERT_TRUE(ledger->SetTurnFirstEventSequence({ scope, id, segment, "turn" }, append(event).value().Sequence));
+    ASSERT_TRUE(ledger->CompleteTurn({ scope, id, segment, "turn" }, "completed"));
+    auto const [first, last, existed] = ledger->BeginTurn({ scope, id, segment, "turn" }).value();
     EXPECT_EQ(std::tuple(first, last, existed), std::tuple(1u, 3u, true));
 }
 
@@ -258,8 +259,8 @@ TEST_F(Ledger, ClassifiesRunningTurnsByTheirLastStep)
     auto const claimed = ledger->ClaimRecoveringTurns(scope, 0).value();
     ASSERT_EQ(claimed.size(), 2u);
     for (auto const& turn : claimed) {
-        EXPECT_EQ(turn.Request.RequestID, turn.RequestID);
-        EXPECT_EQ(turn.NativeRef, turn.RequestID == "attached" ? "native-0" : "");
+        EXPECT_EQ(turn.Request.RequestID, turn.key.requestId);
+        EXPECT_EQ(turn.NativeRef, turn.key.requestId == "attached" ? "native-0" : "");
     }
     EXPECT_TRUE(ledger->ClaimRecoveringTurns(scope, 0).value().empty());
 
@@ -275,7 +276,7 @@ TEST_F(Ledger, ClosesATurnWhoseEndIsStoredInsteadOfContinuingIt)
         { std::pair("Completed", "completed"), { "cancelled", "interrupted" }, { "running", "recovering" } }) {
         strandTurn(session, status, Step::ReferenceBound);
         auto const input = append(std::string("input:") + status).value();
-        ASSERT_TRUE(ledger->SetTurnFirstEventSequence(scope, session.ID, status, input.Sequence));
+        ASSERT_TRUE(ledger->SetTurnFirstEventSequence(key(session, status), input.Sequence));
         append(std::string("end:") + status, EventKind::statusChanged, { .Status = reported }).value();
         ASSERT_TRUE(ledger->RecoverRunningTurns());
         EXPECT_EQ(turnStatus(status), status);
@@ -302,8 +303,9 @@ TEST_F(Ledger, ATurnThatCannotBeUnsealedIsParkedAndTheOthersAreClaimed)
     ASSERT_TRUE(ledger->RecoverRunningTurns());
 
     EXPECT_TRUE(ledger->ClaimRecoveringTurns(anotherUser, 25).value().empty());
-    EXPECT_THAT(ledger->ClaimRecoveringTurns(scope, 25).value(),
-        ElementsAre(::testing::Field(&localAIRuntimeRecovery::RequestID, "whole")));
+    auto const claimed = ledger->ClaimRecoveringTurns(scope, 25).value();
+    ASSERT_EQ(claimed.size(), 1u);
+    EXPECT_EQ(claimed.at(0).key.requestId, "whole");
     EXPECT_EQ(turnStatus("damaged"), "outcome_unknown");
     EXPECT_EQ(ledger->ListEvents(scope, session.ID, 2, 0).value().at(0).Data.Code, "adapter_reattach_failed");
 }
@@ -313,7 +315,7 @@ TEST_F(Ledger, ARequestWithABlankSchemaCanBeReadBack)
     strandTurn(session, "turn", Step::Begun);
     auto request = testing::sampleExecutionRequest();
     request.Response = { "text", { "  " } };
-    ASSERT_TRUE(ledger->BindTurnExecutionRequest(scope, session.ID, "turn", request));
+    ASSERT_TRUE(ledger->BindTurnExecutionRequest(key(session, "turn"), request));
     ASSERT_TRUE(ledger->RecoverRunningTurns());
     EXPECT_EQ(ledger->ClaimRecoveringTurns(scope, 1).value().at(0).Request.Response.Format, "text");
 }
@@ -370,12 +372,12 @@ TEST_F(Ledger, ConcurrentAppendsLeaveNoGapsAndListInPages)
 TEST_F(Ledger, ARequestIsResolvedOnceUntilItIsReopenedOrAskedAgain)
 {
     askApproval("e1");
-    EXPECT_TRUE(notFound(ledger->ResolveRequest(scope, session.ID, "1", "question", {})));
-    EXPECT_EQ(errorText(ledger->ResolveRequest(scope, session.ID, "1", "approval", { std::string(16 << 10, 'x') })),
+    EXPECT_TRUE(notFound(ledger->ResolveRequest(scope, { session.ID, "question", "1" }, {})));
+    EXPECT_EQ(errorText(ledger->ResolveRequest(scope, { session.ID, "approval", "1" }, { std::string(16 << 10, 'x') })),
         "AI runtime response is invalid");
     EXPECT_FALSE(approve().value().alreadyResolved);
     EXPECT_TRUE(approve().value().alreadyResolved);
-    ASSERT_TRUE(ledger->ReopenRequest(scope, session.ID, "1", "approval"));
+    ASSERT_TRUE(ledger->ReopenRequest(scope, { session.ID, "approval", "1" }));
     EXPECT_FALSE(approve().value().alreadyResolved);
     askApproval("e1");
     EXPECT_TRUE(approve().value().alreadyResolved) << "a repeated delivery is not a new request";
@@ -385,14 +387,14 @@ TEST_F(Ledger, ARequestIsResolvedOnceUntilItIsReopenedOrAskedAgain)
     EventEnvelope event {
         .EventID = "e2", .Kind = EventKind::questionRequested, .Data = { .Question = QuestionEvent { "1", "Why?" } }
     };
-    ASSERT_TRUE(ledger->AppendEvent(scope, session.ID, next.SegmentID, event));
+    ASSERT_TRUE(ledger->AppendEvent(key(next), event));
     constexpr auto row = "SELECT json_array(kind, status, action, prompt, sanitized_response_json) "
                          "FROM ai_runtime_requests WHERE segment_id = ?";
     EXPECT_THAT(column(row, next.SegmentID), ElementsAre(R"(["question","pending",null,"Why?",null])"));
 
     event.EventID = "e3";
     event.Kind = EventKind::questionResolved;
-    ASSERT_TRUE(ledger->AppendEvent(scope, session.ID, next.SegmentID, event));
+    ASSERT_TRUE(ledger->AppendEvent(key(next), event));
     EXPECT_THAT(column(row, next.SegmentID), ElementsAre(R"(["question","resolved",null,"Why?",null])"));
 }
 

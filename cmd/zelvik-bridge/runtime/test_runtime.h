@@ -52,20 +52,26 @@ protected:
         return ledger->Admit(scope, std::move(request), instance).value();
     }
 
+    runtime::TurnKey key(runtime::localAIRuntimeAdmission const& session, std::string requestId = "") const
+    {
+        return { scope, session.ID, session.SegmentID, std::move(requestId) };
+    }
+
     // Leaves a running turn as a crash would, after the given step.
     enum class Step { Begun, RequestBound, EffectStarted, ReferenceBound };
     void strandTurn(runtime::localAIRuntimeAdmission const& session, std::string const& requestId, Step step)
     {
+        auto const turn = key(session, requestId);
         auto request = sampleExecutionRequest();
         request.RequestID = requestId;
         request.SegmentID = session.SegmentID;
-        ledger->BeginTurn(scope, session.ID, session.SegmentID, requestId).value();
+        ledger->BeginTurn(turn).value();
         if (step >= Step::RequestBound)
-            ledger->BindTurnExecutionRequest(scope, session.ID, requestId, request).value();
+            ledger->BindTurnExecutionRequest(turn, request).value();
         if (step >= Step::EffectStarted)
-            ledger->MarkTurnEffectStarted(scope, session.ID, requestId).value();
+            ledger->MarkTurnEffectStarted(turn).value();
         if (step >= Step::ReferenceBound)
-            ledger->BindTurnNativeEffectRef(scope, session.ID, session.SegmentID, requestId, "native-0").value();
+            ledger->BindTurnNativeEffectRef(turn, "native-0").value();
     }
 
     Lines storedEvents(runtime::localAIRuntimeAdmission const& session) const

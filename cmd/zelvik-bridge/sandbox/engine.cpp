@@ -1,6 +1,7 @@
 #include "sandbox/engine.h"
 
 #include "base/text.h"
+#include "git/push_guard.h"
 #include "runs/dependency_links.h"
 
 namespace zelvik::sandbox {
@@ -24,9 +25,10 @@ Path recordsFolder(ConfigStore const& config)
 
 } // namespace
 
-Engine::Engine(ModelServices models, Log& log, Clock const& clock)
+Engine::Engine(ModelServices models, std::string installId, Log& log, Clock const& clock)
     : client(models.environment, imageReference(models.config.snapshot()))
     , models_(models)
+    , installId_(std::move(installId))
     , log_(log)
     , clock_(clock)
 {
@@ -54,7 +56,8 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
         files->projection->Mounts.push_back({ folder, folder, true });
     files->socket = TRY(HostSocket::open(std::move(access.server), log_));
 
-    auto const name = "zelvik-sbx-" + record.ID;
+    // Other users of the engine have runs with the same id.
+    auto const name = fmt::format("zelvik-sbx-{}-{}", installId_, record.ID);
     files->record = TRY(within("record the sandbox container",
         ContainerRecord::create(
             recordsFolder(models_.config), name, { files->projection->temporaryFolder(), files->socket->folder() })));
@@ -66,7 +69,10 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
         .SocketFolder = files->socket->folder(),
         .Ports = { { access.port, HostSocket::name } } };
     options.Env.insert(options.Env.end(), access.Env.begin(), access.Env.end());
-    client.Stop(options.Name); // an earlier process may have left one
+    auto const gitSettings = launch::Environment(options.Env).value("GIT_CONFIG_COUNT");
+    auto const pushGuard = launch::managedEnvList(git::refusePushes(gitSettings));
+    options.Env.insert(options.Env.end(), pushGuard.begin(), pushGuard.end()); // the last entry for a name counts
+    client.Stop(options.Name);                                                 // an earlier process may have left one
     TRY(registry_.RunRegisteredContainer(context, client, options, [files, &log = log_] { files->close(log); }));
     return std::make_unique<sandboxSession>(sandboxSession::Container { client, registry_, log_, options.Name,
         record.Cli, std::move(access.modelSlug), std::move(access.toolOptions), files });

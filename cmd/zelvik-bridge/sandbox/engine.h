@@ -15,7 +15,7 @@ using Emit = std::function<void(std::string_view text)>;
 
 class Engine {
 public:
-    Engine(ModelServices models, Log& log, Clock const& clock);
+    Engine(ModelServices models, std::string installId, Log& log, Clock const& clock);
 
     // Starts a container for the run, which has a worktree by now, and pulls the image if it is missing. `emit` gets
     // texts about the progress for the user.
@@ -36,6 +36,7 @@ public:
 
 private:
     ModelServices const models_;
+    std::string const installId_;
     Log& log_;
     Clock const& clock_;
     containers::ShutdownRegistry registry_;

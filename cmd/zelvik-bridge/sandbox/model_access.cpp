@@ -45,7 +45,10 @@ public:
         if (token.empty())
             return fail("no Claude Code credential found on this machine - sign in to the Claude CLI first, or pick an "
                         "OpenRouter or local model backend");
-        return subscription("anthropic", token, "CLAUDE_CODE_OAUTH_TOKEN", "ANTHROPIC_BASE_URL", "/anthropic");
+        if (launch::hasClaudeSignInExpired(services_.environment))
+            return fail("{} - {}", expiredClaudeSignIn, renewClaudeSignIn);
+        return subscription("anthropic", token, "CLAUDE_CODE_OAUTH_TOKEN", "ANTHROPIC_BASE_URL", "/anthropic",
+            [environment = services_.environment] { return launch::readClaudeOAuthToken(environment); });
     }
 
     Result<ModelAccess> codex()
@@ -83,16 +86,18 @@ private:
         return containerURL(access.port, fmt::format("/internal/model-gateway{}", path));
     }
 
-    Result<std::string> grant(std::string_view provider, std::string_view credential)
+    Result<std::string> grant(
+        std::string_view provider, std::string_view credential, std::function<std::string()> readAgain = {})
     {
-        return services_.gateway.issue(record_.ID, provider, credential, 2h, 512);
+        return services_.gateway.issue(record_.ID, provider, credential, 2h, 512, std::move(readAgain));
     }
 
     Result<ModelAccess> subscription(std::string_view provider, std::string_view credential,
-        std::string_view tokenVariable, std::string_view addressVariable, std::string_view path)
+        std::string_view tokenVariable, std::string_view addressVariable, std::string_view path,
+        std::function<std::string()> readAgain = {})
     {
         auto access = TRY(throughGateway());
-        access.Env = { fmt::format("{}={}", tokenVariable, TRY(grant(provider, credential))),
+        access.Env = { fmt::format("{}={}", tokenVariable, TRY(grant(provider, credential, std::move(readAgain)))),
             fmt::format("{}={}", addressVariable, gatewayURL(access, path)) };
         access.modelSlug = text::trim(record_.CLIModel);
         return access;
@@ -107,11 +112,11 @@ private:
         auto effort = run_.parameters().reasoningEffort;
         if (text::isOneOf(effort, { "off", "none" }))
             effort.clear();
-        TRY(writeSandboxOpencodeConfig(access,
+        configureOpencode(access,
             { .providerID = "openrouter",
                 .modelID = record_.Model,
                 .baseURL = gatewayURL(access, "/openrouter/api/v1"),
-                .reasoningEffort = effort }));
+                .reasoningEffort = effort });
         access.Env.push_back("OPENROUTER_API_KEY=" + TRY(grant("openrouter", key)));
         return access;
     }
@@ -128,24 +133,21 @@ private:
         access.server = [origin, endpoint](http::Request& request, http::Reply& reply) {
             gateway::forwardRequest(request, reply, origin + gateway::escapePath(request.path), {});
         };
-        TRY(writeSandboxOpencodeConfig(access,
+        configureOpencode(access,
             { .providerID = "local",
                 .modelID = record_.Model,
-                .baseURL = containerURL(access.port, endpoint.BaseURL.substr(origin.size())) }));
+                .baseURL = containerURL(access.port, endpoint.BaseURL.substr(origin.size())) });
         return access;
     }
 
-    Result<> writeSandboxOpencodeConfig(ModelAccess& access, opencode::opencodeBackend backend)
+    static void configureOpencode(ModelAccess& access, opencode::opencodeBackend backend)
     {
         access.modelSlug = backend.modelSlug = fmt::format("{}/{}", backend.providerID, backend.modelID);
         json::Object const allowed { { "*", "allow" }, { "bash", "allow" }, { "edit", "allow" },
             { "webfetch", "allow" } };
-        auto config = opencode::opencodeRunConfig(backend, "");
-        config["permission"] = allowed;
-        if (!TRY(opencode::writeOpencodeRunConfig(context_, record_.runDir(), false, config)))
-            access.Env.push_back("OPENCODE_CONFIG_CONTENT="
-                + json::encode(json::Value(opencode::withRunConfig({ { "permission", allowed } }, config))));
-        return {};
+        access.Env.push_back("OPENCODE_CONFIG_CONTENT="
+            + json::encode(json::Value(
+                opencode::withRunConfig({ { "permission", allowed } }, opencode::opencodeRunConfig(backend, "")))));
     }
 
     Context const& context_;
@@ -177,7 +179,7 @@ std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string cons
     std::vector<std::string> words { cli };
     auto const add = [&](std::vector<std::string> const& more) { words.insert(words.end(), more.begin(), more.end()); };
     if (cli == "claude") {
-        add({ "-p", prompt });
+        add({ "-p", agentcli::claudePrompt(prompt) });
         add(model);
         add({ "--dangerously-skip-permissions" });
     } else if (cli == "codex") {

@@ -9,6 +9,11 @@
 
 namespace zelvik::sandbox {
 
+// What the user reads when Claude Code's sign-in can't be lent as it is, and what to do.
+inline constexpr std::string_view expiredClaudeSignIn = "the Claude Code sign-in on this machine has expired";
+inline constexpr std::string_view renewClaudeSignIn
+    = "Send Claude Code any message in a terminal, which renews the sign-in, then try again.";
+
 struct ModelServices {
     ConfigStore const& config;
     launch::Environment const& environment; // with the user's credentials
@@ -24,7 +29,6 @@ struct ModelAccess {
     http::Handler server; // the only one that the container may reach
 };
 
-// For OpenCode, this also writes opencode.json into the run's folder.
 Result<ModelAccess> sandboxModelEnv(Context const&, runs::codeAgentRun const&, ModelServices const&);
 
 // The tool with its arguments. It asks for no permissions, because the container limits it.

@@ -50,6 +50,49 @@ TEST_F(ModelAccessTest, TheContainerReachesOnlyTheGateway)
     EXPECT_THAT(ask(access, "/internal/model-gateway/openai/v1/responses", token), StartsWith("502 "));
 }
 
+TEST_F(ModelAccessTest, ClaudeCodesSignInIsLentAsLongAsClaudeCodeRenewsIt)
+{
+    auto const signIn = [&](std::string_view token, std::int64_t expiresAt) {
+        auto const file = engine.home() / ".claude/.credentials.json";
+        ASSERT_TRUE(makeFolder(file.parent_path(), Access::Private));
+        json::Object const credential { { "accessToken", token }, { "expiresAt", expiresAt } };
+        write(file, json::encode(json::Value(json::Object { { "claudeAiOauth", credential } })));
+    };
+    constexpr std::int64_t past = 1'000'000'000'000;
+    constexpr std::int64_t future = 32'000'000'000'000;
+    launch::Environment const signedIn(engine.environment());
+    ModelServices const models { config, signedIn, gateway, localModels };
+    Sandbox fromFile { { .models = models, .answers = generations.answers, .runs = runs, .log = log } };
+    api::RouteTable routes;
+    fromFile.registerRoutes(routes);
+    auto const preflight = [&] {
+        http::Request request("POST", "/code-agent/sandbox/preflight", R"({"Cli":"claude"})");
+        http::RecordedReply reply;
+        routes.serve(request, reply);
+        return reply.body.substr(reply.body.find(R"({"id":"cred")"));
+    };
+
+    signIn("old", past);
+    EXPECT_THAT(testing::errorText(sandboxModelEnv(forever, *makeRun(), models)),
+        HasSubstr("sign-in on this machine has expired - Send Claude Code any message"));
+    EXPECT_THAT(
+        preflight(), AllOf(HasSubstr(R"("status":"fail")"), HasSubstr(R"("fixIt":"Send Claude Code any message)")));
+
+    signIn("new", future);
+    EXPECT_THAT(preflight(), HasSubstr(R"("status":"pass")"));
+    auto const access = sandboxModelEnv(forever, *makeRun(), models).value();
+    auto const token = access.Env.at(0).substr(std::string_view("CLAUDE_CODE_OAUTH_TOKEN=").size());
+    EXPECT_EQ(gateway.redeem(token, "anthropic"), "new");
+    signIn("renewed", future);
+    EXPECT_EQ(gateway.redeem(token, "anthropic"), "renewed");
+}
+
+TEST_F(ModelAccessTest, ATaskNamesNoFileThatClaudeCodeAdds)
+{
+    EXPECT_THAT(sandboxCLIArgv("claude", "", "Read @notes", {}),
+        ElementsAre("claude", "-p", "Read @\u2060notes", "--dangerously-skip-permissions"));
+}
+
 TEST_F(ModelAccessTest, OpenCodeGetsItsSettingsWithoutChangingTheProjects)
 {
     auto const run = makeRun("opencode", { .engineProvider = "openrouter", .reasoningEffort = "high" });
@@ -57,22 +100,14 @@ TEST_F(ModelAccessTest, OpenCodeGetsItsSettingsWithoutChangingTheProjects)
     EXPECT_THAT(testing::errorText(access(run)), StartsWith("no OpenRouter key was delivered for the sandbox run"));
 
     run->credentials.installCredentialState({}, { .APIKey = "the-real-key" }, {});
-    auto const viaFile = access(run).value();
-    EXPECT_EQ(viaFile.modelSlug, "openrouter/small");
-    EXPECT_THAT(viaFile.Env, ElementsAre(StartsWith("OPENROUTER_API_KEY=zvg_")));
-    auto const settings = readFile(source / "opencode.json").value();
-    EXPECT_THAT(settings, HasSubstr("http://host.zelvik.internal:4747/internal/model-gateway/openrouter/api/v1"));
-    EXPECT_THAT(settings, HasSubstr(R"("*": "allow")"));
-    EXPECT_THAT(settings, ::testing::Not(HasSubstr("\"ask\"")));
-    EXPECT_EQ(git(source, { "status", "--porcelain" }), "") << "the file is not committed";
-
-    git(source, { "add", "-f", "opencode.json" });
-    write(source / "opencode.json", "the project's own");
-    auto const viaVariable = access(run).value();
-    EXPECT_EQ(readFile(source / "opencode.json").value(), "the project's own");
-    EXPECT_THAT(viaVariable.Env,
-        ElementsAre(AllOf(StartsWith("OPENCODE_CONFIG_CONTENT={"), HasSubstr("host.zelvik")),
+    auto const found = access(run).value();
+    EXPECT_EQ(found.modelSlug, "openrouter/small");
+    EXPECT_THAT(found.Env,
+        ElementsAre(AllOf(StartsWith("OPENCODE_CONFIG_CONTENT={"),
+                        HasSubstr("http://host.zelvik.internal:4747/internal/model-gateway/openrouter/api/v1"),
+                        HasSubstr(R"("bash":"allow")"), ::testing::Not(HasSubstr("\"ask\""))),
             StartsWith("OPENROUTER_API_KEY=zvg_")));
+    EXPECT_EQ(git(source, { "status", "--porcelain", "--ignored" }), "") << "nothing is left in the project's folder";
 
     run->changeParameters([](auto& parameters) { parameters.engineProvider = "opencode-go"; });
     EXPECT_FALSE(access(run)) << "the key of another provider";
@@ -87,9 +122,7 @@ TEST_F(ModelAccessTest, ALocalModelIsReachedThroughTheContainersOwnPort)
     run->change([&](auto& record) { record.WorktreeDir = source; });
     auto access = this->access(run).value();
     EXPECT_EQ(access.modelSlug, "local/small");
-    EXPECT_THAT(access.Env, ::testing::IsEmpty());
-    EXPECT_THAT(readFile(source / "opencode.json").value(),
-        HasSubstr(fmt::format("http://host.zelvik.internal:{}/v1", access.port)));
+    EXPECT_THAT(access.Env, ElementsAre(HasSubstr(fmt::format("http://host.zelvik.internal:{}/v1", access.port))));
     EXPECT_THAT(ask(access, "/v1/chat/completions"), AllOf(StartsWith("200 "), HasSubstr("Hello")));
     localModels.Shutdown();
 }

@@ -1,7 +1,6 @@
 // Runs coding tools in containers that never see the user's credentials.
 #pragma once
 
-#include "base/tasks.h"
 #include "sandbox/sandbox_routes.h"
 #include "sandbox/sandbox_run.h"
 
@@ -9,6 +8,7 @@ namespace zelvik::sandbox {
 
 struct Dependencies {
     ModelServices models;
+    std::string installId;
     generation::AnswerStore& answers;
     runs::Runs& runs;
     Log& log;
@@ -18,18 +18,13 @@ struct Dependencies {
 class Sandbox {
 public:
     explicit Sandbox(Dependencies with)
-        : engine(with.models, with.log, with.clock)
+        : engine(with.models, std::move(with.installId), with.log, with.clock)
         , runServices_ { with.models.config, engine, with.answers, with.runs, with.clock }
         , routes_(with.models, engine, with.runs)
     {
     }
 
     void registerRoutes(api::RouteTable& routes) { routes_.registerRoutes(routes); }
-
-    void start(Tasks& tasks)
-    {
-        tasks.start("removing left containers", [this](Context const&) { engine.removeLeftContainers(); });
-    }
 
     void runSandboxAgent(Context const& context, std::shared_ptr<runs::codeAgentRun> const& run,
         std::shared_ptr<generation::activeGen> const& generation)

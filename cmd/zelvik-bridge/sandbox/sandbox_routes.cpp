@@ -110,6 +110,8 @@ containers::Check SandboxRoutes::credentialCheck(std::string const& cli, std::st
     if (cli == "claude" && launch::readClaudeOAuthToken(models_.environment).empty())
         failed("no Claude Code sign-in found on this machine",
             "Sign in to the Claude CLI once (claude login), or pick an OpenRouter or local model backend.");
+    else if (cli == "claude" && launch::hasClaudeSignInExpired(models_.environment))
+        failed(std::string(expiredClaudeSignIn), std::string(renewClaudeSignIn));
     else if (cli == "codex" && launch::readCodexAPIKey(models_.environment).empty())
         failed("no OpenAI credential found on this machine",
             "Sign in to the Codex CLI once, or pick an OpenRouter or local model backend.");

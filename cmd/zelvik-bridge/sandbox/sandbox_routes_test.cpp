@@ -59,6 +59,7 @@ TEST_F(SandboxRoutesTest, ThePreflightChecksTheToolsCredential)
     std::string const passed = R"({"id":"cred","label":"Model credential","status":"pass"}]})";
     EXPECT_EQ(credential(""), passed);
     EXPECT_EQ(credential(R"({"Cli":"cursor"})"), passed);
+    EXPECT_EQ(credential(R"({"Cli":"claude"})"), passed);
     EXPECT_THAT(credential(R"({"cli":" Codex "})"), HasSubstr("no OpenAI credential found on this machine"));
     EXPECT_THAT(credential(R"({"Cli":"opencode"})"), HasSubstr("the OpenRouter key is delivered sealed at run time"));
     EXPECT_THAT(credential(R"({"Cli":"opencode","EngineProvider":"local"})"), HasSubstr("no local model installed"));

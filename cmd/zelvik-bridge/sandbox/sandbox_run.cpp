@@ -5,9 +5,7 @@
 #include "containers/run_loop.h"
 #include "generation/frames.h"
 #include "lib/codebranch/codebranch.h"
-#include "runs/run_diff.h"
-#include "runs/worktree_commit.h"
-#include "sandbox/nested_repositories.h"
+#include "runs/run_work.h"
 
 namespace zelvik::sandbox {
 
@@ -28,18 +26,11 @@ public:
 
     void execute()
     {
-        Result<std::string> done;
-        try {
-            done = work();
-        } catch (std::exception const& error) { // otherwise the run would count as running until the bridge exits
-            done = fail("{}", error.what());
-        }
-        if (done)
-            end(runs::RunState::done, *done);
-        else if (context().ended() && saved_)
-            end(runs::RunState::stopped, "\nrun stopped\n");
-        else
-            end(runs::RunState::error, fmt::format("\nerror: {}\n", done.error().text()), done.error().text());
+        auto const worked = runs::guarded([this] { return work(); });
+        if (session_)
+            session_->stop(); // it could still change files
+        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitter()); });
+        end(runs::RunEnd::of(context(), worked, saved));
         if (session_)
             session_->Close();
         run_.credentials.releaseCredentialState(credentials_);
@@ -48,8 +39,7 @@ public:
 private:
     Context const& context() const { return stop_.context(); }
 
-    // Returns the last text for the user.
-    Result<std::string> work()
+    Result<> work()
     {
         auto const base
             = TRY(within("not a git repository (or detached HEAD)", runs::resolveCodeAgentBaseBranch(context(), run_)));
@@ -61,18 +51,16 @@ private:
         auto const folder
             = TRY(services_.runs.worktrees.setupWorktree(context(), record.Workspace, record.Branch, base, record.ID));
         run_.change([&](runs::RunRecord& changed) { changed.WorktreeDir = folder; });
-        (void)services_.runs.store.persistRunManifest(run_);
+        TRY(within("save the run's record", services_.runs.store.persistRunManifest(run_)));
 
         emit("Starting the sandbox container...\n");
         session_ = TRY(services_.engine.startSandboxSession(context(), run_, emitter()));
         emit(fmt::format("Running {} in the sandbox...\n\n", record.Cli));
-        auto const outcome = iterate(record.Task);
-        session_->stop();
-        saved_ = saveWork(folder, base, record.Task);
-        TRY(saved_);
-        if (outcome.Completed)
-            return fmt::format("\n[sandbox] completed in {} iteration(s)\n", outcome.Iterations);
-        return fail(outcome.Err ? *outcome.Err : context().check().error());
+        auto const outcome = iterate(run_.prompt());
+        if (!outcome.Completed)
+            return fail(outcome.Err ? *outcome.Err : context().check().error());
+        emit(fmt::format("\n[sandbox] completed in {} iteration(s)\n", outcome.Iterations));
+        return {};
     }
 
     containers::LoopResult iterate(std::string const& task)
@@ -91,34 +79,19 @@ private:
         return containers::RunLoop(context(), options, iteration, emitter(), services_.clock);
     }
 
-    // Also after a stop, so it is not interrupted.
-    Result<> saveWork(Path const& folder, std::string const& base, std::string const& task)
-    {
-        auto const always = Context::background();
-        auto committed = removeNestedRepositories(folder);
-        if (committed)
-            committed = runs::commitWorktree(always, folder, "code-agent: " + task);
-        auto const summed = runs::finalizeDiff(always, services_.runs.worktrees, run_, base, emitter());
-        if (!committed && !summed)
-            return fail("{}\n{}", committed.error().text(), summed.error().text());
-        return committed ? summed : committed;
-    }
-
-    void end(std::string state, std::string_view message, std::string const& error = {})
+    void end(runs::RunEnd const& how)
     {
         auto const lifecycle = run_.lockLifecycle();
-        emit(message);
-        run_.change([&](runs::RunRecord& record) {
-            record.State = state;
-            record.Error = error;
-            record.FinishedAt = { services_.clock.now() };
-        });
-        (void)services_.runs.store.persistRunManifest(run_); // without a worktree there is no place for it
+        if (!how.error.empty())
+            emit(fmt::format("\nerror: {}\n", how.error));
+        else if (how == runs::RunEnd::Kind::Stopped)
+            emit("\nrun stopped\n");
+        (void)services_.runs.store.persistRunEnd(run_, how);
         generation_.record(generation::doneFrame);
         auto const record = run_.record();
         agentcli::persistRunAnswer(services_.engine.untilShutdown(), services_.answers,
             std::to_string(record.ConversationID), record.Cli, generation_);
-        generation_.finish(error.empty() ? Result<>() : fail("{}", error));
+        generation_.finish(how.outcome());
         if (auto const onFinished = std::exchange(run_.onFinished, nullptr))
             onFinished(record);
     }
@@ -141,7 +114,6 @@ private:
     generation::activeGen& generation_;
     std::uint64_t const credentials_;
     std::unique_ptr<sandboxSession> session_; // null before the container runs
-    Result<> saved_;                          // whether the changes could be committed
 };
 
 } // namespace

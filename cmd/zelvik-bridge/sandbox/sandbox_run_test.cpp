@@ -57,10 +57,11 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     auto const record = run->record();
     EXPECT_EQ(record.State, "done");
     EXPECT_EQ(record.BaseBranch, "main");
-    EXPECT_THAT(record.Files, ::testing::ElementsAre("fix", "sub/a")) << "without run.json and nested repositories";
+    EXPECT_THAT(record.Files, ::testing::ElementsAre("fix", "sub/a")) << "without nested repositories";
     EXPECT_EQ(git(source, { "show", "work:fix" }), "mended");
     EXPECT_EQ(git(source, { "log", "-1", "--format=%s", "work" }), "code-agent: Mend it");
 
+    EXPECT_THAT(engine.calls("docker"), Contains(HasSubstr(" --name zelvik-sbx-install-1-run-1 ")));
     EXPECT_THAT(engine.calls("claude"),
         AllOf(Contains("-p TASK:"), Contains("Mend it"), Contains(" --model opus --dangerously-skip-permissions")));
     auto const inContainer = readFile(engine.home() / "containers/env").value();

@@ -73,6 +73,7 @@ struct SandboxTest : ::testing::Test, testing::GitSandbox {
         { { "anthropic", "http://127.0.0.1:1" }, { "openai", "" }, { "openrouter", "" } }, clock
     };
     Sandbox sandbox { { .models = { config, environment, gateway, localModels },
+        .installId = "install-1",
         .answers = generations.answers,
         .runs = runs,
         .log = log,

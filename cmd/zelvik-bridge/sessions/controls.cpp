@@ -58,16 +58,16 @@ Result<EventEnvelope> resolutionEvent(InteractionID const& id, localAIRuntimeRes
 
 } // namespace
 
-std::string InteractionID::logFields() const
+std::string logFields(InteractionID const& id)
 {
-    return fmt::format("session={} request={} kind={}", quote(sessionId), quote(requestKey), quote(kind));
+    return fmt::format("session={} request={} kind={}", quote(id.sessionId), quote(id.requestKey), quote(id.kind));
 }
 
 Result<> TurnControls::resolve(
     Context const& context, Caller const& caller, InteractionID const& id, localAIRuntimeResolution answer)
 {
     auto const logStage = [&](std::string_view stage) {
-        diagnostics_("runtime_resolution_stage {} stage={}", id.logFields(), quote(stage));
+        diagnostics_("runtime_resolution_stage {} stage={}", logFields(id), quote(stage));
     };
     bool const isApproval = id.kind == "approval";
 
@@ -79,14 +79,13 @@ Result<> TurnControls::resolve(
 
     logStage("provider_query");
     auto const providerId = providerForLocalSession(runtime_, caller, id.sessionId);
-    diagnostics_(
-        "runtime_resolution_stage {} stage=\"provider_lookup\" provider={}", id.logFields(), quote(providerId));
+    diagnostics_("runtime_resolution_stage {} stage=\"provider_lookup\" provider={}", logFields(id), quote(providerId));
     auto const provider = runtime_.registry.Resolve(context, providerId);
     if (!provider)
         return finishResolution(id, "provider_not_found", fail(errUnknownResource));
 
     logStage("request_store");
-    auto const request = runtime_.ledger.ResolveRequest(caller.scope, id.sessionId, id.requestKey, id.kind, answer);
+    auto const request = runtime_.ledger.ResolveRequest(caller.scope, id, answer);
     if (!request)
         return finishResolution(id, "request_not_found", fail(errUnknownResource));
     if (request->alreadyResolved)
@@ -98,11 +97,11 @@ Result<> TurnControls::resolve(
         ? adapter.ResolveApproval(context, request->segmentId, { id.requestKey, answer.Decision, answer.Scope })
         : adapter.ResolveQuestion(context, request->segmentId, { id.requestKey, answer.Answer });
     if (!delivered) {
-        (void)runtime_.ledger.ReopenRequest(caller.scope, id.sessionId, id.requestKey, id.kind);
+        (void)runtime_.ledger.ReopenRequest(caller.scope, id);
         return finishResolution(id, "provider_error", fail(errUpstreamFailed));
     }
     if (auto event = resolutionEvent(id, answer))
-        (void)runtime_.ledger.AppendEvent(caller.scope, id.sessionId, request->segmentId, *std::move(event));
+        (void)runtime_.ledger.AppendEvent({ caller.scope, id.sessionId, request->segmentId }, *std::move(event));
     return finishResolution(id, "success", {});
 }
 
@@ -120,7 +119,7 @@ Result<> TurnControls::validateApproval(InteractionID const& id, localAIRuntimeR
 
 Result<> TurnControls::finishResolution(InteractionID const& id, std::string_view result, Result<> outcome)
 {
-    diagnostics_("runtime_resolution_finish {} result={}", id.logFields(), quote(result));
+    diagnostics_("runtime_resolution_finish {} result={}", logFields(id), quote(result));
     return outcome;
 }
 

@@ -10,14 +10,8 @@ inline constexpr Duration localAIRuntimeControlTimeout = std::chrono::seconds(15
 // A provider asks its tool for its state. One that hangs must not delay the interrupt for long.
 inline constexpr Duration localAIRuntimeDescribeTimeout = std::chrono::seconds(1);
 
-// Names one approval or question.
-struct InteractionID {
-    std::string sessionId;
-    std::string kind; // "approval" or "question"
-    std::string requestKey;
-
-    std::string logFields() const; // session=… request=… kind=…
-};
+using runtime::InteractionID;
+std::string logFields(InteractionID const&); // session=… request=… kind=…
 
 struct ControlRequest {
     std::string SegmentID;

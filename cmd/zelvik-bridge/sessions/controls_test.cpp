@@ -12,7 +12,7 @@ protected:
     void ask(char const* kind)
     {
         ledger
-            ->AppendEvent(scope, session.ID, session.SegmentID,
+            ->AppendEvent(key(session),
                 { .EventID = std::to_string(storedEvents(session).size()),
                     .Kind = kind,
                     .Data = { .Approval = ApprovalEvent { "1", "shell" }, .Question = QuestionEvent { "1", "Why?" } } })
@@ -65,7 +65,7 @@ TEST_F(Controls, AnAnswerReachesTheProviderOnceAndUnchanged)
 TEST_F(Controls, ARequestKeyMayHoldSlashes)
 {
     ledger
-        ->AppendEvent(scope, session.ID, session.SegmentID,
+        ->AppendEvent(key(session),
             { .EventID = "e1",
                 .Kind = EventKind::approvalRequested,
                 .Data = { .Approval = ApprovalEvent { "turn/1", "shell" } } })

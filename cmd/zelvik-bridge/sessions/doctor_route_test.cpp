@@ -29,7 +29,7 @@ struct DoctorRoute : ::testing::Test {
     }
 
     http::RecordedReply ask(
-        std::string const& query, std::string method = "GET", std::string origin = "http://localhost:3001")
+        std::string const& query, std::string method = "GET", std::string origin = "zelvik-app://localhost")
     {
         http::Request request(std::move(method), "/ai-runtime/doctor?" + query);
         if (!origin.empty())

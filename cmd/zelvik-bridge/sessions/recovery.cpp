@@ -18,7 +18,7 @@ Result<EventStream> reattach(Context const& context, runtime::Runtime& runtime, 
     auto const provider = runtime.registry.Resolve(context, turn.ProviderID);
     if (!provider || (!neverStarted && !provider->instance.Capabilities.Resume))
         return fail("adapter_resume_unavailable");
-    if (neverStarted && !runtime.ledger.MarkTurnEffectStarted(turn.Scope, turn.SessionID, turn.RequestID))
+    if (neverStarted && !runtime.ledger.MarkTurnEffectStarted(turn.key))
         return fail("effect_intent_failed");
 
     auto request = turn.Request;
@@ -28,8 +28,7 @@ Result<EventStream> reattach(Context const& context, runtime::Runtime& runtime, 
         = neverStarted ? provider->adapter->Start(context, request) : provider->adapter->Resume(context, request);
     if (!handle || text::isBlank(handle->NativeSessionRef))
         return fail("adapter_reattach_failed");
-    if (!runtime.ledger.BindTurnNativeEffectRef(
-            turn.Scope, turn.SessionID, turn.SegmentID, turn.RequestID, handle->NativeSessionRef))
+    if (!runtime.ledger.BindTurnNativeEffectRef(turn.key, handle->NativeSessionRef))
         return fail("native_session_persist_failed");
     return std::move(handle->Events);
 }
@@ -52,7 +51,7 @@ void runRecoveredAIRuntimeTurn(Context const& context, runtime::Runtime& runtime
         return;
     }
 
-    TurnRecorder recorder(runtime, turn.Scope, turn.SessionID, turn.SegmentID, turn.RequestID);
+    TurnRecorder recorder(runtime, turn.key);
     auto const closed = recordEvents(context, *events, recorder);
     if (recorder.hasFinalStatus() && (closed || context.ended()))
         recorder.complete();

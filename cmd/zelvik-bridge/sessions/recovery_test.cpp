@@ -35,7 +35,7 @@ TEST_F(Recovery, StartsATurnAgainOnlyWhenItsProviderNeverActed)
     EXPECT_EQ(recover(Step::ReferenceBound), "interrupted cancelled");
     EXPECT_THAT(provider->calls(), ElementsAre("Start", "Resume"));
     EXPECT_EQ(provider->requests().back().ResumeCursor, "native-0");
-    EXPECT_EQ(ledger->NativeSessionRef(scope, session.ID, session.SegmentID).value(), "native-1");
+    EXPECT_EQ(ledger->NativeSessionRef(key(session)).value(), "native-1");
 }
 
 TEST_F(Recovery, EndsATurnThatCannotBeContinuedWithTheReason)

@@ -162,10 +162,10 @@ void SessionRoutes::handleAIRuntimeReplay(Call const& call)
 void SessionRoutes::handleAIRuntimeResolution(Call const& call)
 {
     InteractionID const id { call.sessionId, call.operation, call.requestKey };
-    diagnostics_("runtime_resolution_start {}", id.logFields());
+    diagnostics_("runtime_resolution_start {}", logFields(id));
     if (!http::requireMethod(call.request, call.reply, "POST"))
         return;
-    diagnostics_("runtime_resolution_stage {} stage=\"decode\"", id.logFields());
+    diagnostics_("runtime_resolution_stage {} stage=\"decode\"", logFields(id));
     auto const body = decodeLocalAIRuntimeJSON<runtime::localAIRuntimeResolution>(call.request);
     auto const resolved = body ? controls_.resolve(call.request.context, call.caller, id, *body) : fail(body.error());
     if (!resolved)

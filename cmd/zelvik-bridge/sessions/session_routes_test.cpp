@@ -26,7 +26,7 @@ protected:
     {
         for (int i = 0; i < count; ++i) {
             ledger
-                ->AppendEvent(scope, session.ID, segmentId,
+                ->AppendEvent({ scope, session.ID, segmentId },
                     { .EventID = segmentId + std::to_string(i),
                         .Kind = EventKind::messageDelta,
                         .Data = { .Text = "x" } })
@@ -134,7 +134,7 @@ TEST_F(RuntimeRoutes, SwitchTheSegmentOnlyBetweenTurns)
     strandTurn(session, "running", Step::Begun);
     EXPECT_EQ(post("segment", body).status(), 409);
 
-    ASSERT_TRUE(ledger->CompleteTurn(scope, session.ID, "running", "completed"));
+    ASSERT_TRUE(ledger->CompleteTurn(key(session, "running"), "completed"));
     auto const switched = json::decode<Admission>(post("segment", body).body).value();
     EXPECT_EQ(post("turn", turnBody("old segment")).status(), 404);
     EXPECT_EQ(post("interrupt", { { "SegmentID", session.SegmentID } }).status(), 404);

@@ -71,8 +71,8 @@ Result<localAIRuntimeCloudSyncResponse> Upload::run()
 Result<> Upload::sendSegment(localAIRuntimeSegment const& segment)
 {
     for (std::uint64_t after = 0;;) {
-        auto const events
-            = runtime.ledger.ListSegmentEvents(caller.scope, sessionId, segment.ID, after, runtime::maxEventsPerPage);
+        auto const events = runtime.ledger.ListSegmentEvents(
+            { caller.scope, std::string(sessionId), segment.ID }, after, runtime::maxEventsPerPage);
         if (!events)
             return failed("list_events", fail(events.error()), " segment=" + quote(segment.ID));
         TRY(sendPage(segment, *events));

@@ -12,6 +12,32 @@ namespace {
 
 constexpr auto providerExitTimeout = std::chrono::seconds(2);
 
+// The step of a turn that has failed; its error carries this for the diagnostic log.
+struct FailedStage {
+    std::string_view name;
+};
+
+template <class T>
+Result<T> at(std::string_view stage, Result<T> result)
+{
+    if (!result)
+        return fail(result.error().withDetail(FailedStage { stage }));
+    return result;
+}
+
+// How a turn ended, for the diagnostic log.
+struct Ending {
+    std::string_view result;
+    std::string_view stage = "complete";
+    std::string cause;
+
+    static Ending failed(Error const& error)
+    {
+        auto const* const stage = error.detail<FailedStage>();
+        return { "failed", stage ? stage->name : "unknown", loggable(error) };
+    }
+};
+
 class Turn {
 public:
     Turn(TurnEnvironment const& environment, Caller const& caller, std::string const& sessionId,
@@ -24,7 +50,8 @@ public:
         , request_(request)
         , listener_(listener)
         , logIds_(fmt::format("session={} request={}", quote(sessionId), quote(request.RequestID)))
-        , recorder_(runtime_, caller.scope, sessionId, request.SegmentID, request.RequestID)
+        , key_ { caller.scope, sessionId, request.SegmentID, request.RequestID }
+        , recorder_(runtime_, key_)
     {
     }
 
@@ -32,10 +59,10 @@ public:
 
 private:
     Result<runtime::BegunTurn> begin(Context const& client);
-    void replay(Context const& client, runtime::BegunTurn const&);
-    void runToEnd();
+    Ending replay(Context const& client, runtime::BegunTurn const&);
+    Ending runToEnd();
 
-    // Each of these fails when the turn can't go on.
+    // Each of these fails when the turn can't go on, with its FailedStage.
     Result<> execute(Context const&);
     Result<> recordInput();
     Result<> launch(Context const&, Adapter&, ExecutionRequest);
@@ -54,16 +81,13 @@ private:
     localAIRuntimeTurnRequest const& request_;
     TurnListener& listener_;
     std::string const logIds_;
+    runtime::TurnKey const key_;
     TurnRecorder recorder_;
 
     ProviderInstance instance_;
     runtime::localAIRuntimeAdmission admission_;
     std::optional<EventStream> providerEvents_;
     std::shared_ptr<builder::BuilderEvents::Sink> builderEvents_; // null unless the turn works with a builder
-
-    // For the diagnostic log.
-    std::string_view stage_ = "provider_resolution";
-    std::string_view result_ = "failed";
 };
 
 Result<> Turn::run(Context const& client)
@@ -74,13 +98,13 @@ Result<> Turn::run(Context const& client)
         logKind, request_.Attachments.size(), request_.Resume);
 
     auto const begun = begin(client);
-    if (begun) {
+    if (begun)
         listener_.onBegin();
-        begun->existed ? replay(client, *begun) : runToEnd();
-    }
+    auto const ending = !begun ? Ending::failed(begun.error()) : begun->existed ? replay(client, *begun) : runToEnd();
 
-    diagnostics_("runtime_turn_finish {} {} result={} stage={} elapsed_ms={}", logIds_, logKind, quote(result_),
-        quote(stage_), (runtime_.clock.steadyNow() - start) / std::chrono::milliseconds(1));
+    diagnostics_("runtime_turn_finish {} {} result={} stage={} elapsed_ms={}{}", logIds_, logKind, quote(ending.result),
+        quote(ending.stage), (runtime_.clock.steadyNow() - start) / std::chrono::milliseconds(1),
+        ending.cause.empty() ? "" : " error=" + ending.cause);
     TRY(begun);
     return {};
 }
@@ -88,26 +112,21 @@ Result<> Turn::run(Context const& client)
 Result<runtime::BegunTurn> Turn::begin(Context const& client)
 {
     auto const providerId = providerForLocalSession(runtime_, caller_, sessionId_);
-    instance_ = TRY(failsAs(errUnknownResource, runtime_.registry.Resolve(client, providerId))).instance;
-
-    stage_ = "admission_load";
-    admission_ = TRY(failsAs(errUnknownResource, runtime_.ledger.LoadAdmission(caller_.scope, sessionId_, instance_)))
-                     .admission;
+    instance_
+        = TRY(at("provider_resolution", failsAs(errUnknownResource, runtime_.registry.Resolve(client, providerId))))
+              .instance;
+    admission_
+        = TRY(at("admission_load",
+                  failsAs(errUnknownResource, runtime_.ledger.LoadAdmission(caller_.scope, sessionId_, instance_))))
+              .admission;
     if (admission_.SegmentID != request_.SegmentID)
-        return fail(errUnknownResource);
-
-    stage_ = "offline_grant";
-    TRY(checkGrant(client, runtime_, caller_, admission_.PermissionPosture));
-
-    stage_ = "begin_turn";
-    return failsAs(errUnknownResource,
-        runtime_.ledger.BeginTurn(caller_.scope, sessionId_, request_.SegmentID, request_.RequestID));
+        return at<runtime::BegunTurn>("admission_load", fail(errUnknownResource));
+    TRY(at("offline_grant", checkGrant(client, runtime_, caller_, admission_.PermissionPosture)));
+    return at("begin_turn", failsAs(errUnknownResource, runtime_.ledger.BeginTurn(key_)));
 }
 
-void Turn::replay(Context const& client, runtime::BegunTurn const& turn)
+Ending Turn::replay(Context const& client, runtime::BegunTurn const& turn)
 {
-    result_ = "replayed";
-    stage_ = "complete";
     // A first sequence of 0 means that the turn has no events yet.
     for (auto next = turn.firstSequence; next != 0 && !client.ended();) {
         auto const page = runtime_.ledger.ListTurnEvents(caller_.scope, sessionId_, next, turn.lastSequence)
@@ -117,56 +136,53 @@ void Turn::replay(Context const& client, runtime::BegunTurn const& turn)
         next = std::ssize(page) == runtime::maxEventsPerPage ? page.back().Sequence + 1 : 0;
     }
     listener_.onDone();
+    return { "replayed" };
 }
 
-void Turn::runToEnd()
+Ending Turn::runToEnd()
 {
     Cancellation cancellation(environment_.untilShutdown);
     auto const context = cancellation.context().withTimeout(environment_.timeout);
-    bool const executed = execute(context).has_value();
+    auto const executed = execute(context);
     bool const timedOut = context.deadlineExceeded();
     bool const cutOff = timedOut || environment_.untilShutdown.ended();
     cancellation.cancel();
     builderEvents_.reset();
 
+    auto const failed = executed ? Ending { "failed", "event_stream" } : Ending::failed(executed.error());
     if (recorder_.hasFinalStatus() && (executed || cutOff)) {
         recorder_.complete();
-        result_ = "success";
-        stage_ = "complete";
-    } else if (environment_.untilShutdown.ended()) {
-        return;
-    } else {
-        waitForProviderExit();
-        listener_.onEvent(timedOut ? recorder_.completeAsInterrupted() : recorder_.completeAsFailed());
+        listener_.onDone();
+        return { "success" };
     }
+    if (environment_.untilShutdown.ended())
+        return failed;
+    waitForProviderExit();
+    listener_.onEvent(timedOut ? recorder_.completeAsInterrupted() : recorder_.completeAsFailed());
     listener_.onDone();
+    return failed;
 }
 
 Result<> Turn::execute(Context const& context)
 {
-    stage_ = "input_event";
-    TRY(recordInput());
+    TRY(at("input_event", recordInput()));
 
-    stage_ = "execution_validation";
     auto execution = makeExecutionRequest(request_, caller_.scope, admission_, instance_);
-    auto const provider = TRY(runtime_.registry.Resolve(context, instance_.ID));
+    auto const provider = TRY(at("execution_validation", runtime_.registry.Resolve(context, instance_.ID)));
     instance_ = provider.instance;
-    TRY(execution.Validate(instance_.Capabilities));
+    TRY(at("execution_validation", execution.Validate(instance_.Capabilities)));
 
-    stage_ = "execution_intent";
-    TRY(runtime_.ledger.BindTurnExecutionRequest(caller_.scope, sessionId_, request_.RequestID, execution));
+    TRY(at("execution_intent", runtime_.ledger.BindTurnExecutionRequest(key_, execution)));
     listenToBuilder(execution);
 
-    stage_ = "effect_intent";
-    TRY(context.check()); // a turn that is cut off here can still be started after the restart
-    TRY(runtime_.ledger.MarkTurnEffectStarted(caller_.scope, sessionId_, request_.RequestID));
+    TRY(at("effect_intent", context.check())); // a turn that is cut off here can still be started after the restart
+    TRY(at("effect_intent", runtime_.ledger.MarkTurnEffectStarted(key_)));
     TRY(launch(context, *provider.adapter, std::move(execution)));
 
-    stage_ = "event_stream";
-    TRY(recordEvents(context));
+    TRY(at("event_stream", recordEvents(context)));
     if (!recorder_.hasProviderEvents()) {
-        stage_ = "empty_event_stream";
         diagnostics_("runtime_turn_empty_stream {} provider={}", logIds_, quote(instance_.Provider));
+        return at<void>("empty_event_stream", fail("the provider sent no events"));
     }
     return {};
 }
@@ -176,18 +192,18 @@ Result<> Turn::recordInput()
     auto const input = TRY(recorder_.append({ .EventID = "input:" + request_.RequestID,
         .Kind = EventKind::messageCompleted,
         .Data = { .Text = request_.Input, .Role = "user", .Attachments = request_.Attachments } }));
-    (void)runtime_.ledger.SetTurnFirstEventSequence(caller_.scope, sessionId_, request_.RequestID, input.Sequence);
+    (void)runtime_.ledger.SetTurnFirstEventSequence(key_, input.Sequence);
     listener_.onEvent(input);
     return {};
 }
 
 Result<> Turn::launch(Context const& context, Adapter& adapter, ExecutionRequest execution)
 {
-    stage_ = request_.Resume ? "adapter_resume" : "adapter_start";
+    std::string_view const stage = request_.Resume ? "adapter_resume" : "adapter_start";
     auto const unusable = [&](Error const& error) {
         diagnostics_("runtime_turn_adapter_failure {} provider={} stage={} error={}", logIds_,
-            quote(instance_.Provider), quote(stage_), loggable(error));
-        return fail(error);
+            quote(instance_.Provider), quote(stage), loggable(error));
+        return at<void>(stage, fail(error));
     };
     auto handle = callAdapter(context, adapter, std::move(execution));
     if (!handle)
@@ -197,18 +213,16 @@ Result<> Turn::launch(Context const& context, Adapter& adapter, ExecutionRequest
     if (instance_.Capabilities.Sessions && !hasReference)
         return unusable(Error("adapter returned an incomplete session handle"));
 
-    stage_ = "native_session_persist";
     if (!hasReference)
         return {};
-    return runtime_.ledger.BindTurnNativeEffectRef(
-        caller_.scope, sessionId_, request_.SegmentID, request_.RequestID, handle->NativeSessionRef);
+    return at("native_session_persist", runtime_.ledger.BindTurnNativeEffectRef(key_, handle->NativeSessionRef));
 }
 
 Result<SessionHandle> Turn::callAdapter(Context const& context, Adapter& adapter, ExecutionRequest execution)
 {
     if (!request_.Resume)
         return adapter.Start(context, execution);
-    execution.ResumeCursor = TRY(runtime_.ledger.NativeSessionRef(caller_.scope, sessionId_, request_.SegmentID));
+    execution.ResumeCursor = TRY(runtime_.ledger.NativeSessionRef(key_));
     return adapter.Resume(context, execution);
 }
 

@@ -9,19 +9,15 @@ namespace zelvik::sessions {
 using namespace airuntimeprotocol;
 namespace TurnStatus = runtime::TurnStatus;
 
-TurnRecorder::TurnRecorder(runtime::Runtime& runtime, runtime::localAIRuntimeScope scope, std::string sessionId,
-    std::string segmentId, std::string requestId)
+TurnRecorder::TurnRecorder(runtime::Runtime& runtime, runtime::TurnKey key)
     : runtime_(runtime)
-    , scope_(scope)
-    , sessionId_(std::move(sessionId))
-    , segmentId_(std::move(segmentId))
-    , requestId_(std::move(requestId))
+    , key_(std::move(key))
 {
 }
 
 Result<EventEnvelope> TurnRecorder::append(Event event)
 {
-    return runtime_.ledger.AppendEvent(scope_, sessionId_, segmentId_, std::move(event));
+    return runtime_.ledger.AppendEvent(key_, std::move(event));
 }
 
 Result<> TurnRecorder::appendFromProvider(
@@ -38,8 +34,7 @@ Result<> TurnRecorder::appendFromProvider(
     };
     // The commit is most of an append's cost, so a provider that is faster than the ledger gets one for many events.
     if (queued.size() > 1) {
-        if (auto const stored
-            = runtime_.ledger.AppendEvents(scope_, sessionId_, segmentId_, { queued.begin(), queued.end() })) {
+        if (auto const stored = runtime_.ledger.AppendEvents(key_, { queued.begin(), queued.end() })) {
             std::ranges::for_each(*stored, publish);
             return {};
         }
@@ -51,13 +46,13 @@ Result<> TurnRecorder::appendFromProvider(
 
 void TurnRecorder::complete()
 {
-    (void)runtime_.ledger.CompleteTurn(scope_, sessionId_, requestId_, status_); // it repeats a failed write itself
+    (void)runtime_.ledger.CompleteTurn(key_, status_); // it repeats a failed write itself
 }
 
 EventEnvelope TurnRecorder::completeAsFailed()
 {
     return completeWith(TurnStatus::failed,
-        { .EventID = "error:" + crypto::newUuid().value_or(requestId_),
+        { .EventID = "error:" + crypto::newUuid().value_or(key_.requestId),
             .Kind = EventKind::error,
             .Data = { .Message = runtime::genericErrorMessage, .Code = "execution_failed" } });
 }
@@ -65,7 +60,7 @@ EventEnvelope TurnRecorder::completeAsFailed()
 EventEnvelope TurnRecorder::completeAsInterrupted()
 {
     return completeWith(TurnStatus::interrupted,
-        { .EventID = "interrupted:" + requestId_,
+        { .EventID = "interrupted:" + key_.requestId,
             .Kind = EventKind::statusChanged,
             .Data = { .Status = TurnStatus::interrupted } });
 }
@@ -74,8 +69,8 @@ EventEnvelope TurnRecorder::completeWith(std::string_view status, Event event)
 {
     // What the reader gets when the append fails.
     event.SchemaVersion = SchemaVersion;
-    event.LogicalConversationID = sessionId_;
-    event.SegmentID = segmentId_;
+    event.LogicalConversationID = key_.sessionId;
+    event.SegmentID = key_.segmentId;
     event.Sequence = 1;
     event.OccurredAt = runtime_.clock.now();
 

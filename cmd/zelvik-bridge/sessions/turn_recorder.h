@@ -11,8 +11,7 @@ class TurnRecorder {
 public:
     using Event = airuntimeprotocol::EventEnvelope;
 
-    TurnRecorder(runtime::Runtime&, runtime::localAIRuntimeScope, std::string sessionId, std::string segmentId,
-        std::string requestId);
+    TurnRecorder(runtime::Runtime&, runtime::TurnKey);
 
     // For an event that is not the provider's, and so doesn't decide the turn's status. Returns it as stored.
     Result<Event> append(Event);
@@ -37,10 +36,7 @@ private:
     Event completeWith(std::string_view status, Event);
 
     runtime::Runtime& runtime_;
-    runtime::localAIRuntimeScope const scope_;
-    std::string const sessionId_;
-    std::string const segmentId_;
-    std::string const requestId_;
+    runtime::TurnKey const key_;
     std::string_view status_ = runtime::TurnStatus::running;
     bool hasProviderEvents_ = false;
 };

@@ -141,7 +141,7 @@ TEST_F(Turns, EventsThatAreQueuedTogetherAreStoredUpToTheFirstBadOne)
     for (auto const& event : { delta("2", "b"), delta("3", ""), delta("4", "d") })
         queue->tryPush(event);
 
-    TurnRecorder recorder(runtime, scope, session.ID, session.SegmentID, "t1");
+    TurnRecorder recorder(runtime, key(session, "t1"));
     std::vector<EventEnvelope> shown;
     EXPECT_FALSE(recorder.appendFromProvider(
         client.context(), delta("1", "a"), stream, [&](auto const& event) { shown.push_back(event); }));

@@ -41,10 +41,10 @@ protected:
     int signIns = 0;
     int refreshes = 0;
     launch::ToolLauncher launcher { log, launch::Environment({}) };
-    SettingsRoutes settings { config, &device, launcher, log,
+    SettingsRoutes settings { config, device, launcher, log,
         { .onSignedIn = [this] { ++signIns; },
             .refreshProviders = [this]() -> Result<> { return ++refreshes, Result<>(); } } };
-    StatusRoutes status { { "1.0", "abc", "now" }, "desktop", config, &device, &registry, log };
+    StatusRoutes status { { "1.0", "abc", "now" }, "desktop", config, device, registry, log };
     api::RouteTable routes;
     http::Handler serve = [this](http::Request& request, http::Reply& reply) { routes.serve(request, reply); };
 };
@@ -109,19 +109,6 @@ TEST_F(SettingsTest, StoresSettingsAndReturnsTheStoredValues)
     EXPECT_EQ(launcher.currentDevEnv(), (DevEnvironment { .Target = "wsl", .Distro = "Debian" }));
 }
 
-TEST_F(SettingsTest, DeviceSettingsAreUnavailableWithoutDeviceState)
-{
-    SettingsRoutes bare(config, nullptr, launcher, log, {});
-    api::RouteTable bareRoutes;
-    bare.registerRoutes(bareRoutes);
-    for (char const* path : { "/config/preferred-backend", "/config/dev-environment" }) {
-        auto const reply
-            = callHandler([&](auto& request, auto& out) { bareRoutes.serve(request, out); }, "DELETE", path);
-        EXPECT_EQ(reply.status(), 503);
-        EXPECT_EQ(reply.body, "device state unavailable\n");
-    }
-}
-
 TEST_F(SettingsTest, AFailedSaveIsReportedAndTheValueStaysInMemory)
 {
     ASSERT_TRUE(removeAll(home / "config.json"));
@@ -166,13 +153,6 @@ TEST_F(SettingsTest, LogsProviderHealthOnlyWhenItChanges)
     EXPECT_EQ(log.take(),
         (std::vector<std::string> {
             "provider health: every provider is ready", "provider health: codex is unavailable: signed out" }));
-
-    StatusRoutes without({}, "hosted", config, nullptr, nullptr, log);
-    api::RouteTable bareRoutes;
-    without.registerRoutes(bareRoutes);
-    auto const reply
-        = callHandler([&](auto& request, auto& out) { bareRoutes.serve(request, out); }, "GET", "/health/providers");
-    EXPECT_EQ(reply.status(), 503);
 }
 
 } // namespace

@@ -12,8 +12,8 @@ public:
     Settings(BuildStamps stamps, std::string profile, ConfigStore& config, DeviceState& device,
         launch::ToolLauncher& launcher, runtime::localAIRuntimeRegistry& registry, Log& log,
         SettingsRoutes::Listeners listeners, std::function<void()> startShutdown)
-        : status_(std::move(stamps), std::move(profile), config, &device, &registry, log)
-        , settings_(config, &device, launcher, log, std::move(listeners))
+        : status_(std::move(stamps), std::move(profile), config, device, registry, log)
+        , settings_(config, device, launcher, log, std::move(listeners))
         , shutdown_(shutdownRoute(config, std::move(startShutdown)))
     {
     }

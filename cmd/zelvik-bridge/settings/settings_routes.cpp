@@ -78,16 +78,6 @@ bool acceptSetting(http::Request const& request, http::Reply& reply)
     return false;
 }
 
-// Device settings answer 503 without a device state, before the method is checked.
-bool hasDevice(DeviceState const* device, http::Reply& reply)
-{
-    if (device)
-        return true;
-    allowMethods(reply, "GET, PUT, POST, OPTIONS");
-    http::writePlainError(reply, 503, "device state unavailable");
-    return false;
-}
-
 void writeBadJSON(http::Reply& reply, Error const& error)
 {
     http::writePlainError(reply, 400, "bad JSON: " + error.text());
@@ -100,7 +90,7 @@ void writeSaveError(http::Reply& reply, Error const& error)
 } // namespace
 
 SettingsRoutes::SettingsRoutes(
-    ConfigStore& config, DeviceState* device, launch::ToolLauncher& launcher, Log& log, Listeners listeners)
+    ConfigStore& config, DeviceState& device, launch::ToolLauncher& launcher, Log& log, Listeners listeners)
     : config_(config)
     , device_(device)
     , launcher_(launcher)
@@ -172,16 +162,16 @@ void SettingsRoutes::handleWebAccess(http::Request& request, http::Reply& reply)
 
 void SettingsRoutes::handlePreferredBackend(http::Request& request, http::Reply& reply)
 {
-    if (!hasDevice(device_, reply) || !acceptSetting(request, reply))
+    if (!acceptSetting(request, reply))
         return;
     if (request.method != "GET") {
         auto const body = http::readJSON<PreferredBackend>(request);
         if (!body)
             return writeBadJSON(reply, body.error());
-        if (auto const saved = device_->SetPreferredBackend(body->provider, body->model); !saved)
+        if (auto const saved = device_.SetPreferredBackend(body->provider, body->model); !saved)
             return writeSaveError(reply, saved.error());
     }
-    auto const device = device_->snapshot();
+    auto const device = device_.snapshot();
     if (request.method != "GET")
         log_("preferred backend set to provider={} model={}", text::quote(device.PreferredBackendProvider),
             text::quote(device.PreferredBackendModel));
@@ -190,21 +180,21 @@ void SettingsRoutes::handlePreferredBackend(http::Request& request, http::Reply&
 
 void SettingsRoutes::handleDevEnvironment(http::Request& request, http::Reply& reply)
 {
-    if (!hasDevice(device_, reply) || !acceptSetting(request, reply))
+    if (!acceptSetting(request, reply))
         return;
     if (request.method != "GET") {
         auto const body = http::readJSON<DevEnvironmentBody>(request);
         if (!body)
             return writeBadJSON(reply, body.error());
-        if (auto const saved = device_->SetDevEnvironment(body->trimmed()); !saved)
+        if (auto const saved = device_.SetDevEnvironment(body->trimmed()); !saved)
             return writeSaveError(reply, saved.error());
-        launcher_.setDevEnvOverride(device_->snapshot().DevEnv);
+        launcher_.setDevEnvOverride(device_.snapshot().DevEnv);
         if (auto const refreshed = listeners_.refreshProviders(); !refreshed)
             log_("managed AI runtime refresh failed: {}", refreshed.error().text());
-        auto const stored = device_->snapshot().DevEnv;
+        auto const stored = device_.snapshot().DevEnv;
         log_("dev environment set to target={} distro={}", text::quote(stored.Target), text::quote(stored.Distro));
     }
-    auto const stored = device_->snapshot().DevEnv;
+    auto const stored = device_.snapshot().DevEnv;
     json::Array distributions;
     for (auto& name : launch::wslDistros(request.context, launcher_.environment()))
         distributions.push_back(std::move(name));

@@ -19,9 +19,8 @@ public:
         std::function<Result<>()> refreshProviders; // after the account or the development environment changed
     };
 
-    // `device` may be null.
     SettingsRoutes(
-        ConfigStore& config, DeviceState* device, launch::ToolLauncher& launcher, Log& log, Listeners listeners);
+        ConfigStore& config, DeviceState& device, launch::ToolLauncher& launcher, Log& log, Listeners listeners);
 
     void registerRoutes(api::RouteTable&);
 
@@ -32,7 +31,7 @@ private:
     void handleDevEnvironment(http::Request&, http::Reply&);
 
     ConfigStore& config_;
-    DeviceState* const device_;
+    DeviceState& device_;
     launch::ToolLauncher& launcher_;
     Log& log_;
     Listeners const listeners_;

@@ -79,7 +79,7 @@ bool providerHealthLatch::changed(std::string const& summary)
 }
 
 StatusRoutes::StatusRoutes(BuildStamps stamps, std::string runtime, ConfigStore const& config,
-    DeviceState const* device, runtime::localAIRuntimeRegistry* registry, Log& log)
+    DeviceState const& device, runtime::localAIRuntimeRegistry& registry, Log& log)
     : stamps_(std::move(stamps))
     , runtime_(std::move(runtime))
     , config_(config)
@@ -110,12 +110,10 @@ void StatusRoutes::handleProviderHealth(http::Request& request, http::Reply& rep
 {
     if (!http::requireMethod(request, reply, "GET"))
         return;
-    if (!registry_)
-        return http::writeJSON(reply, 503, providerHealthBody());
 
     providerHealthBody body { .available = true };
     std::vector<std::string> notReady;
-    for (auto const& entry : registry_->Snapshot(request.context.withTimeout(providerHealthBudget))) {
+    for (auto const& entry : registry_.Snapshot(request.context.withTimeout(providerHealthBudget))) {
         if (entry.Health.State == "ready")
             ++body.ready;
         else
@@ -146,7 +144,7 @@ void StatusRoutes::handleInfo(http::Request&, http::Reply& reply)
             { "tenant_id", config.tenant_id },
             { "has_auth", !config.access_token.empty() },
             { "db_path", config_.DBPath().string() },
-            { "install_id", device_ ? device_->InstallID() : std::string() },
+            { "install_id", device_.InstallID() },
             { "host_name", hostName() },
             { "capabilities", json::Array { "mcp", "search", "sync" } },
             { "runtime", capabilities.Runtime },

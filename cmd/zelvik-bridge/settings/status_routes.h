@@ -24,9 +24,8 @@ private:
 
 class StatusRoutes {
 public:
-    // `device` and `registry` may be null.
-    StatusRoutes(BuildStamps stamps, std::string runtime, ConfigStore const& config, DeviceState const* device,
-        runtime::localAIRuntimeRegistry* registry, Log& log);
+    StatusRoutes(BuildStamps stamps, std::string runtime, ConfigStore const& config, DeviceState const& device,
+        runtime::localAIRuntimeRegistry& registry, Log& log);
 
     void registerRoutes(api::RouteTable&);
 
@@ -39,8 +38,8 @@ private:
     BuildStamps const stamps_;
     std::string const runtime_;
     ConfigStore const& config_;
-    DeviceState const* const device_;
-    runtime::localAIRuntimeRegistry* const registry_;
+    DeviceState const& device_;
+    runtime::localAIRuntimeRegistry& registry_;
     Log& log_;
     providerHealthLatch providerHealthLog_;
 };

@@ -104,7 +104,7 @@ void CloudSync::syncAll(Context const& context)
     };
     auto const documents = SyncDocuments(context);
     logCount("docs", "documents", documents);
-    if (documents && callbacks_.flushPendingMessages)
+    if (documents)
         callbacks_.flushPendingMessages(context);
     logCount("spaces", "spaces", SyncSpaces(context));
     logVersion("chat prompt", SyncSystemPrompt(context));
@@ -134,8 +134,7 @@ Result<std::size_t> CloudSync::SyncDocuments(Context const& context)
         return {};
     };
     TRY(cache_.write(context, store));
-    if (callbacks_.onDocuments)
-        callbacks_.onDocuments();
+    callbacks_.onDocuments();
     return documents.size();
 }
 
@@ -173,8 +172,6 @@ Result<std::int64_t> CloudSync::SyncSystemPrompt(Context const& context)
 
 Result<std::int64_t> CloudSync::SyncPermissionRuleset(Context const& context)
 {
-    if (!callbacks_.checkRuleset)
-        return 0;
     return syncSetting(context,
         { "permission ruleset", "/permission-ruleset/cli/config", "permission_ruleset_cache",
             [&](std::string_view body) {

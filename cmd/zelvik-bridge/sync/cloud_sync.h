@@ -8,13 +8,11 @@
 
 namespace zelvik::sync {
 
-// All callbacks are optional.
 struct SyncCallbacks {
-    std::function<void()> onDocuments; // after each successful document sync
-    // Validates a permission ruleset. Without this callback the ruleset is not synced.
-    std::function<Result<>(std::string_view body)> checkRuleset;
+    std::function<void()> onDocuments = [] {}; // after each successful document sync
+    std::function<Result<>(std::string_view ruleset)> checkRuleset = [](std::string_view) { return Result<>(); };
     // In the periodic sync only: after the documents were synced successfully, before the other steps.
-    std::function<void(Context const&)> flushPendingMessages;
+    std::function<void(Context const&)> flushPendingMessages = [](Context const&) {};
 };
 
 // Each step uses one snapshot of the account and writes in one transaction. Rows are never deleted: what was deleted in

@@ -272,13 +272,6 @@ TEST_F(CloudSyncTest, StoresOnlyValidSettings)
     }
 }
 
-TEST_F(CloudSyncTest, SkipsTheRulesetWithoutAValidator)
-{
-    CloudSync unchecked(config, *cache, log, {}, clock);
-    EXPECT_EQ(unchecked.SyncPermissionRuleset(context), 0);
-    EXPECT_THAT(cloud.requests(), IsEmpty());
-}
-
 TEST_F(CloudSyncTest, TheLoopSyncsImmediatelyAndEveryFiveMinutes)
 {
     fill(documents(3));

@@ -64,13 +64,6 @@ void pumpTerminal(Context const& context, http::WebSocket& page, launch::ptySess
     terminal.Close(); // ends the output
 }
 
-// An image or a link on any web page causes a GET without an origin. Browsers mark such a request.
-bool isFromOtherSite(http::Request const& request)
-{
-    return request.headers.get("Origin").empty()
-        && text::isOneOf(request.headers.get("Sec-Fetch-Site"), { "cross-site", "same-site" });
-}
-
 // The tool that the request names; none if it has no terminal. The response has then been sent.
 std::optional<std::string> requestedTool(http::Request const& request, http::Reply& reply)
 {
@@ -119,8 +112,6 @@ void TerminalRoutes::handleCodeAgentTerminal(http::Request& request, http::Reply
 
 void TerminalRoutes::handleCodeAgentOpenTerminal(http::Request& request, http::Reply& reply)
 {
-    if (isFromOtherSite(request))
-        return http::writePlainError(reply, 403, "origin not allowed");
     auto const cli = requestedTool(request, reply);
     if (!cli)
         return;

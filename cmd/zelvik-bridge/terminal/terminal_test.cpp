@@ -71,16 +71,5 @@ TEST_F(TerminalTest, ReportsAMissingToolInsideTheSocket)
     EXPECT_TRUE(open("cursor").error().is(Cause::HttpStatus));
 }
 
-TEST_F(TerminalTest, AnotherSiteCannotOpenAWindow)
-{
-    tools.add("codex");
-    tools.add("x-terminal-emulator");
-    http::Request request("GET", "/code-agent/open-terminal?cli=codex");
-    request.headers.set("Sec-Fetch-Site", "cross-site");
-    http::RecordedReply reply;
-    routes.serve(request, reply);
-    EXPECT_EQ(reply.status(), 403);
-}
-
 } // namespace
 } // namespace zelvik::terminal

@@ -27,13 +27,7 @@ mcpProcessContext newMCPProcessContext(
     };
 }
 
-ProcessContextFile::~ProcessContextFile()
-{
-    if (!path_.empty())
-        (void)removeAll(path_);
-}
-
-Result<ProcessContextFile> writeMCPProcessContext(Path const& workspace, mcpProcessContext const& context)
+Result<TemporaryPath> writeMCPProcessContext(Path const& workspace, mcpProcessContext const& context)
 {
     if (context.internal_secret.empty())
         return fail("MCP process context requires an internal secret");
@@ -44,12 +38,10 @@ Result<ProcessContextFile> writeMCPProcessContext(Path const& workspace, mcpProc
         std::uint64_t number = 0;
         random.copy(reinterpret_cast<char*>(&number), sizeof number);
         auto const path
-            = (workspace.empty() ? temporaryFolder() : workspace) / fmt::format(".zelvik-mcp-context-{}.json", number);
-        auto const created = createFile(path, content, Access::Private);
-        if (created)
-            return ProcessContextFile(path);
-        if (!created.error().is(Cause::AlreadyExists))
-            return fail(created.error());
+            = (workspace.empty() ? temporaryFolder() : workspace) / fmt::format("{}{}.json", contextFilePrefix, number);
+        auto created = TemporaryPath::createFile(path, content);
+        if (created || !created.error().is(Cause::AlreadyExists))
+            return created;
     }
 }
 

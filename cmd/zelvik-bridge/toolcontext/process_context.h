@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/json.h"
-#include "platform/files.h"
+#include "platform/temporary_path.h"
 #include "toolcontext/tool_context.h"
 
 #include <functional>
@@ -31,27 +31,10 @@ struct mcpProcessContext {
 
 mcpProcessContext newMCPProcessContext(std::string conversationId, codeAgentChatRequest const&, ToolNonce const&);
 
-// Deletes the file on destruction, unless the bridge that read it already has.
-class ProcessContextFile {
-public:
-    explicit ProcessContextFile(Path path)
-        : path_(std::move(path))
-    {
-    }
-    ProcessContextFile(ProcessContextFile&& other) noexcept
-        : path_(std::exchange(other.path_, {}))
-    {
-    }
-    ~ProcessContextFile();
-
-    Path const& path() const { return path_; }
-
-private:
-    Path path_;
-};
+inline constexpr std::string_view contextFilePrefix = ".zelvik-mcp-context-";
 
 // Writes the file to the workspace, or to the system's temporary folder if `workspace` is empty.
-Result<ProcessContextFile> writeMCPProcessContext(Path const& workspace, mcpProcessContext const&);
+Result<TemporaryPath> writeMCPProcessContext(Path const& workspace, mcpProcessContext const&);
 
 // Copies the file's values to this process's environment and deletes the file. Call it before starting any thread. An
 // empty path does nothing.

@@ -11,13 +11,14 @@ namespace zelvik::wiki {
 
 namespace {
 
-// Runs a full-text search. Pasted text like "release-notes: v/2" is invalid FTS5 syntax, so a failed query is retried
-// as plain words. `query` is updated to the one that was used.
+// Runs a full-text search. A document must have all words of a query, and text like "C++" is invalid FTS5 syntax, so a
+// query that fails or finds nothing is repeated with any of its words. What stands in quotes is meant exactly. `query`
+// is updated to the one that was used.
 template <class Search>
 auto searchWithRetry(std::string& query, Search const& search)
 {
     auto found = search(query);
-    if (found)
+    if (found && (!found->empty() || query.contains('"')))
         return found;
     auto words = sanitizeFTSQuery(query);
     if (words.empty() || words == query)

@@ -1,5 +1,6 @@
 #include "wiki/hybrid_search.h"
 
+#include "base/log.h"
 #include "embeddings/embedding_vector.h"
 #include "wiki/test_wiki.h"
 
@@ -44,7 +45,9 @@ protected:
     }
 
     std::shared_ptr<FixedProvider> provider = std::make_shared<FixedProvider>();
-    embeddings::EmbeddingModels models { config, nullptr, provider };
+    Tasks tasks { context, silentLog() };
+    llmserver::LocalModels localModels { config, tasks, silentLog() };
+    embeddings::EmbeddingModels models { config, localModels, provider };
     HybridSearch search { *cache, wiki, models };
 };
 
@@ -117,6 +120,19 @@ TEST_F(HybridSearchTest, RetriesInvalidQueriesAsPlainWords)
         EXPECT_TRUE(find("\"").error().is(Cause::Database));
         EXPECT_EQ(provider->inputs.size(), inputCount) << "a failed search does not call the model";
     }
+}
+
+TEST_F(HybridSearchTest, FindsDocumentsWithSomeOfTheWords)
+{
+    add({ { 1, "Watering", "tomato watering rota" }, { 2, "Tomato soup", "" }, { 3, "C++", "language" },
+        { 4, "R&D", "" }, { 5, "D", "" } });
+    EXPECT_THAT(ids(find("tomato watering")), ElementsAre(1)) << "only the ones with all words, if there are any";
+    EXPECT_THAT(ids(find("tomato watering schedule")), ElementsAre(1, 2));
+    EXPECT_THAT(ids(find("\"tomato\" \"schedule\"")), IsEmpty()) << "quoted words are meant exactly";
+    EXPECT_THAT(ids(find("C++")), ElementsAre(3));
+    EXPECT_THAT(ids(find("C#")), ElementsAre(3));
+    EXPECT_THAT(ids(find("R&D")), ElementsAre(4));
+    EXPECT_THAT(ids(find("kettle")), IsEmpty());
 }
 
 TEST_F(HybridSearchTest, ReturnsTenRowsByDefault)

@@ -45,7 +45,7 @@ Result<mcp::mcpResult> SyncedTools::proxyCloudTool(
 
     auto const tool = "cloud tool " + text::quote(name);
     auto const response = TRY(within(tool, http::send(context, request)));
-    if (response.status >= 400)
+    if (response.status < 200 || response.status > 299)
         return fail("{} failed: HTTP {}", tool, response.status);
     auto result = json::decode(response.body);
     if (!result || !result->object())

@@ -9,13 +9,17 @@ namespace zelvik::wiki {
 
 class SyncedTools final : public mcp::ToolGroup {
 public:
-    SyncedTools(ConfigStore const& config, DB& cache)
+    SyncedTools(ConfigStore const& config, DB& cache, Log& log)
         : config_(config)
         , cache_(cache)
+        , log_(log)
     {
     }
 
-    std::vector<mcp::toolDefinition> definitions(Context const& context) override { return syncedCLITools(context); }
+    std::vector<mcp::toolDefinition> definitions(Context const& context) override
+    {
+        return mcp::completeDefinitions(syncedCLITools(context), log_);
+    }
     std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 
@@ -26,6 +30,7 @@ private:
 
     ConfigStore const& config_;
     DB& cache_;
+    Log& log_;
 };
 
 // Parses a catalogue: a JSON array of tool definitions.

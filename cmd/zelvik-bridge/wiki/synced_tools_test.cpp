@@ -1,10 +1,12 @@
 #include "wiki/synced_tools.h"
 
+#include "testing/recorded_log.h"
 #include "wiki/test_signed_in.h"
 
 namespace zelvik::wiki {
 namespace {
 
+using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using ::testing::StartsWith;
 
@@ -26,16 +28,25 @@ protected:
         return *result ? json::encode(**result) : result->error().text();
     }
 
-    SyncedTools tools { config, *cache };
+    testing::RecordedLog log;
+    SyncedTools tools { config, *cache, log };
 };
 
 TEST_F(SyncedToolsTest, AreListedAsStored)
 {
     EXPECT_THAT(tools.definitions(context), IsEmpty());
     EXPECT_EQ(call("weather"), "");
-    storeCatalog(R"( [{"name": "weather", "annotations": {"size": 1.5}}, {"name": 5}, {}] )");
-    EXPECT_EQ(
-        json::encode(tools.definitions(context)), R"([{"annotations":{"size":1.5},"name":"weather"},{"name":5},{}])");
+    std::string const weather = R"({"annotations":{"size":1.5},"inputSchema":{"type":"object"},"name":"weather"})";
+    storeCatalog("[" + weather + "]");
+    EXPECT_EQ(json::encode(tools.definitions(context)), "[" + weather + "]");
+    EXPECT_THAT(log.take(), IsEmpty());
+    for (std::string const incomplete : { R"({"name":5,"inputSchema":{"type":"object"}})", "{}", R"({"name":"tide"})",
+             R"({"name":"tide","inputSchema":{}})",
+             R"({"name":"tide","inputSchema":{"type":"object"},"description":1})" }) {
+        storeCatalog("[" + incomplete + "," + weather + "]");
+        EXPECT_EQ(json::encode(tools.definitions(context)), "[" + weather + "]") << "a client would refuse them all";
+        EXPECT_THAT(log.take(), ElementsAre(StartsWith("left out an incomplete tool definition: ")));
+    }
     EXPECT_EQ(call(""), "") << "a tool without a name can't be called";
     for (auto const* unreadable : { "", " ", "{}", "null", "[1]", "[{}" }) {
         storeCatalog(unreadable);
@@ -45,7 +56,7 @@ TEST_F(SyncedToolsTest, AreListedAsStored)
 
 TEST_F(SyncedToolsTest, RunInTheCloud)
 {
-    storeCatalog(R"([{"name": "weather"}])");
+    storeCatalog(R"([{"name": "weather", "inputSchema": {"type": "object"}}])");
     std::string const path = "/cli-tools/invoke";
     cloud.script(path, { .body = R"({"content": [], "isError": true, "more": 18446744073709551615})" });
     EXPECT_EQ(

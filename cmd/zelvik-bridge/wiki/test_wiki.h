@@ -59,7 +59,8 @@ protected:
 
     Context const context = Context::background();
     TemporaryHome const home;
-    ConfigStore config { home / "config.json", Config { .tenant_id = 1, .user_id = 7 } };
+    ConfigStore config { home / "config.json",
+        Config { .tenant_id = 1, .user_id = 7, .local_data_dir = home.path().string() } };
     std::unique_ptr<DB> const cache = OpenDB(home / "cache.db").value();
     wiki::WikiQueries const wiki { *cache };
 };

@@ -10,12 +10,12 @@
 namespace zelvik::wiki {
 
 struct Wiki {
-    Wiki(ConfigStore const& config, DB& cache, embeddings::EmbeddingModels const& models)
+    Wiki(ConfigStore const& config, DB& cache, embeddings::EmbeddingModels const& models, Log& log)
         : queries(cache)
         , search(cache, queries, models)
         , readTools(config, queries, search)
         , writeTools(config, cache)
-        , syncedTools(config, cache)
+        , syncedTools(config, cache, log)
     {
     }
 

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 
+#include <algorithm>
 #include <set>
 
 namespace zelvik::wiki {
@@ -76,18 +77,27 @@ bool isWordCharacter(char32_t c)
     return !isPunctuation;
 }
 
-// Removes the leading word and its delimiter from the text. Returns an empty string if the text starts with a
-// delimiter.
-std::string takeWord(std::string_view& text)
+// The words of the text up to the next white space, which are removed from it with the space.
+std::vector<std::string> takeWords(std::string_view& text)
 {
-    std::string word;
+    std::vector<std::string> words(1);
     while (!text.empty()) {
         auto const character = text::takeCharacter(text);
-        if (!isWordCharacter(character))
+        if (text::isSpace(character))
             break;
-        text::appendCharacter(word, character);
+        if (isWordCharacter(character))
+            text::appendCharacter(words.back(), character);
+        else if (!words.back().empty())
+            words.emplace_back();
     }
-    return word;
+    if (words.back().empty())
+        words.pop_back();
+    return words;
+}
+
+bool isOneCharacter(std::string_view word)
+{
+    return text::characterCount(word) == 1;
 }
 
 } // namespace
@@ -202,10 +212,13 @@ std::string sanitizeFTSQuery(std::string_view text)
     std::string query;
     std::set<std::string> known; // pasted text repeats words, and each repeat would be searched for
     while (!text.empty()) {
-        auto const word = takeWord(text);
-        if (auto const lower = text::toLowerUnicode(word);
-            text::characterCount(word) >= 2 && known.insert(lower).second)
-            query.append(query.empty() ? "" : " OR ").append(isOperator(word) ? lower : word);
+        auto terms = takeWords(text);
+        if (terms.size() > 1 && std::ranges::all_of(terms, isOneCharacter)) // "R&D" is more than any R and any D
+            terms = { fmt::format("\"{}\"", text::join(terms, " ")) };
+        for (auto const& term : terms) {
+            if (auto const lower = text::toLowerUnicode(term); known.insert(lower).second)
+                query.append(query.empty() ? "" : " OR ").append(isOperator(term) ? lower : term);
+        }
     }
     return query;
 }

@@ -105,7 +105,7 @@ private:
 // Reads rows with the columns id, title, snippet, space id and update time.
 Result<std::vector<docRow>> scanDocs(Result<sqlite::Rows>);
 
-// Plain words of two or more letters or digits, each once, joined by OR.
+// The words of the text, each once, joined by OR. Single letters that only signs separate, as in "R&D", are one phrase.
 std::string sanitizeFTSQuery(std::string_view text);
 
 } // namespace zelvik::wiki

@@ -65,12 +65,15 @@ TEST_F(WikiQueriesTest, SanitizesAnyTextIntoAValidQuery)
         std::string_view text;
         std::string_view query;
     } const cases[] = {
-        { "release-notes: v/2", "release OR notes" },
+        { "release-notes: v/2", R"(release OR notes OR "v 2")" },
         { "\"two words", "two OR words" },
-        { "a b 1", "" },
+        { "a b 1", "a OR b OR 1" },
+        { "C++ or C#?", "C OR or" },
+        { "R&D", "\"R D\"" },
+        { "+ -", "" },
         { "", "" },
         { "Übersicht: v22", "Übersicht OR v22" },
-        { "Где чай? é", "Где OR чай" },
+        { "Где чай? é", "Где OR чай OR é" },
         { "“Tea” …… cake?", "Tea OR cake" },
         { "kettle—lamp, hot\u00A0soup?", "kettle OR lamp OR hot OR soup" },
         { "Terms AND conditions?", "Terms OR and OR conditions" },

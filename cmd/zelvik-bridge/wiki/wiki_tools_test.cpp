@@ -1,5 +1,6 @@
 #include "wiki/wiki_tools.h"
 
+#include "base/log.h"
 #include "mcp/catalogue.h"
 #include "webtools/web_tools.h"
 #include "wiki/edit_tools.h"
@@ -39,7 +40,9 @@ protected:
         return all;
     }
 
-    embeddings::EmbeddingModels noModels { config, nullptr };
+    Tasks tasks { context, silentLog() };
+    llmserver::LocalModels localModels { config, tasks, silentLog() };
+    embeddings::EmbeddingModels noModels { config, localModels };
     HybridSearch search { *cache, wiki, noModels };
     WikiTools wikiTools { config, wiki, search };
     EditTools editTools;

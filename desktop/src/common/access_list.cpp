@@ -47,7 +47,7 @@ constexpr std::string_view GRANTED_COMMANDS[] = {
 // Matches the whole host and port, so not "http://localhost:3001.example/" or "http://localhost:3001@example/".
 bool is_on_development_server(std::string_view url)
 {
-    if (!url.starts_with(DEVELOPMENT_SERVER))
+    if (!SHOWS_DEVELOPMENT_PAGES || !url.starts_with(DEVELOPMENT_SERVER))
         return false;
     url.remove_prefix(DEVELOPMENT_SERVER.size());
     return url.empty() || url.starts_with('/') || url.starts_with('?') || url.starts_with('#');

@@ -13,11 +13,10 @@ struct Caller {
 };
 
 // Commands named "plugin:{area}|{command}" must be on the access list; all others are the shell's own. Both kinds are
-// allowed only in the shell's windows, and only for its own pages or those of the development server. The error text is
-// returned to the page.
+// allowed only in the shell's windows, and only for its own pages. The error text is returned to the page.
 Result<> check_access(Caller const&, std::string_view command);
 
-// True for pages that the shell serves, and for those of the development server.
+// True for pages that the shell serves. In a development build, also for those of the development server.
 bool is_own_page(std::string_view url);
 
 // True for http(s), mailto and tel URLs. Pages may not open anything else, in particular no files.

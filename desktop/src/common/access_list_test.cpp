@@ -1,5 +1,7 @@
 #include "common/access_list.h"
 
+#include "common/app_configuration.h"
+
 #include <gtest/gtest.h>
 
 namespace zelvik {
@@ -14,8 +16,8 @@ TEST(AccessList, AllowsOnlyOwnPagesInOwnWindows)
     Case const cases[] = {
         { { "main", "zelvik-app://localhost/docs" }, true },
         { { "quick-capture", "zelvik-app://localhost/capture" }, true },
-        { { "main", "http://localhost:3001" }, true },
-        { { "main", "http://localhost:3001/capture?x" }, true },
+        { { "main", "http://localhost:3001" }, SHOWS_DEVELOPMENT_PAGES },
+        { { "main", "http://localhost:3001/capture?x" }, SHOWS_DEVELOPMENT_PAGES },
         { { "other", "zelvik-app://localhost/" }, false },
         { { "Main", "zelvik-app://localhost/" }, false },
         { { "main", "http://localhost:30010/" }, false },

@@ -5,6 +5,7 @@
 namespace zelvik {
 
 constinit std::string_view const SHELL_VERSION = ZELVIK_VERSION;
+constinit bool const SHOWS_DEVELOPMENT_PAGES = ZELVIK_DEVELOPMENT_PAGES;
 
 Result<Path> app_local_data_dir()
 {

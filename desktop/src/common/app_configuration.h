@@ -13,7 +13,10 @@ inline constexpr std::string_view APP_IDENTIFIER = "com.quorra.zelvik";
 
 inline constexpr std::string_view APP_SCHEME = "zelvik-app";   // serves the pages
 inline constexpr std::string_view DEEP_LINK_SCHEME = "zelvik"; // registered with the system
+
+// Anybody on this computer can serve pages there, so only a development build shows and trusts them.
 inline constexpr std::string_view DEVELOPMENT_SERVER = "http://localhost:3001";
+extern bool const SHOWS_DEVELOPMENT_PAGES;
 
 inline constexpr std::string_view BRIDGE_PROGRAM = "zelvik-bridge"; // next to the shell's executable
 

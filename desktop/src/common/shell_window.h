@@ -18,7 +18,7 @@ public:
 
     // Thread-safe and asynchronous: each call is queued and runs on the UI thread, in order.
     virtual void emit(std::string event, json::Value payload) = 0; // to all pages
-    virtual void bring_to_front(std::string label) = 0;            // show, unminimise, focus
+    virtual void show_main_window() = 0;                           // and focus it; opens it again if it was closed
     virtual void reload(std::string label) = 0;
     virtual void clear_http_cache() = 0; // later page loads request their scripts and styles again
     virtual void run_script(std::string label, std::string script) = 0;

@@ -28,7 +28,7 @@ public:
     }
 
     void emit(std::string event, json::Value payload) override { record(event + " " + json::encode(payload)); }
-    void bring_to_front(std::string label) override { record("bring to front " + label); }
+    void show_main_window() override { record("show main window"); }
     void reload(std::string label) override { record("reload " + label); }
     void clear_http_cache() override { record("clear HTTP cache"); }
     void run_script(std::string label, std::string script) override { record("run in " + label + ": " + script); }

@@ -1,6 +1,5 @@
 #include "lib/application.h"
 
-#include "base/crypto.h"
 #include "lib/console_log.h"
 #include "lib/dialogs.h"
 #include "lib/quick_capture.h"
@@ -18,14 +17,8 @@ static Result<std::unique_ptr<SingleInstance>> claim_single_instance(std::vector
 {
     Path const data = TRY(app_local_data_dir());
     TRY(makeFolder(data, Access::Private));
-    // After su or sudo, the variable may still point to another user's folder.
-    Path const runtime = environment("XDG_RUNTIME_DIR");
-    Path const own = runtime / ("zelvik-" + crypto::sha256Hex(data.native()).substr(0, 16));
-    std::error_code missing;
-    bool const usable = std::filesystem::is_directory(runtime, missing) && makeFolder(own, Access::Private);
     // The timeout is long because the other instance may be exiting and waiting for a hung bridge.
-    return SingleInstance::claim(
-        Context::background().withTimeout(90s), usable ? own : data, "shell", json::encode(arguments));
+    return SingleInstance::claim(Context::background().withTimeout(90s), data, "shell", json::encode(arguments));
 }
 
 int run_app(ShellWindow& window, Desktop& desktop, std::vector<std::string> const& arguments)
@@ -170,7 +163,7 @@ void Application::open_diagnostics_folder()
 
 void Application::handle_tray_icon_event()
 {
-    window_.bring_to_front(std::string(MAIN_WINDOW.label));
+    window_.show_main_window();
 }
 
 void Application::on_quick_capture_shortcut()

@@ -67,7 +67,7 @@ TEST(ApplicationTest, MenuItemsTriggerTheirActions)
     std::pair<std::string_view, std::string> const cases[] = {
         { "file_new_doc", R"(menu-action "new-document")" },
         { "tray_sync", R"(menu-action "sync-now")" },
-        { "tray_show", "bring to front main" },
+        { "tray_show", "show main window" },
         { "history_back", "run in main: window.history.back()" },
         { "history_forward", "run in main: window.history.forward()" },
         { "history_reload", "run in main: window.location.reload()" },
@@ -90,7 +90,8 @@ TEST(ApplicationTest, QuickCaptureUsesTheOriginOfTheMainWindow)
     TestShell shell;
     std::pair<std::string, std::string> const cases[] = {
         { "zelvik-app://localhost/documents?q=tea#top", "zelvik-app://localhost/capture" },
-        { "http://localhost:3001", "http://localhost:3001/capture" },
+        { "http://localhost:3001",
+            SHOWS_DEVELOPMENT_PAGES ? "http://localhost:3001/capture" : "zelvik-app://localhost/capture" },
         { "https://www.zelvik.example/login", "zelvik-app://localhost/capture" },
         { "", "zelvik-app://localhost/capture" },
     };

@@ -19,7 +19,7 @@ TEST(CommandsTest, AllowsOnlyOwnPagesInOwnWindows)
     TestShell shell;
     EXPECT_THAT(shell_commands(), SizeIs(31));
     EXPECT_EQ(shell.call("is_msix_install_cmd"), "false");
-    EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "quick-capture", "http://localhost:3001/capture" }), "false");
+    EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "quick-capture", "zelvik-app://localhost/capture" }), "false");
     EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "main", "https://www.zelvik.example/" }),
         "Command is_msix_install_cmd not allowed by ACL");
     EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "other", "zelvik-app://localhost/" }),

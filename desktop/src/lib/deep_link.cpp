@@ -58,7 +58,7 @@ void PendingDeepLink::on_second_instance(std::vector<std::string> const& argumen
     if (sign_in != arguments.end())
         handle_deep_link(*sign_in);
     else
-        window_.bring_to_front(std::string(MAIN_WINDOW.label));
+        window_.show_main_window();
 }
 
 void PendingDeepLink::on_deep_link_urls(std::vector<std::string> const& urls)
@@ -83,7 +83,7 @@ void PendingDeepLink::handle_deep_link(std::string const& url)
         pending_ = url;
     }
     window_.emit("deep-link", url);
-    window_.bring_to_front(std::string(MAIN_WINDOW.label));
+    window_.show_main_window();
 }
 
 std::optional<std::string> PendingDeepLink::take_pending_deep_link()

@@ -21,8 +21,8 @@ TEST_F(DeepLinkTest, ALinkIsEmittedAndKeptPending)
 {
     links_.on_deep_link_urls({ "ZELVIK://magic-login?access_token=one", "zelvik://kim:secret@open/a doc@home?q=two" });
     EXPECT_THAT(window_.take(),
-        ElementsAre(R"(deep-link "zelvik://magic-login?access_token=one")", "bring to front main",
-            R"(deep-link "zelvik://kim:secret@open/a%20doc@home?q=two")", "bring to front main"));
+        ElementsAre(R"(deep-link "zelvik://magic-login?access_token=one")", "show main window",
+            R"(deep-link "zelvik://kim:secret@open/a%20doc@home?q=two")", "show main window"));
     EXPECT_THAT(log_.take(), ElementsAre("[deep-link] zelvik://magic-login", "[deep-link] zelvik://open/a%20doc@home"))
         << "the log must not contain credentials";
 
@@ -52,7 +52,7 @@ TEST_F(DeepLinkTest, ASecondInstanceForwardsItsLinkOrRaisesTheWindow)
         std::vector<std::string> emitted;
         bool forward = false;
         for (auto const& call : window_.take())
-            call.starts_with("deep-link") ? emitted.push_back(call) : void(forward = call == "bring to front main");
+            call.starts_with("deep-link") ? emitted.push_back(call) : void(forward = call == "show main window");
         EXPECT_TRUE(forward);
         std::vector<std::string> expected;
         for (auto const& link : links)

@@ -90,6 +90,8 @@ Result<std::string> open_bridge_resource(
     auto const written = config.textAt("local_data_dir");
     Path const data
         = text::trim(written).empty() ? TRY(localDataFolder()) / "Zelvik" / "data" : Path(std::string(written));
+    if (!data.is_absolute()) // the bridge refuses it too
+        return fail("local_data_dir in config.json must be an absolute path");
     Path const logs = data / "logs";
     auto const name = text::toValidUtf8(logs);
     TRY(within("create diagnostics folder " + name, makeFolder(logs, Access::Private)));

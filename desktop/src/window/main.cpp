@@ -6,6 +6,7 @@ int main(int count, char** arguments)
 {
     zelvik::openStandardStreams();
     zelvik::ignoreBrokenPipes();
-    zelvik::QtDesktop desktop(count, arguments);
-    zelvik::exitNow(zelvik::run_app(desktop.windows(), desktop, { arguments, arguments + count }));
+    auto const taken = zelvik::takeArguments(count, arguments); // a link can hold a sign-in token
+    zelvik::QtDesktop desktop;
+    zelvik::exitNow(zelvik::run_app(desktop.windows(), desktop, taken));
 }

@@ -40,12 +40,7 @@ static void stop_bridge_when_qt_exits(Application& application)
     thread_local ExitHook const hook { application };
 }
 
-QtDesktop::QtDesktop(int& argument_count, char** arguments)
-    : argument_count_(argument_count)
-    , arguments_(arguments)
-{
-}
-
+QtDesktop::QtDesktop() = default;
 QtDesktop::~QtDesktop() = default;
 
 std::optional<int> QtDesktop::run(Application& application, std::vector<std::string> const& arguments)
@@ -53,7 +48,12 @@ std::optional<int> QtDesktop::run(Application& application, std::vector<std::str
     application_ = &application;
     QLoggingCategory::setFilterRules("qt.webenginecontext*=false"); // silences a long settings dump at start-up
     register_app_scheme();
-    qt_ = std::make_unique<QApplication>(argument_count_, arguments_);
+    arguments_ = arguments;
+    for (auto& argument : arguments_)
+        argument_pointers_.push_back(argument.data());
+    argument_count_ = int(arguments_.size());
+    argument_pointers_.push_back(nullptr);
+    qt_ = std::make_unique<QApplication>(argument_count_, argument_pointers_.data());
     QApplication::setApplicationName(PRODUCT_NAME.data());
     QApplication::setApplicationVersion(SHELL_VERSION.data());
     QApplication::setDesktopFileName(APP_IDENTIFIER.data());
@@ -61,7 +61,7 @@ std::optional<int> QtDesktop::run(Application& application, std::vector<std::str
     bool const dark = follow_color_scheme();
 
     profile_ = make_web_profile(dark, windows_, application, windows_.thread());
-    open_window(MAIN_WINDOW, std::string(ZELVIK_DEVELOPMENT_PAGES ? DEVELOPMENT_SERVER : MAIN_WINDOW.url));
+    open_main_window();
     stop_bridge_when_qt_exits(application);
     application.setup_app(arguments);
     if (!windows_.exit_request())
@@ -84,16 +84,30 @@ void QtDesktop::close()
     qt_.reset();
 }
 
+void QtDesktop::open_main_window()
+{
+    bool const is_new = !windows_.find(MAIN_WINDOW.label);
+    open_window(MAIN_WINDOW, std::string(SHOWS_DEVELOPMENT_PAGES ? DEVELOPMENT_SERVER : MAIN_WINDOW.url));
+    if (is_new)
+        add_menu_bar();
+}
+
 Result<> QtDesktop::set_menu_bar(std::vector<Menu> const& menus)
 {
+    menu_bar_ = menus;
+    add_menu_bar();
+    return {};
+}
+
+void QtDesktop::add_menu_bar()
+{
     auto* const main = windows_.find(MAIN_WINDOW.label);
-    if (!main)
-        return fail("there is no main window");
+    if (!main || menu_bar_.empty())
+        return;
     auto* const bar = main->menuBar();
-    for (auto const& menu : menus)
+    for (auto const& menu : menu_bar_)
         fill_menu(*bar->addMenu('&' + QString(menu.label.data())), menu.items, main, *application_);
     main->resize_to_page({ MAIN_WINDOW.width, MAIN_WINDOW.height });
-    return {};
 }
 
 Result<> QtDesktop::set_tray_icon(std::vector<MenuItem> const& items)

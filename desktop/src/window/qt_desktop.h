@@ -15,7 +15,7 @@ class GlobalShortcut;
 
 class QtDesktop final : public Desktop {
 public:
-    QtDesktop(int& argument_count, char** arguments);
+    QtDesktop();
     ~QtDesktop() override;
 
     ShellWindow& windows() { return windows_; }
@@ -30,14 +30,21 @@ public:
     json::Value window_state(std::string_view label, std::string_view property) const override;
 
 private:
-    int& argument_count_;
-    char** const arguments_;
-    ShellWindows windows_;
+    void open_main_window();
+    void add_menu_bar();
+
+    ShellWindows windows_ { [this] { open_main_window(); } };
+
+    // The command line, which Qt refers to as long as it runs.
+    std::vector<std::string> arguments_;
+    std::vector<char*> argument_pointers_;
+    int argument_count_ = 0;
 
     // Created by run() and destroyed by close(); each depends on those before it.
     Application* application_ = nullptr;
     std::unique_ptr<QApplication> qt_;
     std::unique_ptr<QWebEngineProfile> profile_;
+    std::vector<Menu> menu_bar_; // of the main window
     std::unique_ptr<QMenu> tray_menu_;
     std::unique_ptr<QSystemTrayIcon> tray_icon_;
     std::unique_ptr<GlobalShortcut> shortcut_;

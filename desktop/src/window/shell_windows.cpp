@@ -92,9 +92,9 @@ void ShellWindows::emit(std::string event, json::Value payload)
     });
 }
 
-void ShellWindows::bring_to_front(std::string label)
+void ShellWindows::show_main_window()
 {
-    on_window(std::move(label), [](PageWindow& window) { window.bring_to_front(); });
+    thread_.post(open_main_window_);
 }
 
 void ShellWindows::reload(std::string label)

@@ -17,8 +17,14 @@ class PageWindow;
 // Create it on the UI thread. It may be called until the process exits, even after all windows have closed.
 class ShellWindows final : public ShellWindow {
 public:
+    // The function opens the main window, or raises it. It is called on the UI thread.
+    explicit ShellWindows(std::function<void()> open_main_window)
+        : open_main_window_(std::move(open_main_window))
+    {
+    }
+
     void emit(std::string event, json::Value payload) override;
-    void bring_to_front(std::string label) override;
+    void show_main_window() override;
     void reload(std::string label) override;
     void clear_http_cache() override;
     void run_script(std::string label, std::string script) override;
@@ -59,6 +65,7 @@ private:
     void show_message(bool is_error, std::string title, std::string text);
     QWidget* dialog_parent() const;
 
+    std::function<void()> const open_main_window_;
     UiThread thread_;
     std::map<std::string, QPointer<PageWindow>, std::less<>> windows_;
     std::optional<ExitRequest> exit_request_;

@@ -1,12 +1,32 @@
 #include "window/web_profile.h"
 
 #include "common/app_configuration.h"
+#include "platform/peer_user.h"
 #include "window/app_scheme.h"
 
 #include <QFile>
 #include <QWebEngineNotification>
+#include <QWebEngineUrlRequestInterceptor>
 
 namespace zelvik {
+
+namespace {
+
+// Pages connect to the bridge themselves. When it has exited, another user can listen on its port, so each request is
+// checked before it is sent. A blocked page asks for the port again.
+class BridgeOwnerCheck final : public QWebEngineUrlRequestInterceptor {
+public:
+    using QWebEngineUrlRequestInterceptor::QWebEngineUrlRequestInterceptor;
+
+    void interceptRequest(QWebEngineUrlRequestInfo& request) override
+    {
+        QUrl const url = request.requestUrl();
+        if (url.host() == "127.0.0.1" && !checkListenerUser(url.port(80)))
+            request.block(true);
+    }
+};
+
+} // namespace
 
 // Without a data folder, fall back to an in-memory profile.
 static std::unique_ptr<QWebEngineProfile> make_profile()
@@ -40,6 +60,7 @@ std::unique_ptr<QWebEngineProfile> make_web_profile(
 {
     auto profile = dark ? make_dark_profile() : make_profile();
     profile->installUrlSchemeHandler(APP_SCHEME.data(), new AppSchemeHandler(application, thread, profile.get()));
+    profile->setUrlRequestInterceptor(new BridgeOwnerCheck(profile.get()));
     profile->setNotificationPresenter([&window](std::unique_ptr<QWebEngineNotification> notification) {
         window.notify(notification->title().toStdString(), notification->message().toStdString());
     });

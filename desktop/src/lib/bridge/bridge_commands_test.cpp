@@ -1,6 +1,8 @@
 #include "lib/bridge/bridge_commands.h"
 
+#include "lib/bridge/loopback_client.h"
 #include "lib/bridge/test_bridge.h"
+#include "testing/foreign_server.h"
 #include "testing/temporary_home.h"
 
 #include <gmock/gmock.h>
@@ -9,6 +11,7 @@ namespace zelvik {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::StartsWith;
 
@@ -46,6 +49,22 @@ TEST_F(BridgeCommandsTest, VerifyThatThePortBelongsToTheBridge)
     bridge_.write_config();
     EXPECT_EQ(
         error_of(commands_.bridge_sync_now(context_)), "bridge_port not yet written - daemon may still be starting");
+}
+
+TEST_F(BridgeCommandsTest, SendNothingToAnotherUsersServer)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    testing::ForeignServer foreign(R"({"name":"zelvik-bridge"})"); // it claims to be the bridge
+    auto const url = bridge_url(std::uint16_t(foreign.port()), "/auth");
+    EXPECT_EQ(error_of(post_loopback_raw(context_, url, json::Object())), "the server is user 54321");
+    EXPECT_EQ(error_of(post_bridge_json(context_, url, "secret", json::Object())), "request: the server is user 54321");
+
+    bridge_.config["bridge_port"] = foreign.port();
+    bridge_.write_config();
+    EXPECT_THAT(error_of(commands_.bridge_get_port(context_)), HasSubstr("is not the active Zelvik bridge"));
+    EXPECT_FALSE(commands_.bridge_push_auth(context_, "secret", 1, 2, {}));
+    EXPECT_THAT(foreign.requests.take(), IsEmpty());
 }
 
 TEST_F(BridgeCommandsTest, ForwardTheSignIn)

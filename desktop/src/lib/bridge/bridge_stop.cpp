@@ -1,7 +1,7 @@
 #include "lib/bridge/bridge_stop.h"
 
 #include "lib/bridge/loopback_client.h"
-#include "platform/socket.h"
+#include "net/loopback_port.h"
 
 namespace zelvik {
 
@@ -22,7 +22,7 @@ bool stop_bridge_gracefully(Result<Path> const& path, Clock& clock)
         return false;
 
     auto const deadline = clock.steadyNow() + port_close_timeout;
-    while (Socket::connect(context, "127.0.0.1", *port)) {
+    while (isPortAlive(*port)) {
         (void)clock.sleep(context, 100ms);
         if (clock.steadyNow() >= deadline)
             return false;

@@ -5,6 +5,7 @@
 #include "net/curl_address.h"
 #include "net/http_client.h"
 #include "net/http_head.h"
+#include "platform/peer_user.h"
 #include "platform/socket.h"
 
 namespace zelvik {
@@ -48,6 +49,7 @@ Result<json::Value> post_loopback_raw(Context const& context, std::string const&
 
     auto connection
         = TRY(Socket::connect(context.withTimeout(idle_timeout), address.host(), std::stoi(address.port())));
+    TRY(checkServerUser(connection.descriptor()));
     connection.setWriteTimeout(idle_timeout);
     TRY(within("send headers", connection.write({ head })));
     TRY(within("send body", connection.write({ content })));
@@ -63,9 +65,12 @@ Result<json::Value> post_loopback_raw(Context const& context, std::string const&
 Result<json::Value> post_bridge_json(
     Context const& context, std::string const& url, std::string const& token, json::Value const& body)
 {
-    http::ClientRequest request {
-        .method = "POST", .url = url, .body = json::encode(body), .timeout = request_timeout, .redirects = 0
-    };
+    http::ClientRequest request { .method = "POST",
+        .url = url,
+        .body = json::encode(body),
+        .timeout = request_timeout,
+        .redirects = 0,
+        .onlyOwnServer = true };
     request.headers.set("Authorization", "Bearer " + token);
     request.headers.set("Content-Type", "application/json");
     auto const response = TRY(within("request", http::send(context, request)));
@@ -78,7 +83,8 @@ Result<json::Value> post_bridge_json(
 
 bool is_active_bridge(Context const& context, std::uint16_t port, Duration timeout)
 {
-    auto const response = http::send(context, { .url = bridge_url(port, "/info"), .timeout = timeout, .redirects = 0 });
+    auto const response = http::send(
+        context, { .url = bridge_url(port, "/info"), .timeout = timeout, .redirects = 0, .onlyOwnServer = true });
     if (!response || response->status < 200 || response->status > 299)
         return false;
     auto const info = json::decode(response->body);

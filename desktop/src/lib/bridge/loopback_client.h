@@ -1,4 +1,4 @@
-// The shell's HTTP client for the bridge.
+// The shell's HTTP client for the bridge. Sends nothing to a server of another user.
 #pragma once
 
 #include "base/context.h"

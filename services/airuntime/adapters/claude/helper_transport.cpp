@@ -206,6 +206,8 @@ private:
             object["unattended"] = true;
         if (!request.MCPServers.empty())
             object["mcpServers"] = json::Raw { json::encode(request.MCPServers) };
+        if (!request.Environment.empty())
+            object["environment"] = json::Raw { json::encode(request.Environment) };
         return object;
     }
 

@@ -54,10 +54,12 @@ TEST_F(HelperTransportTest, WritesEveryKeyOfARequest)
         .Attachments = { { "image", "image/png", "AA==" } },
         .Response = { .Format = "json" },
         .MCPServers = { { "zelvik", { "stdio", "bridge", { "--mode" } } } },
+        .Environment = { { "CI", "1" } },
     };
     ASSERT_TRUE(helper->Resume(context, request));
     auto const line = log.pop(context).value();
     EXPECT_THAT(line, HasSubstr(R"("attachments":[{"kind":"image","mediaType":"image/png","data":"AA=="}])"));
+    EXPECT_THAT(line, HasSubstr(R"("environment":{"CI":"1"})"));
     EXPECT_THAT(line, HasSubstr(R"("mcpServers":{"zelvik":{"type":"stdio","command":"bridge","args":["--mode"]}})"));
     EXPECT_THAT(line, HasSubstr(R"("nativeSessionRef":"r","op":"resume")"));
     EXPECT_THAT(line, HasSubstr(R"("response":{"format":"json"})"));

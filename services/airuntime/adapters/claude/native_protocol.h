@@ -42,6 +42,7 @@ struct NativeRequest {
     std::vector<ResolvedAttachment> Attachments;
     airuntimeprotocol::ResponseContract Response;
     NativeMCPServers MCPServers;
+    std::map<std::string, std::string> Environment; // in addition to the helper's own
 };
 
 struct NativeTool {

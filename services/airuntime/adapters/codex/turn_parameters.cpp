@@ -51,6 +51,9 @@ Object threadParams(ExecutionRequest const& request, std::string const& defaultF
     };
     if (!request.ModelID.empty())
         params.emplace("model", request.ModelID);
+    // One process runs the commands of all threads, so their variables are settings.
+    for (auto const& [name, value] : request.Environment)
+        settings.emplace("shell_environment_policy.set." + name, value);
     if (!settings.empty())
         params.emplace("config", std::move(settings));
     return params;

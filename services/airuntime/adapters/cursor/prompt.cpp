@@ -61,12 +61,12 @@ void runPrompt(Sessions& sessions, Session& session, RPCConnection& agent, Tasks
     session.prompted = true;
     auto const response = sendPrompt(session, agent, tasks, content);
     if (response) {
-        auto answer = completedAnswer(session.takeMessage(), session.request, TextLimit::Bytes);
+        auto answer = completedAnswer(session.takeMessage(), session.request);
         answer.Role = "assistant";
         if (!answer.Text.empty())
             session.emit(EventKind::messageCompleted, std::move(answer));
     }
-    sessions.remove(session);
+    sessions.remove(session.request.SegmentID, session);
     if (response)
         session.events.finish(canonicalStopReason(response->stopReason));
     else if (session.context().ended())

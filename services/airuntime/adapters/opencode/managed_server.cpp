@@ -1,6 +1,5 @@
 #include "services/airuntime/adapters/opencode/managed_server.h"
 
-#include "net/loopback_port.h"
 #include "services/airuntime/adapters/opencode/server_client.h"
 #include "services/airuntime/adapters/opencode/server_process.h"
 
@@ -12,7 +11,7 @@ namespace {
 
 // OpenCode runs commands and edits files without asking unless it is told to ask. The settings in a project's folder
 // could take that back, so they are not read.
-std::map<std::string, std::string> const environment {
+std::map<std::string, std::string> const permissionSettings {
     { "OPENCODE_CONFIG_CONTENT", R"({"permission":{"bash":"ask","edit":"ask"}})" },
     { "OPENCODE_DISABLE_PROJECT_CONFIG", "1" },
 };
@@ -69,9 +68,11 @@ void ManagedServer::Close()
 Result<std::shared_ptr<ManagedServer::Running>> ManagedServer::start()
 {
     TRY(lifetime_.check());
-    auto const port = TRY(freeLoopbackPort());
-    auto const command = TRY(makeCommand_(ServerProcess::arguments(port), environment));
-    auto const process = TRY(ServerProcess::start(command, port, logLine_));
+    auto const address = TRY(ServerAddress::choose());
+    auto environment = address.environment();
+    environment.insert(permissionSettings.begin(), permissionSettings.end());
+    auto const command = TRY(makeCommand_(address.arguments(), std::move(environment)));
+    auto const process = TRY(ServerProcess::start(command, address, logLine_));
     std::shared_ptr<Running> const server(new Running { process, { lifetime_, [process] { process->kill(); } } });
     std::lock_guard lock(mutex_);
     running_ = server;

@@ -16,6 +16,7 @@ using ::testing::ElementsAre;
 using testing::errorText;
 using testing::FakeModel;
 using ::testing::Pair;
+using ::testing::SizeIs;
 
 // A fake model server stands in for OpenCode: it answers /doc with 404, which counts as ready.
 struct ManagedOpencodeServer : ::testing::Test {
@@ -51,14 +52,19 @@ TEST_F(ManagedOpencodeServer, KeepsOneServerUntilItDiesOrIsClosed)
     }
     EXPECT_EQ(server.Ensure(context).value().BaseURL, first);
     ASSERT_EQ(model.starts().size(), 1);
-    EXPECT_THAT(lastArguments,
-        ElementsAre("--pure", "serve", "--hostname", "127.0.0.1", "--port", first.substr(17), "--print-logs"));
+    auto const port = lastArguments.at(5);
+    EXPECT_THAT(
+        lastArguments, ElementsAre("--pure", "serve", "--hostname", "127.0.0.1", "--port", port, "--print-logs"));
+    auto const password = lastEnvironment["OPENCODE_SERVER_PASSWORD"];
+    EXPECT_EQ(first, fmt::format("http://opencode:{}@127.0.0.1:{}", password, port));
     EXPECT_THAT(lastEnvironment,
         ElementsAre(Pair("OPENCODE_CONFIG_CONTENT", R"({"permission":{"bash":"ask","edit":"ask"}})"),
-            Pair("OPENCODE_DISABLE_PROJECT_CONFIG", "1")));
+            Pair("OPENCODE_DISABLE_PROJECT_CONFIG", "1"), Pair("OPENCODE_SERVER_PASSWORD", SizeIs(64)),
+            Pair("OPENCODE_SERVER_USERNAME", "opencode")));
 
     EXPECT_TRUE(killProcessTree(model.starts()[0].processId));
     EXPECT_TRUE(server.Ensure(context));
+    EXPECT_NE(lastEnvironment["OPENCODE_SERVER_PASSWORD"], password);
     server.Close();
     EXPECT_EQ(model.runningServers(), 0);
     EXPECT_TRUE(server.Ensure(context));

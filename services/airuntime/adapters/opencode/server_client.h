@@ -43,7 +43,8 @@ struct ErrorBody {
 // refused a request, or the context's cause when that has ended.
 class ServerClient {
 public:
-    // Every request names the directory that OpenCode is to work in; empty for the server's own.
+    // Every request carries the URL's user and password, and names the directory that OpenCode is to work in; empty for
+    // the server's own.
     ServerClient(std::string_view baseURL, std::string directory);
 
     // Returns its id. Nobody answers the requests of an unattended session: it may read the project, and is refused

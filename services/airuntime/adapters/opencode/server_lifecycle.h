@@ -6,7 +6,7 @@
 namespace zelvik::airuntime::opencode {
 
 struct ServerInfo {
-    std::string BaseURL;
+    std::string BaseURL; // with the user and password: don't log it
     std::string Version; // empty when it is not known
 };
 

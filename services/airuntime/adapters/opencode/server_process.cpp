@@ -1,24 +1,38 @@
 #include "services/airuntime/adapters/opencode/server_process.h"
 
+#include "base/crypto.h"
+#include "net/loopback_port.h"
 #include "services/airuntime/adapters/opencode/server_client.h"
 
 namespace zelvik::airuntime::opencode {
 
-std::vector<std::string> ServerProcess::arguments(int port)
+static constexpr char userName[] = "opencode";
+
+Result<ServerAddress> ServerAddress::choose()
 {
-    return { "--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port), "--print-logs" };
+    return ServerAddress(TRY(freeLoopbackPort()), TRY(crypto::randomHex(32)));
 }
 
-ServerProcess::ServerProcess(int port)
-    : baseURL_(fmt::format("http://127.0.0.1:{}", port))
+std::vector<std::string> ServerAddress::arguments() const
 {
+    return { "--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port_), "--print-logs" };
+}
+
+std::map<std::string, std::string> ServerAddress::environment() const
+{
+    return { { "OPENCODE_SERVER_USERNAME", userName }, { "OPENCODE_SERVER_PASSWORD", password_ } };
+}
+
+std::string ServerAddress::url() const
+{
+    return fmt::format("http://{}:{}@127.0.0.1:{}", userName, password_, port_);
 }
 
 Result<std::shared_ptr<ServerProcess>> ServerProcess::start(
-    Command command, int port, std::function<void(std::string_view)> logLine)
+    Command command, ServerAddress const& address, std::function<void(std::string_view)> logLine)
 {
     command.killDescendants = true; // the commands that OpenCode runs are in process groups of their own
-    std::shared_ptr<ServerProcess> server(new ServerProcess(port));
+    std::shared_ptr<ServerProcess> server(new ServerProcess(address.url()));
     auto process = ChildProcess::start(
         command, { .onErrorLine = std::move(logLine), .onExit = [alive = &server->alive_](Exit) { alive->cancel(); } });
     if (!process)

@@ -3,23 +3,46 @@
 
 #include "platform/child_process.h"
 
+#include <map>
+
 namespace zelvik {
 class Clock;
 }
 
 namespace zelvik::airuntime::opencode {
 
+// Where a new server is to listen. Every user of this computer can reach the port, and without a password OpenCode
+// would run their commands.
+class ServerAddress {
+public:
+    static Result<ServerAddress> choose(); // a free port of 127.0.0.1 and a random password
+
+    // What makes OpenCode serve there. Its own commands and MCP servers inherit the environment.
+    std::vector<std::string> arguments() const;
+    std::map<std::string, std::string> environment() const;
+
+    std::string url() const; // with the password: don't log it
+
+private:
+    ServerAddress(int port, std::string password)
+        : port_(port)
+        , password_(std::move(password))
+    {
+    }
+
+    int port_;
+    std::string password_;
+};
+
 class ServerProcess {
 public:
-    // The arguments that make OpenCode serve on this port of 127.0.0.1.
-    static std::vector<std::string> arguments(int port);
-
-    // `logLine` receives the server's standard error; it is optional.
+    // The command has the address's arguments and environment. `logLine` receives the server's standard error; it is
+    // optional.
     static Result<std::shared_ptr<ServerProcess>> start(
-        Command, int port, std::function<void(std::string_view)> logLine);
+        Command, ServerAddress const&, std::function<void(std::string_view)> logLine);
     ~ServerProcess() { stop(); }
 
-    std::string const& baseURL() const { return baseURL_; }
+    std::string const& baseURL() const { return baseURL_; } // with the password: don't log it
     bool hasEnded() const { return alive_.context().ended(); }
 
     // Fails with the context's error when that ends first; the server then goes on starting.
@@ -30,7 +53,10 @@ public:
     void stop();
 
 private:
-    explicit ServerProcess(int port);
+    explicit ServerProcess(std::string baseURL)
+        : baseURL_(std::move(baseURL))
+    {
+    }
 
     std::string const baseURL_;
     Cancellation alive_ { Context::background() }; // until the process has exited

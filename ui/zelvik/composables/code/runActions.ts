@@ -1,13 +1,16 @@
 // What the user can do with runs.
 
 import { reactive } from 'vue'
-import { forgetRun, isKnownToBridge, refreshRuns } from './runs'
+import { outputOf } from './runOutput'
+import { codeRuns, forgetRun, isKnownToBridge, refreshRuns } from './runs'
 import { removeHeldRequest } from './runStreams'
 import { admitSession } from '../chat/sessionRoutes'
 import { requestBridge } from '../useBridge'
 import type { Resolution } from '../../utils/chat/protocol'
+import { answerOf } from '../../utils/chat/turns'
+import { contextOf } from '../../utils/code/followUp'
 import { needsSession, postureOf, toRunRequest, type RunChoice, type RunForm } from '../../utils/code/runForm'
-import { keyOf, type CodeRun } from '../../utils/code/runs'
+import { keyOf, runBefore, type CodeRun } from '../../utils/code/runs'
 import { readStored, writeStored } from '../../utils/storage'
 
 const post = <T>(path: string, body: object) => requestBridge<T>(`/code-agent/${path}`, { method: 'POST', body })
@@ -25,6 +28,14 @@ export const admitRunSession = async (choice: RunChoice, providerId?: string) =>
         ToolProfile: 'chat:code',
       })
     : undefined
+
+/** What the tool of a run that continues this one is told of it, and of those before. */
+export async function contextAfter(last: CodeRun): Promise<string> {
+  const runs: CodeRun[] = []
+  for (let run: CodeRun | undefined = last; run; run = runBefore(run, codeRuns.all)) runs.unshift(run)
+  await Promise.all(runs.map((run) => outputOf(run).load()))
+  return contextOf(runs.map((run) => ({ task: run.task, answer: answerOf(outputOf(run).state.turn) })))
+}
 
 /** Returns the bridge's id of the new run, which is in the list by then. */
 export async function startRun(form: RunForm, providerId?: string): Promise<string> {
@@ -64,18 +75,25 @@ export interface Promotion {
   /** Where the user can open the pull request; empty if the address is not known. */
   compareURL?: string
   error?: string
+  /** When the run had ended that was pushed. */
+  finishedAt?: string
 }
 
 const PROMOTIONS_KEY = 'code-promotions'
 const promotions = reactive(readStored<Record<string, Promotion>>(PROMOTIONS_KEY, {}))
 
-/** What became of the run's branch; undefined if it was not pushed from here. */
-export const promotionOf = (run: CodeRun): Promotion | undefined => promotions[keyOf(run)]
+/** What became of the run's branch; undefined if it was not pushed from here, or has changed since. */
+export function promotionOf(run: CodeRun): Promotion | undefined {
+  const promotion = promotions[keyOf(run)]
+  return promotion?.finishedAt === run.finishedAt ? promotion : undefined
+}
 
 /** Pushes the run's branch and opens a pull request. */
 export async function promoteRun(run: CodeRun) {
   const promotion = await post<Promotion>('promote', { RunID: run.id })
   if (!promotion.pushed) throw new Error(promotion.error)
-  promotions[keyOf(run)] = promotion
+  // The pull request of an earlier push now has the new commits.
+  const prURL = promotion.prURL ?? promotions[keyOf(run)]?.prURL
+  promotions[keyOf(run)] = { ...promotion, prURL, finishedAt: run.finishedAt }
   writeStored(PROMOTIONS_KEY, promotions)
 }

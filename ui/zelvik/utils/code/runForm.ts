@@ -32,6 +32,8 @@ export interface RunForm extends RunChoice {
   /** Empty for the branch that is checked out. */
   baseBranch: string
   images: RunImage[]
+  /** What the tool is told before the task. */
+  context?: string
 }
 
 /** A coding tool as the form offers it. */
@@ -116,6 +118,7 @@ export const postureOf = ({ permission }: RunChoice): Posture => (permission ===
 export const toRunRequest = (form: RunForm, session?: Admission) => ({
   Workspace: form.project,
   Task: form.task.trim(),
+  Context: form.context,
   BaseBranch: form.baseBranch,
   ...toToolMembers(form, session),
   ...(form.place === 'computer' && {

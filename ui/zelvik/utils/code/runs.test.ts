@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { keyOf, mergeRuns, toApproval, type CodeRun } from './runs'
+import { failureOfRun, keyOf, mergeRuns, toApproval, type CodeRun } from './runs'
 import { chooseStreams } from './streams'
 
 const run = (id: string, minute: number, more: Partial<CodeRun> = {}): CodeRun => ({
@@ -23,6 +23,17 @@ test('the page adds runs that the bridge has forgotten, but none that were disca
   ])
   // The same moment, written by a bridge in another time zone.
   expect(keyOf(run('run-1', 10))).toBe(keyOf({ ...run('run-1', 10), startedAt: '2026-01-01T12:10:00.000+02:00' }))
+})
+
+test.each([
+  ['a stopped run', { state: 'stopped' }, undefined],
+  ['a crash', { state: 'stopped', error: 'Zelvik ended.', files: ['a'] }, /^Zelvik ended\..+is committed/],
+  ['a failed tool', { state: 'error', error: 'limit reached', files: ['a'] }, /could not finish.+is committed/],
+  ['a full disk', { state: 'error', uncommitted: true, files: ['a'] }, /could not finish.+could not be committed/],
+] as const)('%s: the page says what became of the work', (_, more, expected) => {
+  const failure = failureOfRun(run('run-1', 10, { worktreeDir: '/w', ...(more as Partial<CodeRun>) }))
+  if (expected) expect(`${failure!.text} ${failure!.advice}`).toMatch(expected)
+  else expect(failure).toBeUndefined()
 })
 
 test('an approval says what is unusual about it', () => {

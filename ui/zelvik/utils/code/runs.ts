@@ -18,6 +18,8 @@ export interface CodeRun {
   state: 'running' | 'done' | 'stopped' | 'error'
   error?: string
   files?: string[]
+  /** Its folder holds changes that could not be committed. */
+  uncommitted?: boolean
   startedAt: string
   finishedAt?: string
   /** "ask" for a run that only reads. */
@@ -72,7 +74,8 @@ export function stateOfRun(run: CodeRun, waits: boolean): RunState {
     case 'error':
       return { tone: 'bad', text: 'Failed' }
     case 'stopped':
-      return run.report?.stopped ? verdictOf(run.report) : { tone: 'off', text: 'Stopped' }
+      if (run.report?.stopped) return verdictOf(run.report)
+      return { tone: 'off', text: run.error ? 'Interrupted' : 'Stopped' }
     default:
       return run.report ? verdictOf(run.report) : { tone: 'good', text: 'Done' }
   }
@@ -106,15 +109,29 @@ export const toQuestion = ({ reqId, question, options }: HeldRequest): QuestionP
 })
 
 export function failureOfRun(run: CodeRun): UserError | undefined {
+  // A run that the user has stopped has no error; one that a crash has interrupted has.
+  if (run.state === 'stopped' && run.error) return { text: run.error, advice: whereIsTheWorkOf(run) }
   if (run.state !== 'error') return undefined
   if (run.report?.resumeAt)
     return { text: toSentence(run.error ?? ''), advice: 'Once that is solved, "Resume" goes on at this step.' }
   return {
     text: `${toolNameOf(run)} could not finish this run.`,
-    advice: `The output may say why.${run.worktreeDir ? ' What it had changed is still in its folder.' : ''}`,
+    advice: `The output may say why. ${whereIsTheWorkOf(run)}`.trim(),
     detail: run.error,
   }
 }
+
+function whereIsTheWorkOf({ uncommitted, files }: CodeRun): string {
+  if (uncommitted)
+    return 'What it had changed could not be committed. It stays in its folder until you discard the run.'
+  return files?.length ? 'What it had changed is committed: see "Changes".' : ''
+}
+
+/** The run that this one continues. */
+export const runBefore = (run: CodeRun, all: CodeRun[]) =>
+  all.find(
+    (each) => each.branch === run.baseBranch && each.workspace === run.workspace && each.startedAt < run.startedAt,
+  )
 
 /** The bridge's runs and those that only the page still has, newest first. */
 export function mergeRuns(listed: CodeRun[], kept: CodeRun[]): CodeRun[] {

@@ -1,0 +1,29 @@
+#include "hub/data_folder_lock.h"
+
+namespace zelvik {
+
+using namespace std::chrono_literals;
+
+bool DataFolderLock::acquire(Path const& folder, Tasks& tasks, Log& log)
+{
+    auto const file = folder / "daemon.lock";
+    auto const waitForLock = [this, file](Context const& context) -> Result<> {
+        for (;; TRY(context.sleep(50ms))) {
+            if (auto lock = FileLock::tryAcquire(file)) {
+                lock_ = *std::move(lock);
+                return {};
+            } else if (!lock.error().is(Cause::AlreadyExists)) {
+                return fail(lock.error());
+            }
+        }
+    };
+    auto const locked = waitForLock(Context::background().withTimeout(2s));
+    if (locked)
+        return true;
+    log("warning: another daemon uses {}, so this one neither recovers nor cleans up what earlier ones have left: {}",
+        folder.native(), locked.error().text());
+    tasks.start("data folder lock", [=](Context const& context) { (void)waitForLock(context); });
+    return false;
+}
+
+} // namespace zelvik

@@ -1,0 +1,23 @@
+#include "fuzz/fuzz.h"
+#include "lib/shellsyntax/split_commands.h"
+
+namespace zelvik::fuzz {
+
+void testInput(std::string_view input)
+{
+    auto const commands = shellsyntax::splitCommands(input);
+    if (!commands)
+        return;
+    for (auto const& command : *commands) {
+        if (command.source.contains("<<")) // the here-document is not part of it
+            continue;
+        auto const alone = shellsyntax::splitCommands(command.source);
+        require(alone && !alone->empty(), "a simple command can be taken apart by itself");
+        auto const& again = alone->back();
+        requireEqual(again.source, command.source, "it stays the same");
+        require(again.words.size() == command.words.size() && again.assignments == command.assignments,
+            "it has the same words");
+    }
+}
+
+} // namespace zelvik::fuzz

@@ -1,0 +1,106 @@
+#include "lib/shellsyntax/split_commands.h"
+
+#include "base/text.h"
+
+#include <gtest/gtest.h>
+
+namespace zelvik::shellsyntax {
+namespace {
+
+// The commands, one a line: assignments and words in brackets, files behind ">". "$" marks a word that the shell
+// changes.
+std::string outline(std::string_view text)
+{
+    auto const commands = splitCommands(text);
+    if (!commands)
+        return "?";
+    std::vector<std::string> lines;
+    for (auto const& command : *commands) {
+        std::string line;
+        for (auto const& assignment : command.assignments)
+            line += "[" + assignment + "]";
+        for (auto const& word : command.words)
+            line += "[" + word.text + "]" + (word.isExact() ? "" : "$");
+        for (auto const& file : command.outputFiles)
+            line += ">" + file.text;
+        lines.push_back(std::move(line));
+    }
+    return text::join(lines, "\n");
+}
+
+TEST(SplitCommands, FindsEverySimpleCommand)
+{
+    struct {
+        std::string_view text;
+        std::string_view commands;
+    } const cases[] = {
+        { "", "" },
+        { "  git   push origin ", "[git][push][origin]" },
+        { "a;b&c|d\ne&&f||g|&h", "[a]\n[b]\n[c]\n[d]\n[e]\n[f]\n[g]\n[h]" },
+        { "a # b; c\nd#e", "[a]\n[d#e]" },
+        { "a \\\n b", "[a][b]" },
+        { "CI=1 X+=2 npm test A=3", "[CI=1][X+=2][npm][test][A=3]" },
+        { "./a=b 1=2", "[./a=b][1=2]" },
+
+        // Quotes
+        { R"(g"i"t 'pu''sh' \a "" 'a;b' "c|\"\d")", R"([git][push][a][][a;b][c|"\d])" },
+        { R"("$x" '$x' \$x $5 "5$" ${x%.c} *.c {a,b} {})", R"([$x]$[$x][$x][$5]$[5$][${x%.c}]$[*.c]$[{a,b}]$[{}])" },
+
+        // Substitutions and compound commands
+        { "a $(b; c) `d 'e f'`", "[b]\n[c]\n[d][e f]\n[a][$(b; c)]$[`d 'e f'`]$" },
+        { R"sh(a "x $(b "c)") `d \`e\``")sh", "[b][c)]\n[e]\n[d][`e`]$\n[a][x $(b \"c)\") `d \\`e\\``]$" },
+        { "(a; (b)) && { c; }", "[a]\n[b]\n[c]" },
+        { "if a; then ! b; else c; fi > x", "[a]\n[b]\n[c]\n>x" },
+        { "for f in a $(b); do c $f; done", "[b]\n[c][$f]$" },
+        { "while read x; do a; done < <(b)", "[read][x]\n[a]\n[b]" },
+        { "diff <(a) <(b)", "[a]\n[b]\n[diff][]$[]$" },
+
+        // Redirections
+        { "a >b 2>>c <d 2>&1 >&- e", "[a][e]>b>c" },
+        { "a &>b; a&>>'c d'; a >&e; >|f; a <>g", "[a]>b\n[a]>c d\n[a]>e\n>f\n[a]>g" },
+        { "a <<< 'b; c' d > >(e)", "[e]\n[a][d]" },
+        { "a <<'E F' >b <<-G; c\n$(d)\nE F \nE F\n\te $f\n\tG\ng", "[a]>b\n[c]\n[g]" },
+        { "a \"$(b <<\\E\n)`\nE\n)\"", "[b]\n[a][$(b <<\\E\n)`\nE\n)]$" },
+    };
+    for (auto const& [text, commands] : cases)
+        EXPECT_EQ(outline(text), commands) << text;
+    EXPECT_EQ(splitCommands(" CI=1 'a'  b>c ; d").value()[0].source, "CI=1 'a'  b>c");
+}
+
+TEST(SplitCommands, RefusesWhatItCanNotFollow)
+{
+    for (std::string_view const text : {
+             "a 'b",
+             "a \"b",
+             "a \\",
+             "a `b",
+             "a $(b",
+             "(a",
+             "a)",
+             "a >",
+             "a <<E\n$(b)\nE",
+             "a <<E\n\\\nE\nE",
+             "a <<E\nb",
+             "a <<E",
+             "$(a <<E)\nE",
+             "f() { a; }",
+             "function f { a; }",
+             "case $x in a) b;; esac",
+             "x=(a b)",
+             "a $((1+2))",
+             "((a))",
+             "a $'\\x3b'",
+             "a ${x:-$(b)}",
+             "a ${x@P}",
+             "a >! ~/b",
+         })
+        EXPECT_EQ(outline(text), "?") << text;
+    EXPECT_EQ(outline(std::string_view("a\0b", 3)), "?");
+    std::string nested;
+    for (int i = 0; i < 100'000; ++i)
+        nested += "$(";
+    EXPECT_EQ(outline(nested), "?");
+}
+
+} // namespace
+} // namespace zelvik::shellsyntax
