@@ -155,6 +155,7 @@ struct HandoffEvent {
 // The payload. Each kind of event needs some of the fields and ignores the others.
 struct EventData {
     std::string Text;
+    std::string FullText; // of "message.completed": the answer as it was given, for who works with it; not serialised
     std::string Role; // "user", "assistant" or "system"
     std::vector<AttachmentRef> Attachments;
     std::string Summary;
