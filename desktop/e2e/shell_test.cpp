@@ -125,11 +125,16 @@ TEST(ShellTest, PagesSendNothingToAnotherUserOnTheBridgesPort)
     EXPECT_TRUE(page.shows("Running"));
     int const port = int(page.evaluate("zelvik.invoke('bridge_get_port')").integer().value());
 
-    kill(env.processes("zelvik-bridge").front().id, SIGKILL);
+    auto const post = fmt::format("fetch('http://127.0.0.1:{}/sync', {{ method: 'POST' }})", port);
+    auto const bridge = env.processes("zelvik-bridge").front().id;
+    kill(bridge, SIGSTOP);
+    page.evaluate("void (window.unanswered = " + post + ")");
+    std::this_thread::sleep_for(300ms);
+    kill(bridge, SIGKILL);
     while (isPortAlive(port)) { }
     testing::ForeignServer foreign(R"({"name":"zelvik-bridge"})", port);
-    EXPECT_EQ(page.evaluate(fmt::format("fetch('http://127.0.0.1:{}/sync', {{ method: 'POST' }})", port)),
-        "TypeError: Failed to fetch");
+    EXPECT_EQ(page.evaluate("unanswered"), "TypeError: Failed to fetch") << "the engine must not repeat it";
+    EXPECT_EQ(page.evaluate(post), "TypeError: Failed to fetch");
     EXPECT_EQ(page.evaluate(fmt::format(R"(new Promise((resolve) => {{
         const socket = new WebSocket('ws://127.0.0.1:{}/transcribe/events?pin=1')
         socket.onopen = socket.onmessage = () => resolve('open')

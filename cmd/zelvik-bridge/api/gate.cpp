@@ -63,6 +63,10 @@ http::Handler corsWrap(http::Handler next)
         reply.headers.set("Access-Control-Expose-Headers",
             "X-Zelvik-Bridge-Owns-Persistence, Content-Range, Accept-Ranges, Content-Length");
         reply.headers.set("Access-Control-Max-Age", "300");
+        // When a kept connection breaks off, a browser repeats the request on a new one by itself. If the bridge has
+        // been killed, another user may listen on its port by then.
+        if (!origin.empty())
+            reply.headers.set("Connection", "close");
         if (request.method == "OPTIONS")
             return reply.send(204, "");
         next(request, reply);
