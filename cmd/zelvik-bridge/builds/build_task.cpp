@@ -125,7 +125,7 @@ private:
 
     // ---- The loop
 
-    // Fails if the build has, also if it has only been unable to sum up its changes.
+    // Fails if the build has.
     Result<> work()
     {
         BuildSteps steps(context_, build_);
