@@ -9,6 +9,7 @@
 //   ask QUESTION? A | B  asks the user
 //   json VALUE           answers with structured output
 //   arguments            answers with its command line, "initialize" with that request, "content" with the message
+//   variable NAME        answers with what its environment has there
 //   listen               goes on when another message has arrived
 //   fail CODE STATUS     ends the turn with an error of the model's API
 //   rubbish              writes 3 MiB that are no message, and no line feed
@@ -169,6 +170,7 @@ const steps = {
     return text
   },
   arguments: () => say(JSON.stringify(args)),
+  variable: (name) => say(process.env[name] ?? ''),
   initialize: () => say(JSON.stringify(initialize)),
   content: (_, result, message) => say(JSON.stringify(message.message.content)),
   listen: () => until(() => queue.length),

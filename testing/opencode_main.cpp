@@ -34,10 +34,6 @@ void carryOut(testing::FakeOpencode::Turn& turn)
 
 int main(int count, char** arguments)
 {
-    if (count == 2 && arguments[1] == std::string_view("--version")) {
-        fmt::print("1.17.19\n");
-        return 0;
-    }
     auto const* const port = std::find(arguments, arguments + count, std::string_view("--port"));
     if (arguments + count - port < 2) {
         fmt::print(stderr, "Usage: fake-opencode … --port <port>\n");

@@ -161,6 +161,9 @@ test('passes the request on', async () => {
   assert.match(unattended, /"--permission-mode","dontAsk"/)
   assert.doesNotMatch(unattended, /--permission-prompt-tool/)
 
+  await helper.start('variable FOR_THE_TURN', { environment: { FOR_THE_TURN: 'a b' } })
+  assert.deepEqual(await helper.end(), ['completed', 'a b'])
+
   const jsonSchema = { type: 'object', properties: { a: { type: 'number' } } }
   await helper.start('initialize', { instructions: 'Be kind', response: { format: 'json', jsonSchema } })
   const { appendSystemPrompt, jsonSchema: asked } = JSON.parse((await helper.end())[1])

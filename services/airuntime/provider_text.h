@@ -12,8 +12,8 @@ enum class TextLimit {
     Bytes,      // 16000 bytes, without NULs; may cut a character
 };
 
-// For labels, summaries, questions and everything else outside an answer. Trimmed; the workspace has no special
-// meaning.
+// For labels, summaries, questions and everything else outside an answer. Trimmed. Without a workspace, only paths in
+// users' folders are shortened.
 std::string sanitizeText(std::string_view, TextLimit = TextLimit::Characters);
 
 // The same, but keeps paths.

@@ -109,10 +109,9 @@ std::vector<Path> installedCopies(Environment const& environment, std::string co
 
 std::string findWorkingProgram(Context const& context, Environment const& environment, std::string const& program)
 {
-    auto const limited = context.withTimeout(12s);
     auto const copies = installedCopies(environment, program);
     auto const found
-        = std::ranges::find_if(copies, [&](Path const& copy) { return programWorks(limited, environment, copy); });
+        = std::ranges::find_if(copies, [&](Path const& copy) { return programWorks(context, environment, copy); });
     return found == copies.end() ? std::string() : found->native();
 }
 
@@ -122,7 +121,7 @@ bool programWorks(Context const& context, Environment const& environment, std::s
         return false;
     auto const command = hostCommand(environment, program, { "--version" });
     auto const ran = command ? run(context.withTimeout(4s), *command) : fail(command.error());
-    return ran && ran->exit.succeeded();
+    return ran ? ran->exit.succeeded() : ran.error().is(Cause::DeadlineExceeded) && !context.ended();
 }
 
 Result<Command> hostCommand(

@@ -11,10 +11,11 @@ namespace zelvik::codingtools {
 // them is run.
 std::vector<Path> installedCopies(Environment const&, std::string const& program);
 
-// The first copy that answers --version; empty if there is none. Takes up to 12 s if copies hang.
+// The first copy that works; empty if there is none.
 std::string findWorkingProgram(Context const&, Environment const&, std::string const& program);
 
-// Whether the program answers --version successfully within four seconds.
+// Whether the program answers --version successfully. One that takes longer than four seconds is taken to be slow, not
+// broken. False if the context ends first.
 bool programWorks(Context const&, Environment const&, std::string const& program);
 
 // The command that starts a program on this computer. Fails if cmd.exe has to start it and would interpret an argument

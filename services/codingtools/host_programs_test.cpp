@@ -79,6 +79,7 @@ TEST_F(HostProgramsTest, ACopyThatDoesNotRunIsPassedOver)
     auto const start = SteadyClock::now();
     EXPECT_FALSE(programWorks(forever.withTimeout(10ms), environment(), slow));
     EXPECT_LT(SteadyClock::now() - start, 4s);
+    EXPECT_TRUE(programWorks(forever, environment(), slow)) << "a busy computer";
     EXPECT_FALSE(programWorks(forever, environment(), tools.home()));
     EXPECT_FALSE(programWorks(forever, environment(), ""));
 }

@@ -35,7 +35,7 @@ Result<> checkEngineModel(std::string_view cli, std::string_view engineProvider,
 Result<> checkTool(Context const& context, launch::ToolLauncher& launcher, std::string_view cli)
 {
     if (cli == "opencode") {
-        if (!launch::resolveOpencodeBinary(context, launcher.environment()))
+        if (!launch::resolveOpencodeBinary(launcher.environment()))
             return refuse("opencode is not installed (update the desktop app to get the bundled engine)");
         return {};
     }

@@ -7,12 +7,12 @@
 
 namespace zelvik::launch {
 
-Result<Path> resolveOpencodeBinary(Context const& context, Environment const& environment)
+Result<Path> resolveOpencodeBinary(Environment const& environment)
 {
-    auto program = codingtools::findWorkingProgram(context, environment, "opencode");
-    if (program.empty())
+    auto const copies = codingtools::installedCopies(environment, "opencode");
+    if (copies.empty())
         return fail(Error("opencode is not installed (set OPENCODE_DIR or put opencode on PATH)", Cause::NotFound));
-    return program;
+    return copies.front();
 }
 
 managedExecutable resolveManagedCLIExecutable(Context const& context, ToolLauncher& launcher, std::string_view cli)

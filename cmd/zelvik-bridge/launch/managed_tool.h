@@ -14,8 +14,8 @@ struct managedExecutable {
 
 managedExecutable resolveManagedCLIExecutable(Context const&, ToolLauncher&, std::string_view cli);
 
-// OpenCode's program for runs of the code agent, which never use one inside WSL.
-Result<Path> resolveOpencodeBinary(Context const&, Environment const&);
+// OpenCode's program for runs of the code agent, which never use one inside WSL. It is not run: that takes seconds.
+Result<Path> resolveOpencodeBinary(Environment const&);
 
 // The command of a managed tool. It doesn't get the bridge's internal secret. An empty folder means the bridge's own.
 Result<Command> managedCLICommandIn(ToolLauncher const&, std::vector<std::string> arguments,

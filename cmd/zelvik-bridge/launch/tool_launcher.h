@@ -57,7 +57,7 @@ public:
     // Call this after a tool was installed.
     void resetCLILaunchCache();
 
-    // Takes up to 20 s for a tool that is missing or not found yet; found tools are remembered. Not found when the
+    // Takes up to 12 s for a tool that is missing or not found yet; found tools are remembered. Not found when the
     // context ends.
     cliLaunchMode resolveCLILaunch(Context const&, std::string_view cli);
 

@@ -61,7 +61,7 @@ public:
         auto baseURL = services_.environment.value("OPENCODE_SERVE_URL");
         Path program;
         if (baseURL.empty())
-            program = TRY(launch::resolveOpencodeBinary(context_, services_.environment));
+            program = TRY(launch::resolveOpencodeBinary(services_.environment));
         if (text::isBlank(record_.Model) && run_.parameters().engineProvider != "subscription")
             return fail("no model was selected for the opencode engine");
         auto const backend = TRY(resolveOpencodeBackend(context_, run_, services_.config, services_.localModels,
@@ -87,11 +87,11 @@ public:
     }
 
 private:
-    json::Object runConfig(opencodeBackend const& backend) const { return opencodeRunConfig(backend, record_.Posture); }
+    json::Object runConfig(opencodeBackend const& backend) const { return opencodeRunConfig(backend); }
 
     Result<std::shared_ptr<ServerProcess>> startServer(Path const& program, opencodeBackend const& backend)
     {
-        auto settings = opencodeSafetyConfig(record_.Posture);
+        auto settings = opencodeSafetyConfig();
         if (!backend.configured)
             settings = withRunConfig(std::move(settings), runConfig(backend));
         auto const address = TRY(within("could not allocate a port for opencode", ServerAddress::choose()));

@@ -222,8 +222,7 @@ TEST_F(OwnServerTest, ReportsAServerThatDoesNotStart)
     EXPECT_EQ(execute(), "opencode is not installed (set OPENCODE_DIR or put opencode on PATH)");
     change([](auto&, auto& parameters) { parameters.engineProvider = "openrouter"; });
     run->credentials.installCredentialState({}, { .APIKey = "sk-1" }, {});
-    testing::addProgram(bin() / "opencode",
-        R"([ "$1" != --version ] || exit 0; echo "Error: bad key $OPENROUTER_API_KEY" >&2; exit 1)");
+    testing::addProgram(bin() / "opencode", R"(echo "Error: bad key $OPENROUTER_API_KEY" >&2; exit 1)");
     EXPECT_EQ(execute(), "opencode did not become ready: OpenCode server ended before it was ready");
     EXPECT_EQ(output, "Error: bad key [redacted]\n");
 }

@@ -4,6 +4,25 @@
 #include "runs/permission_ask.h"
 
 namespace zelvik::opencode {
+namespace {
+
+// The files that a patch changes, and those that they become.
+json::Array patchedPaths(json::Object const& metadata)
+{
+    json::Array paths;
+    auto const files = metadata.find("files");
+    if (files == metadata.end() || !files->second.array())
+        return paths;
+    for (auto const& file : *files->second.array()) {
+        for (auto const* key : { "filePath", "movePath" }) {
+            if (auto const path = file.textAt(key); !path.empty())
+                paths.emplace_back(std::string(path));
+        }
+    }
+    return paths;
+}
+
+} // namespace
 
 ToolCall opencodePermissionToToolInput(opencodePermission const& permission)
 {
@@ -14,6 +33,10 @@ ToolCall opencodePermissionToToolInput(opencodePermission const& permission)
         call.input.try_emplace("command", permission.Title);
     } else if (text::isOneOf(type, { "edit", "patch", "write" })) {
         call.tool = "Edit";
+        if (auto paths = patchedPaths(call.input); !paths.empty()) {
+            call.input.erase("filepath"); // it joins the names
+            call.input["paths"] = std::move(paths);
+        }
     } else if (text::isOneOf(type, { "fetch", "webfetch", "websearch", "web_search" })) {
         call.tool = "WebFetch";
     } else if (type == "read") {

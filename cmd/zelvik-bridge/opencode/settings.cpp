@@ -1,7 +1,6 @@
 #include "opencode/settings.h"
 
 #include "base/text.h"
-#include "permission/posture.h"
 
 namespace zelvik::opencode {
 
@@ -11,10 +10,9 @@ using json::Object;
 namespace {
 
 // The permissions that reach the bridge. "*" and the other names match in the order in which they are written.
-Object askingPermissions(std::string_view posture)
+Object askingPermissions()
 {
-    bool const asksForEdits = permission::normalizePosture(posture) == permission::Posture::ask;
-    return { { "bash", "ask" }, { "edit", asksForEdits ? "ask" : "allow" }, { "webfetch", "ask" } };
+    return { { "bash", "ask" }, { "edit", "ask" }, { "webfetch", "ask" } };
 }
 
 Object with(Object object, std::initializer_list<Object::value_type> members)
@@ -36,11 +34,10 @@ void merge(json::Value& target, json::Value const& source)
 
 } // namespace
 
-Object opencodeSafetyConfig(std::string_view posture)
+Object opencodeSafetyConfig()
 {
     // Nobody would answer a question.
-    auto const permissions
-        = with(askingPermissions(posture), { { "external_directory", "deny" }, { "question", "deny" } });
+    auto const permissions = with(askingPermissions(), { { "external_directory", "deny" }, { "question", "deny" } });
     // The permissions of an agent go before the general ones, and a project can set them too.
     Object const agent { { "permission", permissions } };
     return {
@@ -51,14 +48,14 @@ Object opencodeSafetyConfig(std::string_view posture)
     };
 }
 
-Object opencodeRunConfig(opencodeBackend const& backend, std::string_view posture)
+Object opencodeRunConfig(opencodeBackend const& backend)
 {
     Object const agent { { "model", backend.modelSlug } };
     return {
         { "$schema", "https://opencode.ai/config.json" },
         { "agent", Object { { "general", agent }, { "task", agent } } },
         { "model", backend.modelSlug },
-        { "permission", with(askingPermissions(posture), { { "*", "allow" } }) },
+        { "permission", with(askingPermissions(), { { "*", "allow" } }) },
         { "provider", opencodeProviderBlock(backend) },
         { "small_model", backend.modelSlug },
     };

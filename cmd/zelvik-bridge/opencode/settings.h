@@ -6,12 +6,12 @@
 
 namespace zelvik::opencode {
 
-// For OPENCODE_CONFIG_CONTENT: makes OpenCode ask before it runs a command, also where the project's own settings allow
-// it. These settings go before those of every file.
-json::Object opencodeSafetyConfig(std::string_view posture);
+// For OPENCODE_CONFIG_CONTENT: makes OpenCode ask before it runs a command or changes a file, also where the project's
+// own settings allow it; the permission rules then decide. These settings go before those of every file.
+json::Object opencodeSafetyConfig();
 
 // Names the run's model and provider. It refers to the key by the name of its variable.
-json::Object opencodeRunConfig(opencodeBackend const&, std::string_view posture);
+json::Object opencodeRunConfig(opencodeBackend const&);
 
 // The provider as OpenCode's settings describe it, under its name.
 json::Object opencodeProviderBlock(opencodeBackend const&);

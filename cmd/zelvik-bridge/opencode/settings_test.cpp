@@ -15,21 +15,15 @@ std::string text(json::Object object)
 
 TEST(OpencodeSettings, MakeOpencodeAskAlsoWhereAProjectAllowsEverything)
 {
-    auto const expected = [](std::string const& edit) {
-        auto const permission = R"({"bash":"ask","edit":")" + edit
-            + R"(","external_directory":"deny","question":"deny","webfetch":"ask"})";
-        return fmt::format(R"({{"agent":{{"build":{{"permission":{0}}},"general":{{"permission":{0}}}}},)"
-                           R"("experimental":{{"continue_loop_on_deny":true}},"permission":{0},"share":"disabled"}})",
-            permission);
-    };
-    for (auto const* posture : { "", "auto", "auto-accept-edits", "auto-outward", "whatever" })
-        EXPECT_EQ(text(opencodeSafetyConfig(posture)), expected("allow")) << posture;
-    EXPECT_EQ(text(opencodeSafetyConfig(" Ask ")), expected("ask"));
+    EXPECT_EQ(text(opencodeSafetyConfig()),
+        fmt::format(R"({{"agent":{{"build":{{"permission":{0}}},"general":{{"permission":{0}}}}},)"
+                    R"("experimental":{{"continue_loop_on_deny":true}},"permission":{0},"share":"disabled"}})",
+            R"({"bash":"ask","edit":"ask","external_directory":"deny","question":"deny","webfetch":"ask"})"));
 }
 
 TEST(OpencodeSettings, DescribeTheProviderWithoutItsKey)
 {
-    EXPECT_EQ(text(opencodeRunConfig({ "local", "m", "local/m", "http://127.0.0.1:1/v1" }, "ask")),
+    EXPECT_EQ(text(opencodeRunConfig({ "local", "m", "local/m", "http://127.0.0.1:1/v1" })),
         R"({"$schema":"https://opencode.ai/config.json","agent":{"general":{"model":"local/m"},"task":{"model":"local/m"}},)"
         R"("model":"local/m","permission":{"*":"allow","bash":"ask","edit":"ask","webfetch":"ask"},)"
         R"("provider":{"local":{"models":{"m":{"name":"m"}},"name":"On-device model",)"
@@ -48,7 +42,7 @@ TEST(OpencodeSettings, DescribeTheProviderWithoutItsKey)
 TEST(OpencodeSettings, KeepTheRunsProviderAndTheQuestions)
 {
     opencodeBackend const backend { "local", "m", "local/m", "http://127.0.0.1:1/v1" };
-    auto const all = json::Value(withRunConfig(opencodeSafetyConfig("auto"), opencodeRunConfig(backend, "auto")));
+    auto const all = json::Value(withRunConfig(opencodeSafetyConfig(), opencodeRunConfig(backend)));
     EXPECT_EQ(all.find("permission")->textAt("bash"), "ask");
     EXPECT_EQ(all.find("permission")->find("*"), nullptr);
     EXPECT_EQ(all.find("agent")->find("general")->textAt("model"), "local/m");

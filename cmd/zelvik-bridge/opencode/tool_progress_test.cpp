@@ -63,6 +63,11 @@ TEST(OpencodePermission, BecomesACallThatTheRulesKnow)
         EXPECT_EQ(call.tool, tool);
         EXPECT_EQ(json::encode(json::Value(call.input)), input);
     }
+    auto const patch = json::decode<json::Object>(
+        R"({"filepath":"a, b","files":[{"filePath":"/w/a","movePath":"/w/.git/c"},{"filePath":"/w/b"}]})");
+    auto const call = opencodePermissionToToolInput({ .Type = "edit", .Metadata = patch.value() });
+    EXPECT_EQ(permission::deriveSignals(call.tool, call.input, "/w").Paths,
+        (std::vector<std::string> { "/w/a", "/w/.git/c", "/w/b" }));
 }
 
 TEST(OpencodeTurnSettings, IgnoreWhatIsNoPositiveNumber)

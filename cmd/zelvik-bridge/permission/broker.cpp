@@ -26,6 +26,8 @@ std::string pendingPermission::frame() const
         { "reason", Reason },
         { "network", Ask.Signals.Network },
     };
+    if (auto const& paths = Ask.Signals.Paths; !paths.empty())
+        data["paths"] = json::Array(paths.begin(), paths.end());
     if (Ask.isQuestion()) {
         data["question"] = Ask.Question;
         if (!Ask.Options.empty())

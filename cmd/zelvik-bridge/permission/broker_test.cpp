@@ -106,6 +106,17 @@ TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
     EXPECT_EQ(broker.request(background, live, notify, inAskPosture("git -C . push")).Verdict, "deny");
 }
 
+TEST_F(BrokerTest, ARequestNamesTheFiles)
+{
+    auto request = command("");
+    request.Signals = deriveSignals("Write", { { "file_path", ".git/config" } }, "/w/t");
+    auto answer = ask(std::move(request));
+    auto const held = nextHeld();
+    EXPECT_THAT(held.frame(), HasSubstr(R"("paths":[".git/config"],)"));
+    EXPECT_TRUE(broker.resolve(held.ReqID, { .Verdict = "deny" }));
+    answer.get();
+}
+
 TEST_F(BrokerTest, AQuestionAlwaysWaitsForTheUser)
 {
     auto answered = ask({ .GenKey = "run-1", .Kind = "clarification", .Question = "Which?", .Options = { "A", "B" } });

@@ -134,6 +134,7 @@ TEST_F(RunStoreTest, TakesOverTheRecordsOfEarlierVersions)
 
     EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "error "), std::pair("run-2", interrupted)));
     EXPECT_EQ(git(source, { "show", "work-1:draft" }), "what the failed tool had done");
+    EXPECT_THAT(readRunRecord(worktrees / "run-1")->Files, ElementsAre("draft"));
     EXPECT_FALSE(fs::exists(worktrees / "run-1/run.json"));
     EXPECT_TRUE(fs::exists(worktrees / "run-3/run.json"));
     EXPECT_THAT(readFile(source / ".git/info/exclude").value(), Not(HasSubstr("run.json")));

@@ -147,7 +147,7 @@ private:
             { "webfetch", "allow" } };
         access.Env.push_back("OPENCODE_CONFIG_CONTENT="
             + json::encode(json::Value(
-                opencode::withRunConfig({ { "permission", allowed } }, opencode::opencodeRunConfig(backend, "")))));
+                opencode::withRunConfig({ { "permission", allowed } }, opencode::opencodeRunConfig(backend)))));
     }
 
     Context const& context_;

@@ -42,6 +42,8 @@ export interface HeldRequest {
   kind: string
   tool: string
   command: string
+  /** The files that a tool would read or change. */
+  paths?: string[]
   scope: string
   reason: string
   network: boolean
@@ -94,7 +96,7 @@ export function toApproval(held: HeldRequest): ApprovalPart {
     pending: true,
     requestId: held.reqId,
     action: held.tool,
-    command: held.command,
+    command: held.command || held.paths?.join('\n'),
     reason: concerns.filter(Boolean).join(' '),
     supportsSession: true,
   }
