@@ -99,14 +99,14 @@ TEST_F(Runs, AStopKillsTheToolWithItsChildrenAndKeepsTheWork)
 
 TEST_F(Runs, AStoppedRunSaysIfItsWorkCouldNotBeSaved)
 {
-    tools.add("codex", { .script = "rm .git; echo working; exec sleep 1000" });
+    tools.add("codex", { .script = "rm -r \"$(git rev-parse --git-dir)\"; echo working; exec sleep 1000" });
     auto const id = start({ { "ConversationID", 42 } });
     while (output(id).empty())
         (void)forever.sleep(std::chrono::milliseconds(2));
     post("/code-agent/stop", { { "RunID", id } });
     auto const record = finished(id);
     EXPECT_EQ(record.State, "error");
-    EXPECT_THAT(record.Error, HasSubstr("stage code-agent worktree"));
+    EXPECT_THAT(record.Error, HasSubstr("could not verify the code-agent worktree"));
     EXPECT_THAT(log.take(), Not(::testing::Contains(HasSubstr("persist assistant message"))))
         << "what it has printed is no answer";
 }
