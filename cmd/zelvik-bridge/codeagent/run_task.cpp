@@ -31,8 +31,8 @@ public:
     {
         auto const worked = runs::guarded([this] { return work(); });
         // Also if the tool has failed, was stopped or is out of time. It has ended, so nothing changes any more.
-        auto const saved = runs::guarded(
-            [this] { return isReadOnly_ ? Result<>() : runs::saveRunWork(run_, onLine()); });
+        auto const saved
+            = runs::guarded([this] { return isReadOnly_ ? Result<>() : runs::saveRunWork(run_, onLine()); });
         end(runs::RunEnd::of(context_, worked, saved));
     }
 
@@ -149,7 +149,7 @@ private:
     {
         using enum runs::RunEnd::Kind;
         auto const lifecycle = run_.lockLifecycle();
-        services_.runs.store.persistRunEnd(run_, how);
+        (void)services_.runs.store.persistRunEnd(run_, how); // a run that only reads has no folder
         if (how == Failed)
             emitRuntime(EventKind::error, { .Message = how.error, .Code = "coding_harness_failed" });
         else if (how == OutOfTime)
