@@ -110,7 +110,7 @@ Result<> measureTyping(BrowserPage& page)
 Result<> measureChatPage()
 {
     testing::TestEnvironment env;
-    env.shell_program = ZELVIK_SCRIPTED_SHELL;
+    env.shell_program = testing::scripted_shell();
     env.sign_in_before_start();
     env.start_shell();
     auto page = env.page();

@@ -19,7 +19,7 @@ namespace {
 
 Result<> run(int port, std::string repository)
 {
-    auto workspace = TRY(within("sample workspace", testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE)));
+    auto workspace = TRY(within("sample workspace", testing::readSampleWorkspace()));
     workspace.repository = std::move(repository);
     testing::CloudService service(workspace);
     http::Routes routes;

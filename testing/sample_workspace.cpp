@@ -3,6 +3,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "lib/documents/markdown_to_tiptap.h"
+#include "platform/files.h"
 
 #include <algorithm>
 
@@ -64,8 +65,9 @@ Result<Value> readRecords(Path const& file)
 
 } // namespace
 
-Result<Workspace> readSampleWorkspace(Path const& folder)
+Result<Workspace> readSampleWorkspace()
 {
+    Path const folder = ZELVIK_SAMPLE_WORKSPACE;
     Workspace workspace { .tenantId = sampleIdBase + 1, .userId = sampleIdBase + 1 };
     workspace.spaces = TRY(readRecords<std::vector<CloudSpace>>(folder / "spaces.json"));
     for (auto& space : workspace.spaces)

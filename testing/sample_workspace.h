@@ -1,7 +1,7 @@
 // The sample workspace (a small repair café), loaded from text files.
 #pragma once
 
-#include "platform/files.h"
+#include "base/result.h"
 #include "testing/workspace.h"
 
 namespace zelvik::testing {
@@ -12,6 +12,6 @@ constexpr std::uint64_t sampleIdBase = 4'000'000'000;
 
 // Each document or skill is one file: "Name: value" header lines, an empty line, and Markdown text. Documents in .txt
 // files stay plain text; the others are converted to rich text.
-Result<Workspace> readSampleWorkspace(Path const& folder);
+Result<Workspace> readSampleWorkspace();
 
 } // namespace zelvik::testing

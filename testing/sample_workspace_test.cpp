@@ -14,7 +14,7 @@ namespace {
 
 TEST(SampleWorkspace, IsCompleteAndConsistent)
 {
-    auto const workspace = readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE);
+    auto const workspace = readSampleWorkspace();
     ASSERT_TRUE(workspace) << workspace.error().text();
     EXPECT_GE(workspace->documents.size(), 30u);
     std::set<std::uint64_t> ids;
@@ -42,7 +42,7 @@ TEST(SampleWorkspace, IsCompleteAndConsistent)
 
 TEST(SampleWorkspace, UsesIdsThatRealWorkspacesDoNot)
 {
-    auto const workspace = readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value();
+    auto const workspace = readSampleWorkspace().value();
     Cloud cloud(workspace);
     http::ClientRequest create { .method = "POST", .url = cloud.base() + "/document/" };
     create.headers.set("Authorization", "Bearer " + cloud.token);

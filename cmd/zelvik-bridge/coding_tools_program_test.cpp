@@ -173,6 +173,38 @@ TEST_F(CodingToolProgram, TheNextStartRemovesTheSecretsOfAKilledBridge)
     EXPECT_TRUE(waitUntil([&] { return filesIn(temporary).empty() && filesIn(data / "chat-cli").empty(); }));
 }
 
+TEST_F(CodingToolProgram, AnAnswerArrivesAsItWasWritten)
+{
+    std::string const answer = R"(See [Watering rota](/documents/12) and `/etc/hosts`:
+
+```js
+// the clock
+const token = getToken() / 2
+```)";
+    installCodex({ { .text = answer } });
+    startDaemon();
+    signIn();
+    admitCodex();
+    std::string streamed;
+    for (auto const& event : turn("written")) {
+        if (event.Kind == "message.delta")
+            streamed += event.Data.Text;
+        if (event.Kind == "message.completed" && event.Data.Role != "user")
+            EXPECT_EQ(event.Data.Text, answer);
+    }
+    EXPECT_EQ(streamed, answer);
+}
+
+// The desktop shell names a folder for OpenCode that need not exist.
+TEST_F(CodingToolProgram, OpenCodeIsFoundWhereItsInstallerPutsIt)
+{
+    testing::addProgram(home / ".opencode/bin/opencode",
+        R"(case "$*" in --version) echo 1.17.19;; 'auth list') echo '1 credentials';; esac)");
+    startDaemon({ "OPENCODE_DIR=" + (home / "missing").native() });
+    EXPECT_THAT(send("GET", "/setup/adapters")->body,
+        HasSubstr(R"("id":"opencode","label":"OpenCode","installed":true,"signed_in":true)"));
+}
+
 TEST_F(CodingToolProgram, AToolThatIsInstalledLaterIsFoundByTheNextRegistration)
 {
     startDaemon();

@@ -40,7 +40,7 @@ protected:
         return daemon.send("POST", "/v1/chat/completions", body).body;
     }
 
-    testing::Workspace const workspace = testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value();
+    testing::Workspace const workspace = testing::readSampleWorkspace().value();
     testing::Cloud cloud { workspace };
     Path const modelPath = data / "models/small.gguf";
 };

@@ -181,7 +181,7 @@ std::string call(std::string_view tool, json::Object arguments)
 TEST_F(Program, SyncedDocumentsAreSearchableOfflineOverStdio)
 {
     {
-        auto const workspace = testing::readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value();
+        auto const workspace = testing::readSampleWorkspace().value();
         testing::Cloud cloud(workspace);
         Daemon daemon(command({ "--mode", "daemon" }));
         json::Object const account { { "api_base", cloud.base() }, { "access_token", cloud.token },

@@ -1,6 +1,9 @@
 #include "e2e/test_environment.h"
 
 #include "testing/fake_codex/fake_codex.h"
+#include "testing/script.h"
+
+#include <gmock/gmock.h>
 
 namespace zelvik {
 namespace {
@@ -27,6 +30,31 @@ TEST(AssistantsPageTest, AToolThatIsInstalledLaterIsFoundAndConnected)
     EXPECT_TRUE(page.wait_until(codex_row("0.144.4")));
     EXPECT_TRUE(page.wait_until(codex_row("model")));
     EXPECT_TRUE(page.wait_until("!document.body.innerText.includes('has not connected to it yet')"));
+}
+
+TEST(AssistantsPageTest, ToolsAreFoundWhereTheirInstallersPutThem)
+{
+    testing::TestEnvironment env;
+    testing::addProgram(env.home / ".local/bin/claude", R"(case "$*" in
+--version) echo '2.1.224 (Claude Code)';;
+'auth status') echo '{"loggedIn": true}';;
+mcp*) echo "$*" >>"$HOME/registrations";;
+esac)");
+    testing::addProgram(env.home / "bin/opencode", R"(case "$*" in
+--version) echo 1.17.19;;
+'auth list') echo '1 credentials';;
+esac)");
+    env.sign_in_before_start();
+    env.start_shell();
+    auto page = env.page();
+    page.click("Assistants");
+    EXPECT_TRUE(page.shows("2.1.224"));
+    EXPECT_TRUE(page.shows("1.17.19"));
+    EXPECT_TRUE(page.shows("On this computer"));
+    page.click("Connect");
+    EXPECT_TRUE(page.shows("Connected."));
+    EXPECT_THAT(readFile(env.home / "registrations").value_or(""),
+        ::testing::ContainsRegex("mcp add --scope user zelvik -- /.*/zelvik-bridge --mode stdio\n"));
 }
 
 } // namespace

@@ -10,6 +10,16 @@ namespace zelvik::testing {
 
 using namespace std::chrono_literals;
 
+Path built_shell()
+{
+    return ZELVIK_SHELL;
+}
+
+Path scripted_shell()
+{
+    return ZELVIK_SCRIPTED_SHELL;
+}
+
 // The kernel doesn't reuse an ephemeral port right away, so it stays free long enough.
 static int free_port()
 {
@@ -17,7 +27,7 @@ static int free_port()
 }
 
 TestEnvironment::TestEnvironment()
-    : workspace(readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value())
+    : workspace(readSampleWorkspace().value())
     , cloud(workspace)
     , debugging_port_(free_port())
 {

@@ -9,6 +9,9 @@
 
 namespace zelvik::testing {
 
+Path built_shell();
+Path scripted_shell(); // its bridge has scripted providers
+
 class TestEnvironment {
 public:
     TestEnvironment();
@@ -26,7 +29,7 @@ public:
 
     std::vector<std::string> shell_environment; // further "NAME=value" entries for start_shell()
 
-    Path shell_program = ZELVIK_SHELL; // or ZELVIK_SCRIPTED_SHELL, whose bridge has scripted providers
+    Path shell_program = built_shell();
 
     Command shell_command(std::vector<std::string> arguments = {}) const;
     void start_shell(std::vector<std::string> arguments = {});

@@ -37,27 +37,37 @@ std::string secretValue(std::string_view unquotedCharacter)
         "(?:(?:{1}|{2}|{3})+{0}*|{4}|{0}+)", unquotedCharacter, doubleQuoted, singleQuoted, escapeQuoted, unclosed);
 }
 
-// A quote may close the name, as in "password": "x".
-std::string assignment()
-{
-    return R"((?:\\?["'])?\s*[:=]\s*)" + secretValue(R"([^\s,;])");
-}
+// ---- Where a secret stands
+
+// A name such as "password", OPENAI_API_KEY, access-token or clientSecret, and what follows it. A quote may close it.
+constexpr std::string_view secretName
+    = R"(\b[a-z0-9_-]*(?:api[_-]?key|token|secret|password|[_-](?:key(?:[_-]id)?|credentials?|pat)))";
+constexpr std::string_view assignment = R"((?:\\?["'])?\s*[:=]\s*)";
+// An option of a command. In "single-token decoding" there is none.
+constexpr std::string_view secretOption = R"(\B--?(?:[a-z0-9]+-)*(?:api[-_]?key|token|secret|password)(?:=|\s+))";
+constexpr std::string_view urlUser = R"([a-z][a-z0-9+.-]*://[^/\s:@]+:)";
 
 struct Patterns {
-    Pattern approvalNamedSecret { R"((?i)\b(api[_-]?key|token|secret|password))" + assignment() };
-    Pattern approvalEnvSecret {
-        R"((?i)\b([a-z0-9][a-z0-9_-]*[_-](?:key(?:[_-]id)?|token|secret|password|credentials?|pat)))" + assignment()
-    };
-    Pattern secretAssignment { R"((?i)\b((?:[a-z0-9]+[_-])*(?:api[_-]?key|token|secret|password)))" + assignment() };
-    Pattern approvalSecretFlag { R"((?i)(--?(?:api[-_]?key|token|secret|password)(?:=|\s+)))"
-        + secretValue(R"([^\s])") };
-    Pattern approvalBearer { R"((?i)(bearer\s+)[A-Za-z0-9._~+/=-]+)" };
-    Pattern approvalAuthHeader { R"((?i)authorization(\\?["'])?\s*[:=]\s*)" };
-    Pattern approvalURLUserInfo { R"((?i)([a-z][a-z0-9+.-]*://[^/\s:@]+:)[^@\s/]+(@))" };
+    Pattern assignedSecret { fmt::format("(?i)({}){}{}", secretName, assignment, secretValue(R"([^\s,;])")) };
+    Pattern optionValue { fmt::format("(?i)({}){}", secretOption, secretValue(R"([^\s])")) };
+    Pattern urlPassword { fmt::format(R"((?i)({})[^@\s/]+(@))", urlUser) };
+    Pattern authorizationHeader { R"((?i)authorization(\\?["'])?\s*[:=]\s*)" };
+    // Every real token has a digit; "the bearer of it" is prose.
+    Pattern bearerToken { R"((?i)(\bbearer\s+)[a-z._~+/=-]*[0-9][a-z0-9._~+/=-]*)" };
 
-    // The first group is the path.
-    Pattern runtimeWindowsPath { R"((?i)\b([a-z]:[\\/][^\s"'<>]+))" };
-    Pattern runtimeUnixPath { R"((?:^|[\s("'=])(/(?:[^/\s"'<>]+/)*[^/\s"'<>]*))" };
+    // Keys that are known by how they begin, wherever they stand: those of AI services, GitHub, Slack and AWS, and JSON
+    // web tokens.
+    Pattern knownKey { R"(\b(?:sk-[a-z0-9-]*\w{20,}[\w-]*|gh[a-z]_\w{20,}|github_pat_\w{20,}|xox[a-z]-[\w-]{10,})"
+                       R"(|AKIA[A-Z0-9]{16}|eyJ[\w-]{10,}\.[\w-]{10,}(?:\.[\w-]+)?))" };
+
+    // The group is what stands where a secret could stand.
+    Pattern possibleSecret { fmt::format(
+        R"re((?i)(?:{}{}|{}|{}|\b(?:bearer|basic)\s+)(?:\\?["'])?([a-z0-9_.~+/=-]{{16,}}))re", secretName, assignment,
+        secretOption, urlUser) };
+
+    // The group is the path.
+    Pattern runtimeWindowsPath { R"((?i)\b([a-z]:[\\/][^\s"'<>`]+))" };
+    Pattern runtimeUnixPath { R"((?:^|[\s("'=`])(/(?:[^/\s"'<>`]+/)*[^/\s"'<>`]*))" };
 };
 
 // Compiled on first use: a stdio bridge never needs them.
@@ -112,7 +122,7 @@ std::string redactApprovalAuthorization(std::string_view text)
 {
     std::string result;
     std::size_t cursor = 0;
-    while (auto const header = findMatch(patterns().approvalAuthHeader, text, cursor)) {
+    while (auto const header = findMatch(patterns().authorizationHeader, text, cursor)) {
         auto const [begin, end] = authorizationValue(text, *header);
         result.append(text.substr(cursor, begin - cursor)).append(redacted);
         cursor = end;
@@ -120,17 +130,37 @@ std::string redactApprovalAuthorization(std::string_view text)
     return result.append(text.substr(cursor));
 }
 
-std::string replacePaths(
+// The pattern's group ends with the match.
+std::string replaceGroups(
     RE2 const& pattern, std::string_view text, std::function<std::string(std::string_view)> const& display)
 {
     std::string result;
     std::size_t cursor = 0;
     while (auto const match = findMatch(pattern, text, cursor)) {
-        auto const pathBegin = match->end - match->group.size();
-        result.append(text.substr(cursor, pathBegin - cursor)).append(display(match->group));
+        auto const groupBegin = match->end - match->group.size();
+        result.append(text.substr(cursor, groupBegin - cursor)).append(display(match->group));
         cursor = match->end;
     }
     return result.append(text.substr(cursor));
+}
+
+// Whether the text is a key or a token, and no word, name or expression. Random characters change between small
+// letters, capital letters and digits far more often than names do.
+bool isRandom(std::string_view text)
+{
+    enum Kind { Other, Small, Capital, Digit };
+    auto const kindOf = [](char c) {
+        return c >= 'a' && c <= 'z' ? Small : c >= 'A' && c <= 'Z' ? Capital : c >= '0' && c <= '9' ? Digit : Other;
+    };
+    std::size_t changes = 0;
+    auto previous = Other;
+    for (char const c : text) {
+        auto const kind = kindOf(c);
+        bool const startsWord = previous == Capital && kind == Small; // as in "getToken"
+        changes += kind != previous && kind != Other && previous != Other && !startsWord;
+        previous = kind;
+    }
+    return changes * 4 >= text.size();
 }
 
 // Counts what can make a shell run a command or redirect one. Quoted ones count too: the text may be passed to sh -c.
@@ -203,19 +233,22 @@ bool staysInside(std::string_view relativePath)
 std::string sanitizeRuntimeSecrets(std::string_view original)
 {
     std::string result(original);
-    RE2::GlobalReplace(&result, patterns().approvalBearer, R"(\1[redacted])");
+    RE2::GlobalReplace(&result, patterns().bearerToken, R"(\1[redacted])");
     result = redactApprovalAuthorization(result);
-    RE2::GlobalReplace(&result, patterns().approvalURLUserInfo, R"(\1[redacted]\2)");
-    RE2::GlobalReplace(&result, patterns().approvalSecretFlag, R"(\1[redacted])");
-    RE2::GlobalReplace(&result, patterns().approvalEnvSecret, R"(\1=[redacted])");
-    RE2::GlobalReplace(&result, patterns().approvalNamedSecret, R"(\1=[redacted])");
+    RE2::GlobalReplace(&result, patterns().urlPassword, R"(\1[redacted]\2)");
+    RE2::GlobalReplace(&result, patterns().optionValue, R"(\1[redacted])");
+    RE2::GlobalReplace(&result, patterns().assignedSecret, R"(\1=[redacted])");
+    RE2::GlobalReplace(&result, patterns().knownKey, redacted);
     return result;
 }
 
-std::string redactSecretAssignments(std::string_view original)
+std::string redactSecretValues(std::string_view original)
 {
-    std::string result(original);
-    RE2::GlobalReplace(&result, patterns().secretAssignment, R"(\1=[redacted])");
+    auto result = replaceGroups(patterns().possibleSecret, original, [](std::string_view value) {
+        auto const key = text::trimRight(value, "."); // the end of a sentence
+        return isRandom(key) ? redacted + std::string(value.substr(key.size())) : std::string(value);
+    });
+    RE2::GlobalReplace(&result, patterns().knownKey, redacted);
     return result;
 }
 
@@ -237,8 +270,8 @@ std::string SanitizeToolDetail(std::string_view detail)
 std::string replaceAbsolutePaths(
     std::string_view text, std::function<std::string(std::string_view path)> const& display)
 {
-    return replacePaths(
-        patterns().runtimeUnixPath, replacePaths(patterns().runtimeWindowsPath, text, display), display);
+    return replaceGroups(
+        patterns().runtimeUnixPath, replaceGroups(patterns().runtimeWindowsPath, text, display), display);
 }
 
 std::string ApprovalWorkingDirectory(std::string_view folder)

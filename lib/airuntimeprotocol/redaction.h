@@ -1,5 +1,5 @@
-// Removes secrets and local paths from what provider tools report, before it is stored or shown. Paths are handled as
-// text, so "C:\x" and "/x" are both recognised on every system.
+// Removes secrets and local paths from text that is stored, logged or shown. What counts as a secret is defined here
+// only. Paths are handled as text, so "C:\x" and "/x" are both recognised on every system.
 #pragma once
 
 #include <functional>
@@ -10,12 +10,13 @@
 
 namespace zelvik::airuntimeprotocol {
 
-// Replaces tokens, passwords, keys and authorization values by "[redacted]".
+// Replaces whatever stands where a token, password, key or authorization would stand by "[redacted]". For logs, errors,
+// commands and their output.
 std::string sanitizeRuntimeSecrets(std::string_view);
 
-// Replaces only what is assigned to a key, token, secret or password. For answers: the other rules also match ordinary
-// prose, such as "single-token decoding" or "the bearer of".
-std::string redactSecretAssignments(std::string_view);
+// Replaces only values that look like one: 16 characters or more, in which letters and digits alternate as in no word
+// or name. For text that people read, in which `token = getToken()` and `password: string` must stay as they are.
+std::string redactSecretValues(std::string_view);
 
 // Trimmed and without secrets. The user decides by this text, so a warning goes in front of it when a redacted value
 // holds a command substitution or a shell operator, as in token="$(command)", and when the command is too long for an

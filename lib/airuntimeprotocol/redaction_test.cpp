@@ -51,6 +51,43 @@ TEST(Redaction, TakesAQuotedSecretAsOneValue)
         EXPECT_EQ(sanitizeRuntimeSecrets(command), shown);
 }
 
+// Composed, so that no scanner takes them for real ones.
+std::string const gitHubKey = "ghp_" + std::string("aB3dE6gH9jK2mN5pQ8sT1vW4yZ7bC0");
+std::string const token = std::string("eyJhbGciOiJIUzI1NiJ9") + ".eyJzdWIiOiIxIn0xMjM." + "c2lnbmF0dXJl";
+
+TEST(Redaction, HidesKnownKeysWhereverTheyStand)
+{
+    for (auto const& key :
+        { gitHubKey, token, "sk-ant-api03-" + gitHubKey, std::string("AKIA") + "ABCDEFGHIJ234567" }) {
+        EXPECT_EQ(sanitizeRuntimeSecrets("It is " + key + "."), "It is [redacted].");
+        EXPECT_EQ(redactSecretValues("It is `" + key + "`."), "It is `[redacted]`.");
+    }
+}
+
+TEST(Redaction, LeavesCodeAndProseThatPeopleReadAsTheyAre)
+{
+    for (std::string_view const text : {
+             "const token = getToken()",
+             "token = base64UrlEncode(sha256Hash(secret))",
+             "password: string, apiKey: process.env.OPENAI_API_KEY",
+             R"(api_key="your-api-key-goes-here", secret=settings.CLIENT_SECRET_V2)",
+             "curl -H 'Authorization: Bearer $TOKEN' --token <your token>",
+             "postgres://user:password@localhost/db",
+             "The password: it is under the flower pot. Single-token decoding, the bearer of it, basic authentication",
+             "commit 68b0bc5d1f3a49e2b7c6d5e4f3a2b1c0d9e8f7a6",
+         })
+        EXPECT_EQ(redactSecretValues(text), text);
+}
+
+TEST(Redaction, HidesOnlyTheValueOfASecretInTextThatPeopleRead)
+{
+    std::string const hex = "9f86d081884c7d659a2feaa0c55ad015";
+    for (std::string const before : { "API_KEY=", "api_key: \"", "{\"accessToken\": \"", "--token ",
+             "Authorization: Bearer ", "Authorization: Basic ", "https://ada:" })
+        EXPECT_EQ(redactSecretValues(before + hex + "\", x"), before + "[redacted]\", x");
+    EXPECT_EQ(redactSecretValues("The new token: " + hex + ". Keep it."), "The new token: [redacted]. Keep it.");
+}
+
 TEST(Redaction, WarnsWhenARedactedValueMayRunACommand)
 {
     std::string const warning = "[warning: the redacted text may run a command] ";

@@ -1,6 +1,5 @@
 #include "lib/bridgeprotocol/capabilities.h"
 #include "lib/bridgeprotocol/execution.h"
-#include "lib/bridgeprotocol/service_hosts.h"
 
 #include <gtest/gtest.h>
 
@@ -98,23 +97,14 @@ TEST(Execution, ValidatesTargets)
         { { .AdapterID = "cursor-agent", .BackendID = "openrouter" }, "backend is not supported by adapter" },
 
         // Endpoint
-        { { .AdapterID = "codex-cli",
-              .BackendID = "openrouter",
-              .Endpoint = " https://" ZELVIK_OPENROUTER_HOST "/api/v1// " },
-            "" },
-        { { .AdapterID = "codex-cli",
-              .BackendID = "openrouter",
-              .Endpoint = "https://" ZELVIK_OPENROUTER_HOST "/api/" },
-            "" },
-        { { .AdapterID = "codex-cli", .BackendID = "openrouter", .Endpoint = "http://" ZELVIK_OPENROUTER_HOST "/api" },
+        { { .AdapterID = "codex-cli", .BackendID = "openrouter", .Endpoint = " https://openrouter.ai/api/v1// " }, "" },
+        { { .AdapterID = "codex-cli", .BackendID = "openrouter", .Endpoint = "https://openrouter.ai/api/" }, "" },
+        { { .AdapterID = "codex-cli", .BackendID = "openrouter", .Endpoint = "http://openrouter.ai/api" },
             "endpoint is not allowed for backend" },
-        { { .AdapterID = "opencode",
-              .BackendID = "opencode-go",
-              .Endpoint = "https://" ZELVIK_OPENCODE_GO_HOST "/zen/go/v1" },
-            "" },
-        { { .AdapterID = "opencode", .BackendID = "opencode-go", .Endpoint = "https://" ZELVIK_OPENROUTER_HOST "/api" },
+        { { .AdapterID = "opencode", .BackendID = "opencode-go", .Endpoint = "https://opencode.ai/zen/go/v1" }, "" },
+        { { .AdapterID = "opencode", .BackendID = "opencode-go", .Endpoint = "https://openrouter.ai/api" },
             "endpoint is not allowed for backend" },
-        { { .AdapterID = "codex-cli", .BackendID = "ambient", .Endpoint = "https://" ZELVIK_OPENROUTER_HOST "/api" },
+        { { .AdapterID = "codex-cli", .BackendID = "ambient", .Endpoint = "https://openrouter.ai/api" },
             "endpoint is not accepted by backend" },
         { { .AdapterID = "codex-cli", .Endpoint = "x" }, "endpoint is not accepted by backend" },
 
@@ -210,7 +200,8 @@ TEST(Execution, NamesAreLookedUp)
     EXPECT_EQ(AdapterCLI("gemini"), "");
     EXPECT_EQ(CredentialLegacyType("opencode.api-key.v1"), "opencode_go_key");
     EXPECT_EQ(CredentialLegacyType("openrouter.api-key.v1"), "");
-    EXPECT_EQ(CanonicalEndpoint("openrouter"), "https://" ZELVIK_OPENROUTER_HOST "/api/v1");
+    EXPECT_EQ(CanonicalEndpoint("openrouter"), "https://openrouter.ai/api/v1");
+    EXPECT_EQ(CanonicalEndpoint("opencode-go"), "https://opencode.ai/zen/go/v1");
     EXPECT_EQ(CanonicalEndpoint("ambient"), "");
 }
 

@@ -114,6 +114,19 @@ void syncFolderOf(Path const& path)
         (void)fsync(folder->number());
 }
 
+// Gives us all permissions for the folder and those below it. Some programs leave read-only folders, such as Go in its
+// module cache, and their files can't be removed.
+void allowChanges(Path const& folder)
+{
+    namespace fs = std::filesystem;
+    std::error_code failure;
+    if (!fs::is_directory(fs::symlink_status(folder, failure)))
+        return;
+    fs::permissions(folder, fs::perms::owner_all, fs::perm_options::add, failure);
+    for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end; entry.increment(failure))
+        allowChanges(entry->path());
+}
+
 } // namespace
 
 Result<> checkPath(Path const& path)
@@ -250,6 +263,10 @@ Result<> removeAll(Path const& path)
     TRY(checkPath(path));
     std::error_code failure;
     std::filesystem::remove_all(path, failure);
+    if (failure == std::errc::permission_denied) {
+        allowChanges(path);
+        std::filesystem::remove_all(path, failure);
+    }
     if (failure)
         return fail(systemError(failure.value()).within("remove " + path.native()));
     return {};

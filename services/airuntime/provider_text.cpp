@@ -11,12 +11,32 @@ using namespace airuntimeprotocol;
 
 namespace {
 
-constexpr std::string_view userFolders[] = { "/home/", "/root/", "/Users/", "/mnt/" };
+constexpr std::size_t maxAnswerSize = 100'000; // the ledger takes 256 KiB of JSON for an event
 
+bool isInUsersFolder(std::string_view path)
+{
+    auto const normalized = text::replaceAll(std::string(path), "\\", "/");
+    std::string_view const whole = normalized;
+    // "C:/Users/…", which is "/mnt/c/Users/…" inside WSL.
+    std::size_t const drive = whole.starts_with("/mnt/") ? 6 : whole.starts_with('/') ? whole.size() : 2;
+    return text::toLower(whole.substr(std::min(drive, whole.size()))).starts_with("/users/")
+        || whole.starts_with("/home/") || whole.starts_with("/root/") || whole.starts_with("/Users/");
+}
+
+// A route such as "/api/clock", a comment and a division look like paths too, so only the workspace and the users'
+// folders count.
 std::string sanitizeWhole(std::string_view text, std::vector<std::string> const& roots)
 {
-    auto const display = [&](std::string_view path) { return RepositoryPathDisplay(path, roots); };
-    return replaceAbsolutePaths(redactSecretAssignments(text), display);
+    return replaceAbsolutePaths(redactSecretValues(text), [&](std::string_view path) {
+        auto const shown = RepositoryPathDisplay(path, roots);
+        bool const isOutside = shown.starts_with("local path");
+        return isOutside && !isInUsersFolder(path) ? std::string(path) : shown;
+    });
+}
+
+std::vector<std::string> workspaceRoots(ExecutionRequest const& request)
+{
+    return { request.WorkingDirectory, request.NativeWorkingDirectory };
 }
 
 std::string bounded(std::string text, TextLimit limit)
@@ -30,27 +50,12 @@ std::string bounded(std::string text, TextLimit limit)
     return text;
 }
 
-std::string sanitizeTextValueForWorkspace(std::string_view text, std::vector<std::string> const& roots, TextLimit limit)
+std::string sanitizePartOfAnswer(std::string_view text, ExecutionRequest const& request)
 {
-    return bounded(sanitizeWhole(text, roots), limit);
-}
-
-std::vector<std::string> workspaceRoots(ExecutionRequest const& request)
-{
-    return { request.WorkingDirectory, request.NativeWorkingDirectory };
-}
-
-// Programs read structured output. A route such as "/api/clock" or a comment in a style sheet looks like a path but
-// must stay as it is, so only the workspace and the users' folders count.
-std::string sanitizeValue(std::string_view text, std::vector<std::string> const& roots)
-{
-    auto const display = [&](std::string_view path) {
-        bool const isInUserFolder = !path.starts_with('/') // a Windows path
-            || std::ranges::any_of(userFolders, [&](std::string_view folder) { return path.starts_with(folder); });
-        return isInUserFolder || SafeRepositoryRelativePath(path, roots) ? RepositoryPathDisplay(path, roots)
-                                                                         : std::string(path);
-    };
-    return replaceAbsolutePaths(redactSecretAssignments(text), display);
+    auto answer = sanitizeWhole(text, workspaceRoots(request));
+    std::erase(answer, '\0');
+    answer.resize(text::firstBytes(answer, maxAnswerSize).size());
+    return answer;
 }
 
 // The reader limits the depth.
@@ -58,7 +63,7 @@ void copySanitized(json::Reader& reader, json::Writer& writer, std::vector<std::
 {
     switch (reader.next()) {
     case json::Reader::Kind::Text:
-        return writer.text(sanitizeValue(reader.readText(), roots));
+        return writer.text(sanitizeWhole(reader.readText(), roots));
     case json::Reader::Kind::List:
         writer.open('[');
         for (reader.enter('['); reader.more(']');) {
@@ -82,31 +87,36 @@ void copySanitized(json::Reader& reader, json::Writer& writer, std::vector<std::
 
 std::string sanitizeText(std::string_view text, TextLimit limit)
 {
-    return std::string(text::trim(sanitizeTextValueForWorkspace(text, {}, limit)));
+    return std::string(text::trim(bounded(sanitizeWhole(text, {}), limit)));
 }
 
 std::string sanitizeTextKeepingPaths(std::string_view text, TextLimit limit)
 {
-    return std::string(text::trim(bounded(redactSecretAssignments(text), limit)));
+    return std::string(text::trim(bounded(redactSecretValues(text), limit)));
 }
 
-std::string sanitizeAnswer(std::string_view answer, ExecutionRequest const& request, TextLimit limit)
+std::string sanitizeTextForWorkspace(std::string_view text, ExecutionRequest const& request, TextLimit limit)
+{
+    return std::string(text::trim(bounded(sanitizeWhole(text, workspaceRoots(request)), limit)));
+}
+
+std::string sanitizeOutput(std::string_view text)
+{
+    return sanitizeText(sanitizeRuntimeSecrets(text), TextLimit::Bytes);
+}
+
+std::string sanitizeAnswer(std::string_view answer, ExecutionRequest const& request)
 {
     // A tool without structured output is asked for JSON in its instructions.
     bool const isForProgram = request.Response.Format == "json" || request.Profile == "structured";
     if (isForProgram && json::decode(answer))
         return sanitizeStructuredOutput({ std::string(answer) }, request);
-    return sanitizeTextForWorkspace(answer, request, limit);
+    return std::string(text::trim(sanitizePartOfAnswer(answer, request)));
 }
 
-std::string sanitizeTextForWorkspace(std::string_view text, ExecutionRequest const& request, TextLimit limit)
+std::string sanitizeDeltaForWorkspace(std::string_view text, ExecutionRequest const& request)
 {
-    return std::string(text::trim(sanitizeTextValueForWorkspace(text, workspaceRoots(request), limit)));
-}
-
-std::string sanitizeDeltaForWorkspace(std::string_view text, ExecutionRequest const& request, TextLimit limit)
-{
-    return PreserveRedactedDeltaBoundary(text, sanitizeTextValueForWorkspace(text, workspaceRoots(request), limit));
+    return PreserveRedactedDeltaBoundary(text, sanitizePartOfAnswer(text, request));
 }
 
 std::string sanitizeStructuredOutput(json::Raw const& output, ExecutionRequest const& request)

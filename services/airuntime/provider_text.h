@@ -1,5 +1,6 @@
-// Makes text that a coding tool reports safe to store and show: without secrets, with paths relative to the turn's
-// workspace or as "local path", and bounded.
+// Makes text that a coding tool reports safe to store and show. It arrives as it was written, code and links included:
+// only values that look like secrets are hidden, and only paths of the turn's workspace and of users' folders are
+// shortened, to a relative path or "local path".
 #pragma once
 
 #include "lib/airuntimeprotocol/execution_request.h"
@@ -11,7 +12,8 @@ enum class TextLimit {
     Bytes,      // 16000 bytes, without NULs; may cut a character
 };
 
-// For labels, summaries, questions and everything else outside an answer. Trimmed; every absolute path is "local path".
+// For labels, summaries, questions and everything else outside an answer. Trimmed. Without a workspace, only paths in
+// users' folders are shortened.
 std::string sanitizeText(std::string_view, TextLimit = TextLimit::Characters);
 
 // The same, but keeps paths.
@@ -21,16 +23,17 @@ std::string sanitizeTextKeepingPaths(std::string_view, TextLimit = TextLimit::Ch
 std::string sanitizeTextForWorkspace(
     std::string_view, airuntimeprotocol::ExecutionRequest const&, TextLimit = TextLimit::Characters);
 
-// For a whole answer: JSON that a program is to read as structured output, anything else as text for the workspace.
-std::string sanitizeAnswer(
-    std::string_view, airuntimeprotocol::ExecutionRequest const&, TextLimit = TextLimit::Characters);
+// For errors and the output of commands, where everything that may be a secret is hidden.
+std::string sanitizeOutput(std::string_view);
+
+// For a whole answer: JSON that a program is to read as structured output, anything else as text for the workspace. Cut
+// only where an event could not hold it.
+std::string sanitizeAnswer(std::string_view, airuntimeprotocol::ExecutionRequest const&);
 
 // For one streamed piece of an answer. Keeps the white space around it.
-std::string sanitizeDeltaForWorkspace(
-    std::string_view, airuntimeprotocol::ExecutionRequest const&, TextLimit = TextLimit::Characters);
+std::string sanitizeDeltaForWorkspace(std::string_view, airuntimeprotocol::ExecutionRequest const&);
 
-// For JSON that a model was asked for. Sanitises each text in it and cuts nothing, so that it stays valid. Of the paths
-// outside the workspace it hides only those in users' folders.
+// For JSON that a model was asked for. Sanitises each text in it and cuts nothing, so that it stays valid.
 std::string sanitizeStructuredOutput(json::Raw const&, airuntimeprotocol::ExecutionRequest const&);
 
 } // namespace zelvik::airuntime

@@ -72,7 +72,7 @@ Error RPCConnection::sanitizeError(Error const& error) const
 {
     if (error.is(Cause::Cancelled) || error.is(Cause::DeadlineExceeded))
         return error;
-    auto text = sanitizeText(error.text(), TextLimit::Bytes);
+    auto text = sanitizeOutput(error.text());
     return Error(text.empty() ? defaultErrorText_ : std::move(text));
 }
 

@@ -106,7 +106,8 @@ std::vector<AssistantModelCapability> CodexModels::availableCodexModelsWithReadi
     Duration const freshness = codexModels_.empty() ? 30s : 300s;
     if (codexModelsAt_ && clock_.steadyNow() - *codexModelsAt_ < freshness)
         return codexModels_;
-    if (!readinessConfirmed && !launch::cliSignedIn(context, launcher_, "codex"))
+    if (!readinessConfirmed
+        && !launch::cliSignedIn(context, launcher_, launch::resolveManagedCLIExecutable(context, launcher_, "codex")))
         return {};
 
     auto const command

@@ -7,7 +7,6 @@
 #include "runs/run_diff.h"
 #include "runs/sandbox_limit.h"
 #include "runs/worktree_commit.h"
-#include "sandbox/nested_repositories.h"
 
 namespace zelvik::builds {
 namespace {
@@ -133,10 +132,7 @@ std::vector<runs::checkSkillOutcome> BuildSteps::runChecks(
 
 Result<> commitIteration(Build const& build)
 {
-    auto const record = build.run.record();
-    if (record.Transport == runs::sandboxTransport)
-        TRY(sandbox::removeNestedRepositories(record.runDir())); // their settings could make our git run programs
-    return runs::commitWorktree(Context::background(), record.runDir(), "autonomous build iteration");
+    return runs::commitWorktree(Context::background(), build.run, "autonomous build iteration");
 }
 
 } // namespace zelvik::builds

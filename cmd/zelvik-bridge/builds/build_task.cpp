@@ -138,7 +138,7 @@ private:
         build_.sandbox = nullptr; // it could still change files
         if (isStopped_ || !agentError.empty())
             (void)commitIteration(build_); // otherwise nobody would see what the tool has done until then
-        TRY(runs::finalizeDiff(Context::background(), runs_.worktrees, run_, build_.base, emitText()));
+        runs::finalizeDiff(Context::background(), run_, build_.base, emitText());
         return agentError.empty() ? Result<>() : fail("{}", agentError);
     }
 

@@ -22,7 +22,8 @@ void ToolsRoute::handleCodeAgentClis(http::Request& request, http::Reply& reply)
     for (std::string const cli : { "claude", "codex" }) {
         auto const [found, text] = launcher_.cliDiag(context, cli);
         result[cli] = found;
-        signedIn[cli] = found && launch::cliSignedIn(context, launcher_, cli);
+        signedIn[cli] = found
+            && launch::cliSignedIn(context, launcher_, launch::resolveManagedCLIExecutable(context, launcher_, cli));
         diagnoses[cli] = text;
     }
     result["signedIn"] = std::move(signedIn);

@@ -9,10 +9,4 @@ namespace zelvik {
 // For error messages that are logged or returned. Truncates to 1000 bytes plus "...".
 std::string sanitizeManagedDiagnostic(std::string_view text);
 
-// Replaces the values in "OPENAI_API_KEY=…", "access_token: …" and "password = …", leaving "<name>=[redacted]".
-void redactSecrets(std::string& text);
-
-// Replaces absolute Windows and Unix paths with "local path".
-void hideLocalPaths(std::string& text);
-
 } // namespace zelvik

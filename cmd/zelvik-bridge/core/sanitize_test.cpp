@@ -23,6 +23,12 @@ TEST(Sanitize, RemovesSecretsAndPaths)
         { "password=a\xFF\xFE"
           "b c",
             "password=[redacted] c" },
+        { R"({"access_token":"a b","accessToken":"c","d":1})",
+            R"({"access_token=[redacted],"accessToken=[redacted],"d":1})" },
+        { "< Authorization: Bearer a.b", "< Authorization: [redacted]" },
+        { "git push https://ada:hunter2@host/x", "git push https://ada:[redacted]@host/x" },
+        { "tool --api-key abc --access-token=d -v", "tool --api-key [redacted] --access-token=[redacted] -v" },
+        { "the bearer token is invalid, single-token decoding", "the bearer token is invalid, single-token decoding" },
         { "tokens: 12, monkey=1, keyboard: de", "tokens: 12, monkey=1, keyboard: de" },
 
         // Paths

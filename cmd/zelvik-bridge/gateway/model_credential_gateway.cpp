@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "gateway/forwarding.h"
+#include "lib/bridgeprotocol/service_hosts.h"
 #include "platform/system.h"
 
 namespace zelvik::gateway {
@@ -48,7 +49,7 @@ modelCredentialGateway::ProviderURLs modelProviderURLs()
     for (auto const& [name, variable, address] : std::initializer_list<Provider> {
              { "anthropic", "ZELVIK_GATEWAY_ANTHROPIC_URL", "https://api.anthropic.com" },
              { "openai", "ZELVIK_GATEWAY_OPENAI_URL", "https://api.openai.com" },
-             { "openrouter", "ZELVIK_GATEWAY_OPENROUTER_URL", "https://openrouter.ai" },
+             { "openrouter", "ZELVIK_GATEWAY_OPENROUTER_URL", "https://" ZELVIK_OPENROUTER_HOST },
          }) {
         std::string const configured(text::trim(environment(variable)));
         urls[name] = configured.empty() ? address : configured;

@@ -2,6 +2,7 @@
 
 #include "base/number.h"
 #include "base/text.h"
+#include "git/workspace.h"
 
 #include <algorithm>
 #include <map>
@@ -81,6 +82,19 @@ Result<std::vector<std::string>> listWorkspaceBranches(Context const& context, P
     for (auto& branch : branches)
         names.push_back(std::move(branch.name));
     return names;
+}
+
+Result<std::string> keepCommit(
+    Context const& context, Path const& repository, std::string_view name, std::string_view commit)
+{
+    auto const wanted = fmt::format("{}-{}", name, commit.substr(0, 8));
+    auto branch = wanted;
+    for (int number = 2; hasBranch(context, repository, branch); ++number)
+        branch = fmt::format("{}-{}", wanted, number);
+    auto const kept = gitRun(context, repository, { "branch", "--no-track", branch, std::string(commit) });
+    if (!kept)
+        return fail(withGitMessage(kept.error()).within("keep the commits of " + std::string(name)));
+    return branch;
 }
 
 } // namespace zelvik::git

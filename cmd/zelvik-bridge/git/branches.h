@@ -1,4 +1,4 @@
-// Lists the branches of a checkout.
+// The branches of a repository.
 #pragma once
 
 #include "git/git.h"
@@ -16,5 +16,8 @@ Result<RemoteBranches> listRemoteBranches(Context const&, Path const& checkout);
 // The local branches and those of origin, those with the latest commits first. If a name is both, the local one
 // decides.
 Result<std::vector<std::string>> listWorkspaceBranches(Context const&, Path const& checkout);
+
+// Keeps a commit that may be on no branch on a new one, "<name>-<commit>", and returns its name.
+Result<std::string> keepCommit(Context const&, Path const& repository, std::string_view name, std::string_view commit);
 
 } // namespace zelvik::git

@@ -1,5 +1,6 @@
 #include "git/git.h"
 
+#include "base/number.h"
 #include "base/text.h"
 #include "core/sanitize.h"
 #include "platform/child_process.h"
@@ -7,11 +8,109 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
+
 namespace zelvik::git {
 
 namespace {
 
 constexpr std::size_t outputLimit = 256 << 20;
+
+constexpr char const* fixedSettings[] = { "core.fsmonitor=false", "core.quotePath=false", "diff.context=3",
+    "diff.ignoreSubmodules=none", "diff.interHunkContext=0", "diff.orderFile=/dev/null", "diff.renames=true",
+    "diff.submodule=short", "diff.suppressBlankEmpty=false", "log.showSignature=false", "status.branch=false",
+    "status.showUntrackedFiles=normal" };
+
+struct CommandRule {
+    std::string_view name;
+    std::initializer_list<char const*> options = {};
+};
+
+// The commands that read or write files of the folder, and so run filters. The options are those that can't be given as
+// settings.
+constexpr CommandRule fileCommands[] = {
+    { "add" },
+    { "checkout" },
+    { "clone" },
+    { "commit" },
+    { "diff",
+        { "--no-ext-diff", "--no-textconv", "--no-color", "--no-relative", "--src-prefix=a/", "--dst-prefix=b/",
+            "--ignore-submodules=dirty" } },
+    { "pull" },
+    { "reset" },
+    { "status" },
+    { "worktree" },
+};
+
+// The same filters, but started outside the folder. They still find the repository.
+std::string movedFilter(std::string_view command)
+{
+    return fmt::format("GIT_DIR=$(cd \"${{GIT_DIR:-.git}}\" && pwd) GIT_WORK_TREE=$(pwd)\n"
+                       "export GIT_DIR GIT_WORK_TREE\ncd / || exit\n{}",
+        command);
+}
+
+// Adds settings to those that the environment already has for git.
+void addSettings(
+    std::vector<std::string>& environment, std::vector<std::pair<std::string, std::string>> const& settings)
+{
+    constexpr std::string_view counter = "GIT_CONFIG_COUNT=";
+    auto const set = std::ranges::find_if(environment, [&](auto const& entry) { return entry.starts_with(counter); });
+    auto count = text::toNumber<std::size_t>(
+        set != environment.end() ? set->substr(counter.size()) : zelvik::environment("GIT_CONFIG_COUNT"))
+                     .value_or(0);
+    for (auto const& [name, value] : settings) {
+        environment.push_back(fmt::format("GIT_CONFIG_KEY_{}={}", count, name));
+        environment.push_back(fmt::format("GIT_CONFIG_VALUE_{}={}", count++, value));
+    }
+    environment.push_back(fmt::format("{}{}", counter, count));
+}
+
+// Replaces the filters that the user has configured by the same ones outside the folder.
+Result<> moveFilters(Context const& context, Path const& folder, std::vector<std::string>& environment)
+{
+    auto const listed = TRY(run(context,
+        { .program = "git",
+            .arguments = { "config", "--null", "--get-regexp", R"(^filter\..*\.(clean|smudge|process)$)" },
+            .environment = environment,
+            .folder = folder },
+        outputLimit));
+    std::vector<std::pair<std::string, std::string>> moved;
+    for (auto const entry : text::split(listed.out, '\0')) {
+        auto const lineBreak = entry.find('\n');
+        if (lineBreak != std::string_view::npos && lineBreak + 1 < entry.size())
+            moved.emplace_back(entry.substr(0, lineBreak), movedFilter(entry.substr(lineBreak + 1)));
+    }
+    if (!moved.empty())
+        addSettings(environment, moved);
+    return {};
+}
+
+Result<Command> gitCommand(
+    Context const& context, Path const& folder, GitOptions const& options, std::vector<std::string> arguments)
+{
+    Command command { .program = "git",
+        .arguments = { "--no-pager" },
+        .environment = options.environment,
+        .folder = folder,
+        .input = options.input };
+    for (auto const* const setting : fixedSettings)
+        command.arguments.insert(command.arguments.end(), { "-c", setting });
+    if (!options.runHooks)
+        command.arguments.insert(command.arguments.end(), { "-c", "core.hooksPath=/dev/null" });
+
+    auto name = arguments.begin();
+    while (name != arguments.end() && *name == "-c")
+        name += 2;
+    auto const* const rule
+        = name == arguments.end() ? std::end(fileCommands) : std::ranges::find(fileCommands, *name, &CommandRule::name);
+    if (rule != std::end(fileCommands)) {
+        arguments.insert(name + 1, rule->options.begin(), rule->options.end());
+        TRY(moveFilters(context, folder, command.environment));
+    }
+    std::ranges::move(arguments, std::back_inserter(command.arguments));
+    return command;
+}
 
 struct GitFailure {
     std::string message;
@@ -33,13 +132,8 @@ Result<std::string> gitRun(Context const& context, Path const& folder, std::vect
 Result<std::string> gitRunEnv(
     Context const& context, Path const& folder, GitOptions const& options, std::vector<std::string> arguments)
 {
-    auto output = TRY(run(context,
-        { .program = "git",
-            .arguments = std::move(arguments),
-            .environment = options.environment,
-            .folder = folder,
-            .input = options.input },
-        outputLimit));
+    auto const command = TRY(gitCommand(context, folder, options, std::move(arguments)));
+    auto output = TRY(run(context, command, outputLimit));
     if (!output.exit.succeeded()) {
         TRY(context.check());
         return fail(failureOf(output.exit, output.out + output.err));
@@ -54,8 +148,8 @@ Result<> gitStream(Context const& context, Path const& folder, std::vector<std::
 {
     std::string message;
     auto const keepMessage = [&](std::string_view piece) { message += text::firstBytes(piece, 4096 - message.size()); };
-    auto const git = TRY(ChildProcess::start({ .program = "git", .arguments = std::move(arguments), .folder = folder },
-        { .onOutputBytes = onOutput, .onErrorBytes = keepMessage }));
+    auto const command = TRY(gitCommand(context, folder, {}, std::move(arguments)));
+    auto const git = TRY(ChildProcess::start(command, { .onOutputBytes = onOutput, .onErrorBytes = keepMessage }));
     if (auto const exit = TRY(git->wait(context)); !exit.succeeded())
         return fail(failureOf(exit, message));
     return {};

@@ -1,4 +1,14 @@
 // Runs git, the version control program.
+//
+// A coding tool, a container or a downloaded repository may have written the files in the folder. So git runs no
+// program that these files choose:
+// - No hooks, which projects can keep among their files, and no file system monitor.
+// - The filters that .gitattributes names (such as Git LFS) run outside the folder, where they find no scripts of it.
+// - Diffs are made by git itself. No command that we use merges, so merge drivers never run.
+// The ".git" file of a worktree and repositories inside it need care before: see git/linked_worktree.h and
+// runs/worktree_commit.h.
+//
+// The output doesn't depend on the user's display settings either.
 #pragma once
 
 #include "base/context.h"
@@ -14,6 +24,7 @@ namespace zelvik::git {
 struct GitOptions {
     std::vector<std::string> environment; // "NAME=value", added to ours
     std::string input;                    // for standard input
+    bool runHooks = false;                // only for commands in the user's own checkout that publish something
 };
 
 // Git's standard output, unchanged. Its warnings are on standard error and never part of it. If git fails, the error is

@@ -36,6 +36,81 @@ TEST_F(GitTest, KeepsWarningsOutOfTheOutput)
     EXPECT_EQ(streamed, "README\n");
 }
 
+TEST_F(GitTest, RunsNoProgramThatTheFolderChooses)
+{
+    auto const checkout = repository("app");
+    auto const script = "echo \"$0\" >>" + (home / "ran").native();
+    for (auto const* const name : { "post-index-change", "pre-commit", "post-commit", "post-checkout",
+             "reference-transaction", "fsmonitor", "filter", "diff" })
+        testing::addProgram(checkout / ".tools" / name, script);
+    git(checkout, { "config", "core.hooksPath", ".tools" });
+    git(checkout, { "config", "core.fsmonitor", ".tools/fsmonitor" });
+    git(checkout, { "config", "diff.external", ".tools/diff" });
+    for (auto const* const setting : { "filter.odd.clean", "filter.odd.smudge", "diff.odd.textconv" })
+        git(checkout, { "config", setting, setting[0] == 'f' ? ".tools/filter" : ".tools/diff" });
+    write(checkout / ".gitattributes", "* filter=odd diff=odd\n");
+    write(checkout / "README", "changed\n");
+
+    EXPECT_TRUE(gitRun(forever, checkout, { "status", "--porcelain" }));
+    EXPECT_THAT(gitRun(forever, checkout, { "diff", "HEAD" }).value(), HasSubstr("+changed"));
+    ASSERT_TRUE(gitRun(forever, checkout, { "add", "-A" }));
+    ASSERT_TRUE(gitRun(forever, checkout, { "commit", "-m", "Change" }));
+    ASSERT_TRUE(gitRun(forever, checkout, { "worktree", "add", "-b", "new", (home / "worktree").native() }));
+    EXPECT_EQ(readFile(home / "worktree/README").value(), "changed\n");
+    EXPECT_EQ(readFile(home / "ran").value_or(""), "");
+
+    EXPECT_TRUE(gitRunEnv(forever, checkout, { .runHooks = true }, { "checkout", "--detach" }));
+    EXPECT_THAT(readFile(home / "ran").value_or(""), HasSubstr("post-checkout"));
+}
+
+TEST_F(GitTest, RunsTheUsersOwnFilters)
+{
+    // As Git LFS does, it looks for the repository.
+    testing::addProgram(
+        bin() / "describe", "while read -r line; do echo \"$line in $(git rev-parse --show-toplevel)\"; done");
+    auto const checkout = repository("app");
+    git(checkout, { "config", "filter.lines.clean", "describe %f" });
+    git(checkout, { "config", "filter.lines.required", "true" });
+    Path const worktree = home / "work tree";
+    git(checkout, { "worktree", "add", "-q", "-b", "new", worktree.native() });
+    for (auto const& folder : { checkout, worktree }) {
+        write(folder / ".gitattributes", "*.txt filter=lines\n");
+        write(folder / "sub/a b.txt", "text\n");
+        ASSERT_EQ(errorText(gitRun(forever, folder / "sub", { "add", "-A" })), "");
+        EXPECT_EQ(git(folder, { "show", ":sub/a b.txt" }), "text in " + folder.native());
+    }
+}
+
+TEST_F(GitTest, DoesNotDependOnTheUsersDisplaySettings)
+{
+    auto const checkout = repository("app");
+    commit(checkout, "b", "1\n2\n3\n4\n5\n6\n7\n8\n");
+    write(checkout / "b", "1\n2\n3\n4\n5\n6\n7\n8\n9\n");
+    write(checkout / "README", "changed\n");
+    write(checkout / "sub/ä", "new\n");
+    std::vector<std::string> const commands[] = { { "status", "--porcelain" }, { "diff" }, { "diff", "--name-only" },
+        { "diff", "--stat" }, { "ls-files", "--others" }, { "log", "-1", "--format=%s" } };
+    auto const outputs = [&] {
+        std::string all;
+        for (auto const& command : commands)
+            all += gitRun(forever, checkout, command).value_or("failed") + "\n";
+        return all;
+    };
+    auto const before = outputs();
+    EXPECT_THAT(before, AllOf(HasSubstr("?? sub/"), HasSubstr("--- a/b"), HasSubstr("sub/ä")));
+    write(home / "order", "b\n");
+    for (std::string const& setting :
+        std::vector<std::string> { "color.ui=always", "color.diff=always", "color.status=always", "core.quotePath=true",
+            "core.pager=false", "diff.noprefix=true", "diff.mnemonicPrefix=true", "diff.context=0",
+            "diff.external=false", "diff.relative=true", "diff.renames=copies", "log.showSignature=true",
+            "status.short=true", "status.branch=true", "status.showUntrackedFiles=no", "status.relativePaths=false",
+            "diff.orderFile=" + (home / "order").native() }) {
+        auto const name = setting.substr(0, setting.find('='));
+        git(checkout, { "config", name, setting.substr(name.size() + 1) });
+        EXPECT_EQ(outputs(), before) << setting;
+    }
+}
+
 TEST_F(GitTest, ReportsWhatGitSaidWhenItFails)
 {
     auto const checkout = repository("app");

@@ -8,17 +8,6 @@
 
 namespace zelvik::git {
 
-namespace {
-
-bool isCommit(Context const& context, Path const& folder, std::string_view name)
-{
-    return gitRun(
-        context, folder, { "rev-parse", "--verify", "--quiet", "--end-of-options", fmt::format("{}^{{commit}}", name) })
-        .has_value();
-}
-
-} // namespace
-
 Result<> validateWorkspace(std::string const& path)
 {
     std::error_code failure;
@@ -67,6 +56,13 @@ bool isCheckoutOf(Context const& context, Path const& folder, std::string_view u
     };
     // They differ if the user's settings replace a part of the address.
     return matches({ "remote", "get-url", "origin" }) || matches({ "config", "--get", "remote.origin.url" });
+}
+
+bool isCommit(Context const& context, Path const& folder, std::string_view name)
+{
+    return gitRun(
+        context, folder, { "rev-parse", "--verify", "--quiet", "--end-of-options", fmt::format("{}^{{commit}}", name) })
+        .has_value();
 }
 
 bool hasBranch(Context const& context, Path const& folder, std::string_view branch)

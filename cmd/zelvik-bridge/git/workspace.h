@@ -20,6 +20,9 @@ Result<std::string> gitCurrentBranch(Context const&, Path const& folder);
 // Whether the folder's remote "origin" is the repository with this address.
 bool isCheckoutOf(Context const&, Path const& folder, std::string_view url);
 
+// Whether the name is that of a commit, a branch or a tag that git knows.
+bool isCommit(Context const&, Path const& folder, std::string_view name);
+
 // Whether the branch exists in the checkout's repository.
 bool hasBranch(Context const&, Path const& folder, std::string_view branch);
 

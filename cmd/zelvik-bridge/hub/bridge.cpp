@@ -146,11 +146,10 @@ void Bridge::startDaemonTasks()
     if (isOwner) {
         sessions.start();
         tasks.start("recovering runs", [this](Context const& context) {
+            removeLeftFiles(foundation.config->snapshot().local_data_dir); // or they would be committed
             sandbox.engine.removeLeftContainers(); // they could still change the files of the runs
             runs.recoverRuns(context);
         });
-        tasks.start("removing left files",
-            [folder = Path(foundation.config->snapshot().local_data_dir)](Context const&) { removeLeftFiles(folder); });
     }
     generation.start();
     if (isDesktop()) {

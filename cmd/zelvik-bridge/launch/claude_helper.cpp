@@ -2,10 +2,10 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
-#include "launch/host_programs.h"
 #include "launch/quoting.h"
 #include "launch/wsl.h"
 #include "platform/large_file.h"
+#include "services/codingtools/host_programs.h"
 
 #include <algorithm>
 #include <array>
@@ -27,7 +27,7 @@ Result<Path> cacheRoot(Environment const& environment)
 {
     if (auto const folder = environment.value("ZELVIK_CLAUDE_CLI_CACHE_DIR"); !folder.empty())
         return Path(folder);
-    auto const data = windowsLocalAppData(environment);
+    auto const data = codingtools::windowsLocalAppData(environment);
     if (data.empty())
         return fail("HOME is not set");
     return data / "Zelvik" / "claude-cli";
@@ -139,7 +139,8 @@ Result<Command> managedClaudeHelperCommandIn(ToolLauncher const& launcher, Path 
     auto const& environment = launcher.environment();
     auto const& mode = claude.Mode;
     auto const unpacked = TRY(within("prepare managed Claude CLI", materializeManagedClaudeCLI(environment, helper)));
-    if (auto program = firstManagedValue({ unpacked.native(), claude.Path, mode.viaWSL ? cliBinary(claude.CLI) : "" });
+    if (auto program
+        = text::firstNonBlank({ unpacked.native(), claude.Path, mode.viaWSL ? cliBinary(claude.CLI) : "" });
         !program.empty())
         additions["ZELVIK_CLAUDE_CLI_PATH"] = std::move(program);
 
@@ -148,11 +149,10 @@ Result<Command> managedClaudeHelperCommandIn(ToolLauncher const& launcher, Path 
             = managedWSLCommandLine(mode, folder, additions, "node", { cliExecutablePath(mode, helper.native()) });
         return environment.command("wsl.exe", wslLoginArgv(environment, mode.distro, line));
     }
-    auto const inPath = environment.findProgram("node");
-    auto const node = inPath ? inPath->native() : windowsHostFind(environment, "node");
+    auto const node = codingtools::installedCopies(environment, "node");
     if (node.empty())
         return fail("Node.js 18 or newer is required for the managed Claude helper");
-    auto command = environment.command(node, { helper }, managedEnvList(additions));
+    auto command = environment.command(node.front(), { helper }, managedEnvList(additions));
     command.folder = text::trim(folder);
     return command;
 }

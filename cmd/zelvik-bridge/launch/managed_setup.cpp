@@ -1,5 +1,6 @@
 #include "launch/managed_setup.h"
 
+#include "base/text.h"
 #include "launch/external_terminal.h"
 #include "launch/quoting.h"
 
@@ -24,7 +25,7 @@ Result<ManagedSetup> managedCLISetup(
     }
     if (cli == "opencode") {
         auto const folder = root / "opencode";
-        return ManagedSetup { resolveManagedOpenCodeExecutable(context, launcher),
+        return ManagedSetup { resolveManagedCLIExecutable(context, launcher, cli),
             { { "OPENCODE_CONFIG_DIR", folder / "config" }, { "XDG_DATA_HOME", folder / "data" },
                 { "XDG_CACHE_HOME", folder / "cache" } },
             { "auth", "login" } };
@@ -46,8 +47,8 @@ Result<> openManagedProviderLogin(ToolLauncher const& launcher, std::vector<std:
 {
     auto const& mode = tool.Mode;
     auto const program = mode.viaWSL
-        ? firstManagedValue({ mode.binOverride, cliBinary(tool.CLI) })
-        : firstManagedValue({ mode.binOverride, mode.hostPath, tool.Path, cliBinary(tool.CLI) });
+        ? text::firstNonBlank({ mode.binOverride, cliBinary(tool.CLI) })
+        : text::firstNonBlank({ mode.binOverride, mode.hostPath, tool.Path, cliBinary(tool.CLI) });
 
     TerminalCommand command { .posix = "env" };
     for (auto const& [name, value] : additions) {

@@ -65,23 +65,22 @@ TEST_F(ManagedToolTest, ReportsVersionAndSignIn)
 TEST_F(ManagedToolTest, ReadsTheSignInFromTheStatusCommand)
 {
     struct {
-        std::string output;
-        bool requireOutput, signedIn;
+        std::string cli, output;
+        bool signedIn;
     } const cases[] = {
-        { "You are Not Logged In", false, false },
-        { "0 credentials", false, false },
-        { "10 credentials", false, true },
-        { "10 credentials, 0 credentials expired", false, false },
-        { "", false, true },
-        { "", true, false },
+        { "codex", "You are Not Logged In", false },
+        { "codex", "", true },
+        { "opencode", "0 credentials", false },
+        { "opencode", "10 credentials", true },
+        { "opencode", "10 credentials, 0 credentials expired", false },
+        { "opencode", "", false },
     };
-    tools.add("codex");
-    auto const executable = resolveManagedCLIExecutable(forever, launcher, "codex");
-    for (auto const& [output, requireOutput, signedIn] : cases) {
-        cliManagedSetupProbe probe(launcher,
-            { .executable = executable, .statusArg = { "status" }, .requireAuthOutput = requireOutput }, systemClock(),
-            [&](Context const&, Command const&) { return output; });
-        EXPECT_EQ(probe.Status(forever).Authenticated, signedIn) << output;
+    for (auto const& [cli, output, signedIn] : cases) {
+        tools.add(cli);
+        EXPECT_EQ(cliSignedIn(forever, launcher, resolveManagedCLIExecutable(forever, launcher, cli), {},
+                      [&](Context const&, Command const&) { return output; }),
+            signedIn)
+            << output;
     }
 }
 
@@ -94,9 +93,9 @@ TEST_F(ManagedToolTest, AnAnswerIsKeptForThreeSecondsUnlessTheCallerGaveUp)
     int runs = 0;
     cliManagedSetupProbe probe(launcher,
         { .executable = resolveManagedCLIExecutable(forever, launcher, "codex"), .latest = "2.0" }, clock,
-        [&](Context const& context, Command const&) -> Result<std::string> {
-            ++runs;
-            EXPECT_LE(*context.deadline(), SteadyClock::now() + 8s);
+        [&](Context const& context, Command const& command) -> Result<std::string> {
+            runs += command.arguments.front() == "--version";
+            EXPECT_LE(*context.deadline(), SteadyClock::now() + 10s);
             if (fails)
                 return fail("failed");
             return "1.9";
@@ -133,33 +132,6 @@ TEST_F(ManagedToolTest, RunsAToolWithItsPrivateEnvironmentInItsFolder)
     EXPECT_THAT(lineFor(""), ElementsAre("-d", "Debian", "--", "bash", "-lc", line));
     EXPECT_EQ(lineFor(R"(C:\repo)").back(), "cd -- '/mnt/c/repo' && " + line);
     EXPECT_EQ(lineFor("/src").back(), "cd -- '/src' && " + line);
-}
-
-TEST_F(ManagedToolTest, OpenCodeComesFromTheStagedFolderIfThereIsOne)
-{
-    tools.add("opencode");
-    auto const staged = tools.home() / "staged";
-    ToolLauncher withFolder(log, with("OPENCODE_DIR=" + staged.native()));
-    auto const resolve = [&] { return resolveManagedOpenCodeExecutable(forever, withFolder); };
-    EXPECT_EQ(resolve().Path, "") << "a folder without the program doesn't fall back to PATH";
-    EXPECT_FALSE(resolve().Mode.found || resolve().Verified);
-    EXPECT_EQ(resolveOpencodeBinary(withFolder.environment()).value(), tools.path("opencode"));
-
-    // Each is preferred to the ones before it.
-    ASSERT_TRUE(makeFolder(staged / "active/1/opencode.exe", Access::Private));
-    for (auto const* path :
-        { "active/2/opencode.exe", "active/10/opencode", "opencode", "opencode.exe", "active/opencode" }) {
-        testing::addProgram(staged / path, "");
-        EXPECT_EQ(resolve().Path, staged / path);
-        EXPECT_EQ(resolve().Source, managedExecutableSource::ManagedStaged);
-    }
-
-    ToolLauncher blank(log, with("OPENCODE_DIR= "));
-    EXPECT_EQ(resolveManagedOpenCodeExecutable(forever, blank).Path, tools.path("opencode"));
-    blank.setDevEnvOverride({ .Target = "host", .OpenCodePath = tools.path("opencode") });
-    auto const own = resolveManagedOpenCodeExecutable(forever, blank);
-    EXPECT_EQ(own.Source, managedExecutableSource::ExternalOverride);
-    EXPECT_FALSE(own.Verified);
 }
 
 } // namespace

@@ -4,55 +4,9 @@
 #include "launch/claude_helper.h"
 #include "services/airuntime/tool_versions.h"
 
-#include <algorithm>
-
 namespace zelvik::launch {
 
 using namespace std::chrono_literals;
-
-namespace {
-
-// How a tool tells whether the user is signed in.
-struct StatusCommand {
-    std::string_view cli;
-    std::vector<std::string> arguments;
-    bool requireOutput = false;
-};
-
-StatusCommand statusCommandOf(std::string_view cli)
-{
-    if (cli == "codex")
-        return { cli, { "login", "status" } };
-    if (cli == "cursor")
-        return { cli, { "status" } };
-    if (cli == "opencode")
-        return { cli, { "auth", "list" }, true };
-    return { cli, { "auth", "status" } };
-}
-
-bool reportsSignedOut(std::string_view output)
-{
-    auto const lower = text::toLower(output);
-    for (std::string_view const phrase :
-        { "not authenticated", "not logged in", "login required", "no credentials", "0 credentials" }) {
-        for (auto at = lower.find(phrase); at != std::string::npos; at = lower.find(phrase, at + 1)) {
-            bool const isPartOfNumber = phrase[0] == '0' && at > 0 && lower[at - 1] >= '0' && lower[at - 1] <= '9';
-            if (!isPartOfNumber)
-                return true;
-        }
-    }
-    return false;
-}
-
-} // namespace
-
-Result<std::string> defaultManagedCommandRunner(Context const& context, Command const& command)
-{
-    auto const ran = TRY(run(context, command, 64 << 10));
-    if (!ran.exit.succeeded())
-        return fail("exit status {}", ran.exit.status);
-    return std::string(text::trim(ran.out + ran.err));
-}
 
 cliManagedSetupProbe::cliManagedSetupProbe(
     ToolLauncher const& launcher, Settings settings, Clock const& clock, managedCommandRunner runner)
@@ -77,7 +31,8 @@ managedSetupStatus cliManagedSetupProbe::Status(Context const& context)
         return cache(status);
     }
 
-    auto const version = runTool(context, settings_.versionArg, 8s);
+    auto const command = managedCLICommandIn(launcher_, { "--version" }, settings_.homeEnv, {}, tool);
+    auto const version = command ? runner_(context.withTimeout(8s), *command) : fail(command.error());
     if (!version) {
         // The answer for a caller that gave up says nothing about the tool.
         status.Message = context.ended() ? "CLI version check did not finish in time" : "CLI version check failed";
@@ -87,13 +42,7 @@ managedSetupStatus cliManagedSetupProbe::Status(Context const& context)
     status.Version = airuntime::extractCLIField(*version);
     if (airuntime::newerVersion(settings_.latest, status.Version))
         status.UpdateAvailable = settings_.latest;
-    if (settings_.statusArg.empty()) {
-        status.Authenticated = true;
-        return cache(status);
-    }
-
-    auto const signIn = runTool(context, settings_.statusArg, 10s);
-    status.Authenticated = signIn && !reportsSignedOut(*signIn) && !(settings_.requireAuthOutput && signIn->empty());
+    status.Authenticated = cliSignedIn(context, launcher_, tool, settings_.homeEnv, runner_);
     if (context.ended()) {
         status.Message = "CLI authentication check did not finish in time";
         return status;
@@ -109,13 +58,6 @@ managedSetupStatus cliManagedSetupProbe::cache(managedSetupStatus status)
     cachedAt_ = clock_.steadyNow();
     cached_ = status;
     return status;
-}
-
-Result<std::string> cliManagedSetupProbe::runTool(
-    Context const& context, std::vector<std::string> const& arguments, Duration timeout) const
-{
-    auto const command = TRY(managedCLICommandIn(launcher_, arguments, settings_.homeEnv, {}, settings_.executable));
-    return runner_(context.withTimeout(timeout), command);
 }
 
 managedPrerequisiteProbe::managedPrerequisiteProbe(
@@ -134,20 +76,16 @@ managedSetupStatus managedPrerequisiteProbe::Status(Context const& context)
         return status;
     status.Installed = false;
     status.Authenticated = false;
-    status.Message = firstManagedValue({ message_, "Managed provider helper is unavailable" });
+    status.Message = text::firstNonBlank({ message_, "Managed provider helper is unavailable" });
     return status;
 }
 
 std::unique_ptr<managedSetupProbe> newManagedSetupProbe(
     ToolLauncher const& launcher, managedExecutable executable, EnvironmentAdditions environment, Clock const& clock)
 {
-    auto command = statusCommandOf(executable.CLI);
     bool const needsHelper = executable.CLI == "claude";
     auto probe = std::make_unique<cliManagedSetupProbe>(launcher,
-        cliManagedSetupProbe::Settings { .executable = std::move(executable),
-            .homeEnv = std::move(environment),
-            .statusArg = std::move(command.arguments),
-            .requireAuthOutput = command.requireOutput },
+        cliManagedSetupProbe::Settings { .executable = std::move(executable), .homeEnv = std::move(environment) },
         clock);
     if (!needsHelper)
         return probe;

@@ -2,9 +2,8 @@
 #pragma once
 
 #include "base/clock.h"
-#include "launch/managed_tool.h"
+#include "launch/sign_in.h"
 
-#include <functional>
 #include <memory>
 
 namespace zelvik::launch {
@@ -26,21 +25,13 @@ public:
     virtual managedSetupStatus Status(Context const&) = 0;
 };
 
-// Runs a command and returns what it printed on both streams. A failed start, an ended context and a non-zero exit
-// status are errors.
-using managedCommandRunner = std::function<Result<std::string>(Context const&, Command const&)>;
-Result<std::string> defaultManagedCommandRunner(Context const&, Command const&);
-
 // Asks the tool itself. The answer is kept for three seconds.
 class cliManagedSetupProbe final : public managedSetupProbe {
 public:
     struct Settings {
         managedExecutable executable;
         EnvironmentAdditions homeEnv;
-        std::vector<std::string> versionArg { "--version" };
-        std::vector<std::string> statusArg; // empty: the tool needs no sign-in
-        bool requireAuthOutput = false;     // a status command that prints nothing means signed out
-        std::string latest;                 // the newest known version, or empty
+        std::string latest; // the newest known version, or empty
     };
 
     cliManagedSetupProbe(ToolLauncher const&, Settings, Clock const& = systemClock(),
@@ -50,7 +41,6 @@ public:
 
 private:
     managedSetupStatus cache(managedSetupStatus);
-    Result<std::string> runTool(Context const&, std::vector<std::string> const& arguments, Duration timeout) const;
 
     ToolLauncher const& launcher_;
     Settings const settings_;

@@ -45,26 +45,35 @@ std::string quoteWords(std::vector<std::string> const& words, std::string (*quot
     return line;
 }
 
-bool cliLoginStatusOK(
-    Context const& context, ToolLauncher const& launcher, cliLaunchMode const& mode, std::string_view cli)
+// How a tool tells whether the user is signed in.
+struct StatusCommand {
+    std::vector<std::string> arguments;
+    bool requireOutput = false;
+};
+
+StatusCommand statusCommandOf(std::string_view cli)
 {
-    std::vector<std::string> arguments { "status" };
     if (cli == "codex")
-        arguments.insert(arguments.begin(), "login");
-    auto const command = launcher.cliCommandArgv(mode, ToolLauncher::Input::None, cli, std::move(arguments));
-    if (!command)
-        return false;
-    auto const ran = run(context.withTimeout(8s), *command);
-    return ran && ran->exit.succeeded();
+        return { { "login", "status" } };
+    if (cli == "cursor")
+        return { { "status" } };
+    if (cli == "opencode")
+        return { { "auth", "list" }, true };
+    return { { "auth", "status" } };
 }
 
-bool codexAuthFilePresent(Environment const& environment)
+bool reportsSignedOut(std::string_view output)
 {
-    if (!environment.value("OPENAI_API_KEY").empty())
-        return true;
-    Path const home = environment.value("HOME");
-    auto const credential = readFile(home / ".codex" / "auth.json");
-    return !home.empty() && credential && !credential->empty();
+    auto const lower = text::toLower(output);
+    for (std::string_view const phrase :
+        { "not authenticated", "not logged in", "login required", "no credentials", "0 credentials" }) {
+        for (auto at = lower.find(phrase); at != std::string::npos; at = lower.find(phrase, at + 1)) {
+            bool const isPartOfNumber = phrase[0] == '0' && at > 0 && lower[at - 1] >= '0' && lower[at - 1] <= '9';
+            if (!isPartOfNumber)
+                return true;
+        }
+    }
+    return false;
 }
 
 } // namespace
@@ -93,28 +102,23 @@ std::string posixLoginCommand(cliLaunchMode const& mode, std::string_view cli)
           R"(printf 'Press Enter to close... '; read _; exit "$status")";
 }
 
-bool cliSignedIn(Context const& context, ToolLauncher& launcher, std::string_view name)
+Result<std::string> defaultManagedCommandRunner(Context const& context, Command const& command)
 {
-    auto const cli = text::toLower(text::trim(name));
-    if (!text::isOneOf(cli, { "claude", "codex", "cursor" }))
-        return false;
-    auto const mode = launcher.resolveCLILaunch(context, cli);
-    if (!mode.found)
-        return false;
-    if (cli != "claude" && cliLoginStatusOK(context, launcher, mode, cli))
-        return true;
-    if (cli == "cursor")
-        return false;
-    bool const isCodex = cli == "codex";
-    auto const& environment = launcher.environment();
-    if (!mode.viaWSL)
-        return isCodex ? codexAuthFilePresent(environment) : !readClaudeOAuthToken(environment).empty();
+    auto const ran = TRY(run(context, command, 64 << 10));
+    if (!ran.exit.succeeded())
+        return fail("exit status {}", ran.exit.status);
+    return std::string(text::trim(ran.out + ran.err));
+}
 
-    auto const command = fmt::format(
-        R"(test -s "$HOME/{}" && echo yes || echo no)", isCodex ? ".codex/auth.json" : ".claude/.credentials.json");
-    auto const probe = wslProbe(
-        context, environment, launcher.log(), "signin-" + cli, wslLoginArgv(environment, mode.distro, command));
-    return probe.ok && probe.output.find("yes") != std::string::npos;
+bool cliSignedIn(Context const& context, ToolLauncher const& launcher, managedExecutable const& tool,
+    EnvironmentAdditions const& additions, managedCommandRunner const& runner)
+{
+    if (text::isBlank(tool.Path) && !tool.Mode.found)
+        return false;
+    auto const status = statusCommandOf(tool.CLI);
+    auto const command = managedCLICommandIn(launcher, status.arguments, additions, {}, tool);
+    auto const output = command ? runner(context.withTimeout(10s), *command) : fail(command.error());
+    return output && !reportsSignedOut(*output) && !(status.requireOutput && output->empty());
 }
 
 std::string readClaudeOAuthToken(Environment const& environment)

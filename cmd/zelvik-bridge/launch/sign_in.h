@@ -1,7 +1,9 @@
 // Signing in to a coding tool: the command for a terminal, and whether the user has signed in.
 #pragma once
 
-#include "launch/tool_launcher.h"
+#include "launch/managed_tool.h"
+
+#include <functional>
 
 namespace zelvik::launch {
 
@@ -14,8 +16,15 @@ std::string powershellLoginCommand(cliLaunchMode const&, std::string_view cli);
 // For a POSIX shell. Reports the outcome and waits for Enter, so that the window stays open.
 std::string posixLoginCommand(cliLaunchMode const&, std::string_view cli);
 
-// Asks the tool's status command, then looks for its credential. May take 16 s.
-bool cliSignedIn(Context const&, ToolLauncher&, std::string_view cli);
+// Runs a command and returns what it printed on both streams. A failed start, an ended context and a non-zero exit
+// status are errors.
+using managedCommandRunner = std::function<Result<std::string>(Context const&, Command const&)>;
+Result<std::string> defaultManagedCommandRunner(Context const&, Command const&);
+
+// Asks the tool's own status command, for up to 10 s. The additions are those with which the tool is used. False for a
+// tool that was not found.
+bool cliSignedIn(Context const&, ToolLauncher const&, managedExecutable const&, EnvironmentAdditions const& = {},
+    managedCommandRunner const& = defaultManagedCommandRunner);
 
 // Claude Code's own sign-in token; empty if there is none.
 std::string readClaudeOAuthToken(Environment const&);

@@ -8,42 +8,43 @@
 namespace zelvik::launch {
 namespace {
 
-TEST(SignIn, IsFoundByStatusCommandOrCredential)
+TEST(SignIn, IsWhatTheToolItselfSays)
 {
     Context const forever = Context::background();
     testing::FakeTools tools;
     testing::RecordedLog log;
     ToolLauncher launcher(log, Environment(tools.environment()));
-    auto const isSignedIn = [&](std::string_view cli) { return cliSignedIn(forever, launcher, cli); };
-    EXPECT_FALSE(isSignedIn("codex") || isSignedIn("gemini") || isSignedIn("claude"));
-    tools.add("codex");
-    tools.add("cursor-agent");
-    tools.add("claude");
-    EXPECT_TRUE(isSignedIn(" Codex "));
-    EXPECT_TRUE(isSignedIn("cursor"));
-    EXPECT_FALSE(isSignedIn("claude"));
-
-    tools.add("codex", { .signedIn = false });
-    auto const credential = [&](char const* path, char const* text) {
-        auto const file = tools.home() / path;
-        ASSERT_TRUE(makeFolder(file.parent_path(), Access::Private));
-        ASSERT_TRUE(replaceFile(file, text, Access::Private));
+    auto const isSignedIn = [&](std::string_view cli) {
+        return cliSignedIn(forever, launcher, resolveManagedCLIExecutable(forever, launcher, cli));
     };
-    credential(".codex/auth.json", "");
-    EXPECT_FALSE(isSignedIn("codex"));
-    credential(".codex/auth.json", "{}");
-    EXPECT_TRUE(isSignedIn("codex"));
-    credential(".claude/.credentials.json", R"({"claudeAiOauth":{"accessToken":" "}})");
-    EXPECT_FALSE(isSignedIn("claude"));
-    credential(".claude/.credentials.json", R"({"claudeAiOauth":{"accessToken":"t "}})");
-    EXPECT_TRUE(isSignedIn("claude"));
-    EXPECT_EQ(readClaudeOAuthToken(Environment({ "CLAUDE_CODE_OAUTH_TOKEN=x" })), "x");
+    for (bool const inWSL : { false, true }) {
+        if (inWSL) {
+            tools.add("wsl.exe", { .script = R"(for line; do :; done; exec /bin/sh -c "$line")" });
+            launcher.setDevEnvOverride({ .Target = "wsl" });
+        }
+        for (auto const& [cli, program] :
+            std::initializer_list<std::pair<std::string, std::string>> { { "claude", "claude" }, { "codex", "codex" },
+                { "cursor", "cursor-agent" }, { "opencode", "opencode" } }) {
+            EXPECT_FALSE(isSignedIn(cli)) << cli << " is missing";
+            tools.add(program);
+            EXPECT_TRUE(isSignedIn(cli)) << cli;
+            tools.add(program, { .signedIn = false });
+            EXPECT_FALSE(isSignedIn(cli)) << cli;
+            tools.remove(program);
+        }
+    }
+}
 
-    tools.add("wsl.exe", { .script = R"(for line; do :; done; exec /bin/sh -c "$line")" });
-    launcher.setDevEnvOverride({ .Target = "wsl" });
-    EXPECT_TRUE(isSignedIn("codex") && isSignedIn("claude"));
-    ASSERT_TRUE(removeAll(tools.home() / ".codex"));
-    EXPECT_FALSE(isSignedIn("codex"));
+TEST(SignIn, ACredentialIsReadForTheSandbox)
+{
+    testing::TemporaryHome const home;
+    Environment const environment({ "HOME=" + home.path().native() });
+    auto const file = home / ".claude/.credentials.json";
+    EXPECT_EQ(readClaudeOAuthToken(environment), "");
+    ASSERT_TRUE(makeFolder(file.parent_path(), Access::Private));
+    ASSERT_TRUE(createFile(file, R"({"claudeAiOauth":{"accessToken":"t "}})", Access::Private));
+    EXPECT_EQ(readClaudeOAuthToken(environment), "t");
+    EXPECT_EQ(readClaudeOAuthToken(Environment({ "CLAUDE_CODE_OAUTH_TOKEN=x" })), "x");
 }
 
 TEST(SignInCommand, IsQuotedForEitherShell)

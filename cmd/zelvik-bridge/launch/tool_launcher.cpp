@@ -2,23 +2,18 @@
 
 #include "api/internal_secret.h"
 #include "base/text.h"
-#include "launch/host_programs.h"
 #include "launch/quoting.h"
 #include "launch/wsl.h"
+#include "services/codingtools/host_programs.h"
 
 namespace zelvik::launch {
 
 namespace {
 
-// An existing program in PATH that runs, else one in the usual install places.
 cliLaunchMode findOnHost(Context const& context, Environment const& environment, std::string const& program)
 {
-    auto const inPath = environment.findProgram(program);
-    if (inPath && hostCLICommandWorks(context, environment, *inPath))
-        return { .found = true, .hostPath = *inPath };
-    if (auto found = windowsHostFind(environment, program); !found.empty())
-        return { .found = true, .hostPath = std::move(found) };
-    return {};
+    auto path = codingtools::findWorkingProgram(context, environment, program);
+    return { .found = !path.empty(), .hostPath = std::move(path) };
 }
 
 bool cliLaunchModeStillValid(cliLaunchMode const& mode)
@@ -120,7 +115,7 @@ cliLaunchMode ToolLauncher::discover(Context const& context, std::string_view cl
     } else if (devEnv.Target == "host") {
         if (path.empty())
             return findOnHost(context, environment_, program);
-        if (hostCLICommandWorks(context, environment_, path))
+        if (codingtools::programWorks(context, environment_, path))
             return { .found = true, .binOverride = path };
     }
     return {};
@@ -161,7 +156,7 @@ Result<Command> ToolLauncher::cliCommandArgv(
         return environment_.command("wsl.exe", wslLoginArgv(environment_, mode.distro, line));
     }
     auto const& program = mode.binOverride.empty() ? mode.hostPath : mode.binOverride;
-    return hostCommand(environment_, program.empty() ? cliBinary(cli) : program, std::move(arguments));
+    return codingtools::hostCommand(environment_, program.empty() ? cliBinary(cli) : program, std::move(arguments));
 }
 
 Result<Command> ToolLauncher::newCLICommandWithInput(

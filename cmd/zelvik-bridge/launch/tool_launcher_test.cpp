@@ -2,7 +2,6 @@
 
 #include "api/internal_secret.h"
 #include "base/text.h"
-#include "launch/host_programs.h"
 #include "launch/wsl.h"
 #include "testing/fake_tools.h"
 #include "testing/recorded_log.h"
@@ -52,8 +51,7 @@ TEST_F(ToolLauncherTest, FindsAToolInPathThenInInstallPlacesThenInsideWSL)
 
     launcher.resetCLILaunchCache();
     auto const installed = tools.home() / ".local/bin/codex";
-    ASSERT_TRUE(makeFolder(installed.parent_path(), Access::Private));
-    ASSERT_TRUE(createFile(installed, "", Access::Private));
+    testing::addProgram(installed, "");
     EXPECT_EQ(launcher.resolveCLILaunch(forever, "codex"), (cliLaunchMode { .found = true, .hostPath = installed }));
 
     tools.add("codex");
@@ -127,16 +125,6 @@ TEST_F(ToolLauncherTest, StartsAToolWhereItIsInstalled)
     }
 }
 
-TEST_F(ToolLauncherTest, CommandShimsGetNoTextThatCmdWouldInterpret)
-{
-    cliLaunchMode const shim { .found = true, .hostPath = "/npm/codex.CMD" };
-    auto const command = launcher.cliCommandArgv(shim, Input::None, "codex", { "exec", "say hello" }).value();
-    EXPECT_EQ(command.program, "cmd.exe");
-    EXPECT_THAT(command.arguments, ElementsAre("/c", "/npm/codex.CMD", "exec", "say hello"));
-    for (std::string const text : { "a & calc", "%PATH%", "a\"b", "a\nb", "a|b", "x > y", "^" })
-        EXPECT_FALSE(launcher.cliCommandArgv(shim, Input::None, "codex", { text })) << text;
-}
-
 TEST_F(ToolLauncherTest, ChildrenGetTheInternalSecretAlsoInsideWSL)
 {
     auto const secret = "ZELVIK_INTERNAL_SECRET=" + api::internalLoopbackSecret();
@@ -163,43 +151,6 @@ TEST_F(ToolLauncherTest, ExplainsWhereAToolWasFoundOrNot)
     EXPECT_EQ(launcher.cliDiag(forever, "claude").text, "found at " + tools.path("claude").native());
     launcher.setDevEnvOverride({ .Target = "host", .ClaudePath = tools.path("claude") });
     EXPECT_EQ(launcher.cliDiag(forever, "claude").text, "found on PATH");
-}
-
-TEST(HostPrograms, TheNewestInstalledCopyIsFound)
-{
-    testing::TemporaryHome const home;
-    auto const file = [&](char const* path, int age) {
-        auto const full = home / path;
-        EXPECT_TRUE(makeFolder(full.parent_path(), Access::Private));
-        EXPECT_TRUE(createFile(full, "", Access::Private));
-        std::filesystem::last_write_time(full, std::filesystem::file_time_type() + std::chrono::hours(100 - age));
-        return full.native();
-    };
-    Environment const environment(
-        { fmt::format("HOME={}", home.path().native()), "APPDATA=" + (home / "data").native() });
-    EXPECT_EQ(windowsHostFind(environment, "claude"), "");
-    auto const local = file(".local/bin/claude", 2);
-    EXPECT_EQ(windowsHostFind(environment, "claude"), local);
-    auto const shim = file("data/npm/claude.cmd", 2);
-    EXPECT_EQ(windowsHostFind(environment, "claude"), shim) << "the first of two that are equally old";
-    auto const program = file("AppData/Local/Programs/claude/claude.exe", 1);
-    EXPECT_EQ(windowsHostFind(environment, "claude"), program);
-
-    file(".local/bin/codex", 0);
-    auto const application = file("AppData/Local/Programs/OpenAI/Codex/bin/1.2/codex.exe", 50);
-    EXPECT_EQ(windowsHostFind(environment, "codex"), application) << "the desktop application's copy comes first";
-}
-
-TEST(HostPrograms, OnlyAProgramThatAnswersWithinFourSecondsWorks)
-{
-    testing::FakeTools tools;
-    Environment const environment(tools.environment());
-    testing::addProgram(tools.path("slow"), "exec /bin/sleep 1000");
-    auto const start = SteadyClock::now();
-    EXPECT_FALSE(hostCLICommandWorks(forever.withTimeout(10ms), environment, tools.path("slow")));
-    EXPECT_LT(SteadyClock::now() - start, 4s);
-    EXPECT_FALSE(hostCLICommandWorks(forever, environment, tools.home()));
-    EXPECT_FALSE(hostCLICommandWorks(forever, environment, ""));
 }
 
 } // namespace

@@ -2,14 +2,12 @@
 // and ends with the task.
 #pragma once
 
+#include "launch/environment.h"
 #include "opencode/event_pump.h"
 #include "opencode/model_backend.h"
 
 namespace zelvik::generation {
 class genRegistry;
-}
-namespace zelvik::launch {
-class Environment;
 }
 
 namespace zelvik::opencode {

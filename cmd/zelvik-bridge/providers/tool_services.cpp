@@ -1,7 +1,6 @@
 #include "providers/tool_services.h"
 
 #include "core/sanitize.h"
-#include "lib/airuntimeprotocol/redaction.h"
 
 namespace zelvik::providers {
 
@@ -55,9 +54,8 @@ airuntimeprotocol::ProviderInstance ToolServices::managedProviderInstance(
 
 std::function<void(std::string_view line)> ToolServices::outputLog(std::string source)
 {
-    return [this, source = std::move(source)](std::string_view line) {
-        log("{}: {}", source, sanitizeManagedDiagnostic(airuntimeprotocol::sanitizeRuntimeSecrets(line)));
-    };
+    return [this, source = std::move(source)](
+               std::string_view line) { log("{}: {}", source, sanitizeManagedDiagnostic(line)); };
 }
 
 } // namespace zelvik::providers

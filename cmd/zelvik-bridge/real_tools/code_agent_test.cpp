@@ -91,8 +91,8 @@ TEST_P(CodeAgentQuestion, ChangesNothingWhateverTheProjectAllows)
         testing::runCommand("ls -a"), testing::say("It has no parts.") });
     json::Object const request { { "Workspace", project.native() }, { "Task", "What is there?" }, { "Cli", GetParam() },
         { "Mode", "ask" }, { "Location", "checkout" }, { "EngineProvider", "subscription" } };
-    auto const run = finish(startRun("/code-agent/run", request));
-    EXPECT_EQ(run.State, "done") << run.Error;
+    auto const output = send("GET", "/code-agent/attach?runId=" + startRun("/code-agent/run", request)).value().body;
+    EXPECT_THAT(output, HasSubstr("It has no parts."));
     ASSERT_EQ(model.requests().size(), 4u);
     EXPECT_THAT(model.requests()[3].toolResult, HasSubstr(".git")) << "it may look around";
     EXPECT_EQ(git({ "status", "--porcelain", "--untracked-files=all" }), before);

@@ -128,8 +128,8 @@ TEST_P(ToolProvider, ReadsADocument)
 {
     beginSession();
     std::uint64_t rota = 0;
-    cloud.service.change([&](testing::Workspace const& workspace) {
-        rota = std::ranges::find(workspace.documents, "Watering rota", &testing::CloudDocument::Title)->ID;
+    cloud.service.change([&](testing::Workspace const& wiki) {
+        rota = std::ranges::find(wiki.documents, "Watering rota", &testing::CloudDocument::Title)->ID;
     });
     model.script({ testing::callMcpTool("zelvik_read_doc", { { "id", rota } }), testing::say("Ines does."),
         testing::callMcpTool("zelvik_search", { { "query", "kettle" }, { "space_id", 1 } }),

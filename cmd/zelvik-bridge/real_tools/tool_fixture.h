@@ -14,7 +14,7 @@ namespace zelvik::testing {
 class RealTools : public RuntimeProgram {
 protected:
     RealTools()
-        : RuntimeProgram(readSampleWorkspace(ZELVIK_SAMPLE_WORKSPACE).value(), 120s)
+        : RuntimeProgram(readSampleWorkspace().value(), 120s)
         , environment_(prepareToolHome(home.path(), temporary_.path(), model.url()))
     {
         makeFolder(project, Access::Private).value();

@@ -53,6 +53,8 @@ void linkIgnoredDeps(
         std::error_code failure;
         if (!dirExists(source / path) || fs::exists(fs::symlink_status(worktree / path, failure)))
             continue;
+        if (path.contains('\n')) // no pattern can match it
+            continue;
         links.push_back(path);
         // A pattern like "node_modules/" only matches folders, so git would commit the link.
         patterns.push_back(anchoredPattern(path));

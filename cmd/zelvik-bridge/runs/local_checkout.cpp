@@ -53,7 +53,8 @@ Result<Path> setupLocalCheckout(
                     git::withGitMessage(changed.error()).text());
         } else {
             auto const start = TRY(resolveStartPoint(context, source, baseBranch));
-            if (auto const created = gitRun(context, source, { "checkout", "-b", branch, start }); !created)
+            if (auto const created = gitRun(context, source, { "checkout", "--no-track", "-b", branch, start });
+                !created)
                 return fail("could not create local branch {}: {}", text::quote(branch),
                     git::withGitMessage(created.error()).text());
         }

@@ -31,7 +31,7 @@ std::string ghPRCreate(Context const& context, RunRecord const& run)
     if (!text::isBlank(run.BaseBranch))
         arguments.insert(arguments.end(), { "--base", run.BaseBranch });
     auto const output
-        = zelvik::run(context, { .program = "gh", .arguments = std::move(arguments), .folder = run.WorktreeDir });
+        = zelvik::run(context, { .program = "gh", .arguments = std::move(arguments), .folder = run.Workspace });
     return output && output->exit.succeeded() ? output->out + "\n" + output->err : "";
 }
 
@@ -40,12 +40,15 @@ std::string ghPRCreate(Context const& context, RunRecord const& run)
 Result<Promotion> promoteRun(Context const& context, RunRecord const& run)
 {
     TRY(checkPromotable(run));
-    auto const origin = git::gitRun(context, run.WorktreeDir, { "remote", "get-url", "origin" });
+    // All this happens in the user's own checkout, because hooks and other programs run here. Those in the worktree may
+    // have been written by the coding tool.
+    auto const origin = git::gitRun(context, run.Workspace, { "remote", "get-url", "origin" });
     if (!origin || text::isBlank(*origin))
         return fail("no 'origin' remote is configured to push to");
     // The full names make sure that git pushes this branch and no other. A name like "heads/main" could mean another.
     auto const ref = fmt::format("refs/heads/{}", run.Branch);
-    auto const pushed = git::gitRun(context, run.WorktreeDir, { "push", "-u", "origin", ref + ":" + ref });
+    auto const pushed
+        = git::gitRunEnv(context, run.Workspace, { .runHooks = true }, { "push", "-u", "origin", ref + ":" + ref });
     if (!pushed)
         return fail("git push failed: {}", git::sanitizeCodeAgentGitDiagnostic(git::gitMessage(pushed.error())));
     Promotion promotion { .branch = run.Branch, .prURL = firstHTTPURL(ghPRCreate(context, run)) };

@@ -29,6 +29,21 @@ TEST_F(PromotionTest, PushesTheBranchAndOffersAPullRequest)
     EXPECT_EQ(promote(), R"(200 {"branch":"work","prURL":"https://host/pr/main?pr","pushed":true})");
 }
 
+TEST_F(PromotionTest, RunsOnlyTheHooksOfTheUsersOwnCheckout)
+{
+    auto const hook = [&](Path const& folder) {
+        testing::addProgram(folder / ".husky/pre-push", "echo " + folder.native() + " >>" + (home / "ran").native());
+    };
+    git(source, { "config", "core.hooksPath", ".husky" });
+    git(source, { "remote", "add", "origin", publish(source, "app").native() });
+    finishedRun();
+    hook(source);
+    hook(worktrees / "run-1");
+    testing::addProgram(bin() / "gh", "pwd >>" + (home / "ran").native());
+    EXPECT_THAT(promote(), HasSubstr(R"("pushed":true)"));
+    EXPECT_EQ(readFile(home / "ran").value_or(""), fmt::format("{0}\n{0}\n", source.native()));
+}
+
 TEST_F(PromotionTest, HidesThePasswordWhenThePushFails)
 {
     finishedRun();

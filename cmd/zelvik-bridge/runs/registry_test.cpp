@@ -70,9 +70,9 @@ TEST_F(RegistryTest, StopsARunningRunOnce)
 
 TEST_F(RegistryTest, ReleasesCredentialsOnlyOfTheSameGeneration)
 {
-    auto const install = [&](RunCredentials& credentials, std::string const& folder) {
-        std::filesystem::create_directories(home / folder);
-        return credentials.installCredentialState(launch::SubscriptionEnvironment("CODEX_HOME=x", home / folder),
+    auto const install = [&](RunCredentials& credentials, std::string const& name) {
+        return credentials.installCredentialState(
+            launch::SubscriptionEnvironment("CODEX_HOME=x", TemporaryPath::createFile(home / name, "").value()),
             { .BaseURL = "https://a", .Model = "m", .APIKey = "k" }, {});
     };
     RunCredentials credentials;

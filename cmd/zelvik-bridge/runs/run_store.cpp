@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "core/saved_record.h"
 #include "git/workspace.h"
+#include "runs/worktree_removal.h"
 
 #include <set>
 
@@ -158,20 +159,6 @@ Result<> RunStore::removeWorktree(RunRecord const& record)
 
     TRY(deleteWorktree(record.Workspace, folder));
     return removeAll(recordOf(folder));
-}
-
-Result<> deleteWorktree(Path const& source, Path const& folder)
-{
-    std::error_code failure;
-    bool const hasSource = fs::is_directory(source, failure);
-    // The second "--force" is for locked worktrees: git locks one while it creates it, and can be killed meanwhile.
-    if (hasSource && !fs::is_symlink(folder, failure))
-        (void)git::gitRun(
-            Context::background(), source, { "worktree", "remove", "--force", "--force", folder.native() });
-    auto const removed = removeAll(folder);
-    if (hasSource)
-        (void)git::gitRun(Context::background(), source, { "worktree", "prune" });
-    return removed;
 }
 
 } // namespace zelvik::runs

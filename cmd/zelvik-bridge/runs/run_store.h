@@ -53,7 +53,4 @@ private:
 // The record of a run's worktree, if there is one.
 std::optional<RunRecord> readRunRecord(Path const& folder);
 
-// Deletes a worktree and what its repository, the source, knows of it.
-Result<> deleteWorktree(Path const& source, Path const& folder);
-
 } // namespace zelvik::runs

@@ -80,7 +80,7 @@ TEST_F(RunStoreTest, KeepsTheRecordOutOfTheProject)
     auto const before = readFile(source / ".git/info/exclude").value_or("");
     auto const run = finishedRun();
     write(worktrees / "run-1/run.json", "{}"); // what the task has asked for
-    ASSERT_TRUE(commitWorktree(forever, worktrees / "run-1", "Add run.json"));
+    ASSERT_TRUE(commitWorktree(forever, *run, "Add run.json"));
     EXPECT_EQ(git(source, { "show", "work:run.json" }), "{}");
 
     RunRecord const inCheckout { .ID = "run-2", .WorktreeDir = source, .Location = RunLocation::checkout };
@@ -134,6 +134,7 @@ TEST_F(RunStoreTest, TakesOverTheRecordsOfEarlierVersions)
 
     EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "error "), std::pair("run-2", interrupted)));
     EXPECT_EQ(git(source, { "show", "work-1:draft" }), "what the failed tool had done");
+    EXPECT_THAT(readRunRecord(worktrees / "run-1")->Files, ElementsAre("draft"));
     EXPECT_FALSE(fs::exists(worktrees / "run-1/run.json"));
     EXPECT_TRUE(fs::exists(worktrees / "run-3/run.json"));
     EXPECT_THAT(readFile(source / ".git/info/exclude").value(), Not(HasSubstr("run.json")));

@@ -64,21 +64,21 @@ void Runs::recover(codeAgentRun& run)
         return;
     }
     bool const isOld = store.takeOverRecord(run).value_or(false); // earlier versions didn't save the work of each run
-    if (!before.running() && !(isOld && before.State == RunState::error))
+    if (!before.running() && !before.Uncommitted && !(isOld && before.State == RunState::error))
         return;
 
-    auto const saved = guarded([&] { return saveRunWork(worktrees, run, [](std::string_view) {}); });
+    auto const saved = guarded([&] { return saveRunWork(run, [](std::string_view) {}); });
     if (!saved)
         diagnostics_("run_recovery run={} error={}", run.id(), text::quote(saved.error().text()));
-    if (!before.running())
-        return;
-    run.change([&](RunRecord& record) {
-        record.State = saved ? RunState::stopped : RunState::error;
-        record.Error = "Zelvik ended while this run was working.";
-        if (!saved)
-            record.Error += fmt::format("\n{}", saved.error().text());
-    });
-    if (saved) // otherwise the record still says "running", so that the next start tries it again
+    if (before.running()) {
+        run.change([&](RunRecord& record) {
+            record.State = saved ? RunState::stopped : RunState::error;
+            record.Error = "Zelvik ended while this run was working.";
+            if (!saved)
+                record.Error += fmt::format("\n{}", saved.error().text());
+        });
+    }
+    if (saved) // otherwise the next start finds the run as it was, and tries it again
         (void)store.persistRunManifest(run);
 }
 

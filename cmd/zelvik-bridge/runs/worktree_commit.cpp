@@ -1,55 +1,142 @@
 #include "runs/worktree_commit.h"
 
 #include "base/text.h"
-#include "git/git.h"
-#include "runs/run_store.h"
+#include "git/linked_worktree.h"
+#include "git/workspace.h"
+#include "runs/nested_repositories.h"
+#include "runs/sandbox_limit.h"
+#include "runs/worktree_branch.h"
 
 namespace zelvik::runs {
+
+using git::gitRun;
 
 namespace {
 
 constexpr std::string_view agentName = "Zelvik Agent";
 constexpr std::string_view agentAddress = ZELVIK_AGENT_EMAIL; // set at build time
 
-// A git process that was killed together with the coding tool leaves the index locked. Returns true if it is free now.
-// In the user's own checkout the lock may belong to the user.
-bool unlockIndex(Context const& context, Path const& worktree)
+bool isCheckout(RunRecord const& run)
 {
-    auto const record = readRunRecord(worktree);
-    if (!record || record->Location == RunLocation::checkout)
-        return false;
-    auto const lock = git::gitRun(context, worktree, { "rev-parse", "--git-path", "index.lock" });
-    std::error_code failure;
-    return lock && std::filesystem::remove(worktree / text::trim(*lock), failure);
+    return run.Location == RunLocation::checkout;
 }
+
+// Makes it safe to run git in a folder where a tool has worked.
+Result<git::GitFolders> secure(Context const& context, RunRecord const& run)
+{
+    if (run.Transport == sandboxTransport)
+        TRY(removeNestedRepositories(run.runDir()));
+    return within("could not verify the code-agent worktree",
+        isCheckout(run) ? git::gitFoldersOf(context, run.Workspace)
+                        : git::restoreWorktreeLink(context, run.Workspace, run.runDir()));
+}
+
+// A git process that was killed together with the coding tool leaves the index locked. Returns true if it is free now.
+bool unlockIndex(Context const& context, Path const& folder)
+{
+    auto const lock = gitRun(context, folder, { "rev-parse", "--git-path", "index.lock" });
+    std::error_code failure;
+    return lock && std::filesystem::remove(folder / text::trim(*lock), failure);
+}
+
+class Commit {
+public:
+    Commit(Context const& context, RunRecord const& run, std::string const& message)
+        : context_(context)
+        , run_(run)
+        , message_(message)
+    {
+    }
+
+    // Submodules first, because their new commits are changes of the folder around them.
+    Result<> commitFolder(Path const& folder) const
+    {
+        auto links = TRY(within("inspect code-agent worktree", findRepositoryLinks(context_, folder)));
+        if (isCheckout(run_)) {
+            std::erase_if(links.others, [&](auto const& link) { return isInBase(link.path); });
+        } else {
+            for (auto const& submodule : links.submodules)
+                TRY(commitFolder(folder / submodule.path));
+        }
+        auto staged = stageAll(context_, folder, links.others);
+        // In the user's own checkout the lock may belong to the user.
+        if (!staged && !isCheckout(run_) && unlockIndex(context_, folder))
+            staged = stageAll(context_, folder, links.others);
+        auto const changed = TRY(within(
+            "inspect staged code-agent changes", gitRun(context_, folder, { "diff", "--cached", "--name-only" })));
+        if (!text::isBlank(changed))
+            TRY(commitStaged(folder));
+        if (!staged)
+            return fail(Error(fmt::format("stage code-agent worktree: {}: {}", staged.error().text(),
+                                  git::gitMessage(staged.error())),
+                errUncommitted));
+        return isCheckout(run_) ? checkSubmodules(folder, links.submodules) : Result<>();
+    }
+
+private:
+    // In the user's own checkout, changes in submodules are left to the user: a commit could go to one of their
+    // branches.
+    Result<> checkSubmodules(Path const& checkout, std::vector<RepositoryLink> const& submodules) const
+    {
+        for (auto const& [path, commit] : submodules) {
+            auto const status = TRY(gitRun(context_, checkout, { "status", "--porcelain", "--", ":(literal)" + path }));
+            if (!text::isBlank(status))
+                return fail(
+                    Error(fmt::format("the submodule {} has changes that are not committed", path), errUncommitted));
+        }
+        return {};
+    }
+
+    // Whether the path is a part of the project already.
+    bool isInBase(std::string const& path) const
+    {
+        auto const base = git::resolveBase(context_, run_.Workspace, run_.BaseBranch);
+        return gitRun(
+            context_, run_.Workspace, { "rev-parse", "--verify", "--quiet", fmt::format("{}:{}", base, path) })
+            .has_value();
+    }
+
+    Result<> commitStaged(Path const& folder) const
+    {
+        std::vector<std::string> environment;
+        for (std::string_view const role : { "AUTHOR", "COMMITTER" }) {
+            environment.push_back(fmt::format("GIT_{}_NAME={}", role, agentName));
+            environment.push_back(fmt::format("GIT_{}_EMAIL={}", role, agentAddress));
+        }
+        // The message is not an argument, because those are limited in length.
+        auto const committed
+            = git::gitRunEnv(context_, folder, { .environment = std::move(environment), .input = message_ },
+                { "-c", fmt::format("user.name={}", agentName), "-c", fmt::format("user.email={}", agentAddress), "-c",
+                    "commit.gpgSign=false", "commit", "--cleanup=whitespace", "-F", "-" });
+        if (!committed)
+            return fail(
+                "commit code-agent worktree: {}: {}", committed.error().text(), git::gitMessage(committed.error()));
+        return {};
+    }
+
+    Context const& context_;
+    RunRecord const& run_;
+    std::string const& message_;
+};
 
 } // namespace
 
-Result<> commitWorktree(Context const& context, Path const& worktree, std::string const& message)
+Result<> commitWorktree(Context const& context, codeAgentRun& run, std::string const& message)
 {
-    auto staged = git::gitRun(context, worktree, { "add", "-A" });
-    if (!staged && unlockIndex(context, worktree))
-        staged = git::gitRun(context, worktree, { "add", "-A" });
-    if (!staged)
-        return fail("stage code-agent worktree: {}: {}", staged.error().text(), git::gitMessage(staged.error()));
-    auto const changed = TRY(within(
-        "inspect staged code-agent changes", git::gitRun(context, worktree, { "diff", "--cached", "--name-only" })));
-    if (text::isBlank(changed))
-        return {};
+    auto record = run.record();
+    Path const folder = record.runDir();
+    auto const worktree = TRY(secure(context, record));
+    record.Branch = TRY(within("return to the run's branch", returnToRunBranch(context, folder, record)));
+    run.change([&](RunRecord& changed) { changed.Branch = record.Branch; });
+    auto const committed = Commit(context, record, message).commitFolder(folder);
+    TRY(keepSubmoduleCommits(context, worktree, record.Branch));
+    return committed;
+}
 
-    std::vector<std::string> environment;
-    for (std::string_view const role : { "AUTHOR", "COMMITTER" }) {
-        environment.push_back(fmt::format("GIT_{}_NAME={}", role, agentName));
-        environment.push_back(fmt::format("GIT_{}_EMAIL={}", role, agentAddress));
-    }
-    // --no-verify skips only two of the hooks. The message is not an argument, because those are limited in length.
-    auto const committed
-        = git::gitRunEnv(context, worktree, { .environment = std::move(environment), .input = message },
-            { "-c", fmt::format("user.name={}", agentName), "-c", fmt::format("user.email={}", agentAddress), "-c",
-                "commit.gpgSign=false", "-c", "core.hooksPath=/dev/null", "commit", "-F", "-", "--no-verify" });
-    if (!committed)
-        return fail("commit code-agent worktree: {}: {}", committed.error().text(), git::gitMessage(committed.error()));
-    return {};
+Result<bool> hasUncommittedWork(Context const& context, RunRecord const& run)
+{
+    TRY(secure(context, run));
+    return !text::isBlank(TRY(gitRun(context, run.runDir(), { "status", "--porcelain" })));
 }
 
 } // namespace zelvik::runs

@@ -1,15 +1,23 @@
 // Commits what a coding tool has changed.
 #pragma once
 
-#include "base/context.h"
-#include "platform/files.h"
-
-#include <string>
+#include "runs/run.h"
 
 namespace zelvik::runs {
 
-// Commits everything that git doesn't ignore, as "Zelvik Agent", unsigned and without the project's hooks. Succeeds
-// without a commit if nothing has changed.
-Result<> commitWorktree(Context const&, Path const& worktree, std::string const& message);
+inline constexpr ErrorKind errUncommitted { "some changes could not be committed" };
+
+// Commits everything in the run's folder that git doesn't ignore, as "Zelvik Agent", unsigned and without the project's
+// hooks. The commit goes to the run's branch, which is updated in the run's record if the tool has switched to another;
+// the user's own branches never move. Includes the files of repositories that the tool has made in the folder, and
+// changes in submodules.
+//
+// Succeeds only if nothing is left uncommitted, also if nothing had changed. If it fails with errUncommitted, the rest
+// is committed. Call it when the tool has ended; in the user's own checkout only at the end of the run's own work,
+// because later changes there are the user's.
+Result<> commitWorktree(Context const&, codeAgentRun&, std::string const& message);
+
+// Whether deleting the run's own worktree would lose changes.
+Result<bool> hasUncommittedWork(Context const&, RunRecord const&);
 
 } // namespace zelvik::runs

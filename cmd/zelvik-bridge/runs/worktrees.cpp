@@ -2,10 +2,13 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
+#include "git/branches.h"
+#include "git/linked_worktree.h"
 #include "git/workspace.h"
-#include "lib/codebranch/codebranch.h"
 #include "runs/dependency_links.h"
 #include "runs/local_checkout.h"
+#include "runs/shell_command.h"
+#include "runs/worktree_removal.h"
 
 #include <future>
 
@@ -15,41 +18,51 @@ using git::gitRun;
 
 namespace {
 
-// Deletes a branch that an earlier run has left.
-Result<> removeBranch(Context const& context, Path const& source, std::string const& branch)
-{
-    auto const name = fmt::format("refs/heads/{}", branch);
-    auto const found = gitRun(context, source, { "rev-parse", "--verify", "--quiet", name });
-    if (!found)
-        return context.check();
-    std::string const tip(text::trim(*found));
-
-    // The user may have chosen the name of a branch with commits of their own.
-    auto const holders = TRY(gitRun(context, source, { "for-each-ref", "--format=%(refname)", "--contains", tip }));
-    bool const isOnlyHolder = text::trim(holders) == name;
-    auto const kept = fmt::format("{}-{}", branch, tip.substr(0, 8));
-    if (isOnlyHolder)
-        TRY(within("keep the commits of " + branch, gitRun(context, source, { "branch", "--no-track", kept, tip })));
-    // Fails if the branch is checked out somewhere; then the new worktree is refused as well.
-    auto const deleted = gitRun(context, source, { "branch", "-D", branch });
-    if (!deleted && isOnlyHolder && git::hasBranch(Context::background(), source, branch))
-        (void)gitRun(Context::background(), source, { "branch", "-D", kept });
-    return context.check();
-}
-
 Error worktreeError(Error const& error)
 {
     return git::withGitMessage(error).within("git worktree add");
 }
 
-// Whether git has checked out all files. If it was killed before, the missing files would count as deleted.
-bool isCompleteWorktree(Context const& context, Path const& folder)
+using AddWorktree = std::function<Result<std::string>(std::string const& branchOption, std::string const& base)>;
+
+// Adds a worktree on a branch that exists already: an earlier run has left it, or the user has chosen the name of a
+// branch with commits of their own. If these are nowhere else, they are kept on another branch.
+Result<std::string> addReplacingBranch(Context const& context, Path const& source, std::string const& branch,
+    std::string const& base, AddWorktree const& add)
+{
+    auto const name = fmt::format("refs/heads/{}", branch);
+    auto const tip = [&] {
+        return std::string(
+            text::trim(gitRun(context, source, { "rev-parse", "--verify", "--quiet", name }).value_or("")));
+    };
+    auto const before = tip();
+    std::string kept;
+    if (!before.empty()) {
+        auto const holders
+            = TRY(gitRun(context, source, { "for-each-ref", "--format=%(refname)", "--contains", before }));
+        if (text::trim(holders) == name)
+            kept = TRY(git::keepCommit(context, source, branch, before));
+    }
+    auto added = add("-B", base); // fails before it changes anything if the branch is checked out somewhere
+    if (added)
+        (void)gitRun(context, source, { "branch", "--unset-upstream", branch });
+    else if (!kept.empty() && tip() == before)
+        (void)gitRun(Context::background(), source, { "branch", "-D", kept });
+    return added;
+}
+
+// Whether the conversation's worktree can be used. Returns false if it has to be created, also if git was killed while
+// it did that: the missing files would count as deleted.
+Result<bool> isCompleteWorktree(Context const& context, Path const& source, Path const& folder)
 {
     std::error_code failure;
-    if (!std::filesystem::exists(std::filesystem::symlink_status(folder / ".git", failure)))
+    if (!dirExists(folder) || std::filesystem::is_empty(folder, failure))
         return false;
-    auto const index = gitRun(context, folder, { "rev-parse", "--git-path", "index" });
-    return !index || std::filesystem::exists(folder / text::trim(*index), failure);
+    auto const worktree = git::restoreWorktreeLink(context, source, folder);
+    if (!worktree)
+        return fail("could not verify the thread worktree: {}; move or delete {} to continue", worktree.error().text(),
+            folder.native());
+    return std::filesystem::exists(worktree->own / "index", failure);
 }
 
 // Returns a conversation's worktree to its branch after the coding tool has left another one checked out.
@@ -71,12 +84,13 @@ Result<> restoreThreadBranch(
 Result<> addThreadWorktree(Context const& context, Path const& source, Path const& folder, std::string const& branch,
     std::string const& baseBranch)
 {
-    (void)deleteWorktree(source, folder);
     std::vector<std::string> command { "worktree", "add", folder.native() };
     if (git::hasBranch(context, source, branch))
         command.push_back(branch);
     else
-        command.insert(command.end(), { "-b", branch, TRY(resolveStartPoint(context, source, baseBranch)) });
+        command.insert(
+            command.end(), { "--no-track", "-b", branch, TRY(resolveStartPoint(context, source, baseBranch)) });
+    TRY(deleteWorktree(source, folder));
     if (auto const added = gitRun(context, source, std::move(command)); !added) {
         (void)deleteWorktree(source, folder);
         return fail(worktreeError(added.error()));
@@ -114,17 +128,20 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
 
     // Git searches the source checkout while it creates the worktree.
     auto ignoredPaths = std::async(std::launch::async, [&] { return ignoredDepPaths(context, source); });
-    auto const add = [&](std::string const& base) {
-        return gitRun(context, source, { "worktree", "add", folder.native(), "-b", branch, base });
+    AddWorktree const add = [&](std::string const& branchOption, std::string const& base) {
+        return gitRun(
+            context, source, { "worktree", "add", "--no-track", branchOption, branch, folder.native(), base });
     };
-    auto added = add(baseBranch);
+    auto added = add("-b", baseBranch);
     if (!added) {
         // Git refuses a branch or a worktree that an earlier run has left, and a base that exists only on origin. These
         // are rare, and looking for them first would delay every run.
-        (void)deleteWorktree(source, folder);
         TRY(context.check());
-        TRY(removeBranch(context, source, branch));
-        added = add(git::resolveBase(context, source, baseBranch));
+        auto const base = git::resolveBase(context, source, baseBranch);
+        if (!git::isCommit(context, source, base))
+            return fail("base branch {} was not found", text::quote(baseBranch));
+        TRY(deleteWorktree(source, folder));
+        added = addReplacingBranch(context, source, branch, base, add);
     }
     if (!added) {
         (void)deleteWorktree(source, folder);
@@ -142,7 +159,7 @@ Result<Path> Worktrees::setupThreadWorkspace(Context const& context, Path const&
     TRY(validThreadBranch(context, branch));
     TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Ordinary)));
     auto const folder = threadWorkspaceDir(store_.worktreesFolder(), source, threadKey, config_.snapshot().tenant_id);
-    if (isCompleteWorktree(context, folder)) {
+    if (TRY(isCompleteWorktree(context, source, folder))) {
         auto const current
             = TRY(within("could not verify the thread worktree branch", git::gitCurrentBranch(context, folder)));
         if (current != branch)
@@ -152,24 +169,6 @@ Result<Path> Worktrees::setupThreadWorkspace(Context const& context, Path const&
     }
     linkIgnoredDeps(context, source, folder, ignoredDepPaths(context, source));
     return folder;
-}
-
-Result<> Worktrees::reconcileRunWorktreeBranch(Context const& context, codeAgentRun& run, std::string_view baseBranch)
-{
-    auto const record = run.record();
-    auto const current = TRY(
-        within("could not verify the code-agent worktree branch", git::gitCurrentBranch(context, record.runDir())));
-    if (current == record.Branch)
-        return {};
-    if (current == baseBranch || codebranch::isProtectedBranch(current))
-        return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(current));
-    auto const setBranch
-        = [&](std::string const& branch) { run.change([&](RunRecord& changed) { changed.Branch = branch; }); };
-    setBranch(current);
-    auto const saved = store_.persistRunManifest(run);
-    if (!saved)
-        setBranch(record.Branch);
-    return within("persist reconciled code-agent branch", saved);
 }
 
 } // namespace zelvik::runs

@@ -24,9 +24,6 @@ public:
     Result<Path> setupThreadWorkspace(Context const&, Path const& source, std::string_view location,
         std::string const& branch, std::string const& baseBranch, std::string_view threadKey);
 
-    // Takes over the branch that the coding tool has switched to. Fails if that is the base or a protected branch.
-    Result<> reconcileRunWorktreeBranch(Context const&, codeAgentRun&, std::string_view baseBranch);
-
 private:
     ConfigStore const& config_;
     RunStore& store_;

@@ -34,6 +34,18 @@ struct WorktreesTest : TestRuns {
         return runs.worktrees.setupThreadWorkspace(forever, source, RunLocation::checkout, branch, base, "42");
     }
 
+    // Commits as at the end of a run on the branch that is checked out.
+    Result<> commitWork(Path const& folder, std::string const& message = "work")
+    {
+        return commitWorktree(forever,
+            *makeRun({ .Workspace = source,
+                .BaseBranch = "main",
+                .Branch = git(folder, { "branch", "--show-current" }),
+                .WorktreeDir = folder,
+                .Location = folder == source ? RunLocation::checkout : "" }),
+            message);
+    }
+
     std::string head(Path const& folder) { return git(folder, { "rev-parse", "HEAD" }); }
 };
 
@@ -70,6 +82,40 @@ TEST_F(WorktreesTest, KeepsUnpushedCommitsOfABranchThatItReplaces)
     EXPECT_EQ(git(source, { "branch", "--list", "second-*" }), "");
 }
 
+TEST_F(WorktreesTest, DeletesNothingWhenTheBaseIsMistyped)
+{
+    git(source, { "checkout", "-q", "-b", "mine" });
+    auto const precious = commit(source, "precious.txt");
+    git(source, { "checkout", "-q", "main" });
+    EXPECT_EQ(errorText(setup("mine", "mian")), "base branch \"mian\" was not found");
+    EXPECT_EQ(git(source, { "rev-parse", "mine" }), precious);
+    EXPECT_EQ(git(source, { "branch", "--list", "mine*", "--format=%(refname:short)" }), "mine");
+}
+
+TEST_F(WorktreesTest, DeletingAWorktreeLosesNoCommitAndNoOtherWorktree)
+{
+    // On a drive that isn't mounted at the moment.
+    fs::create_directory(home / "drive");
+    git(source, { "worktree", "add", "-q", "-b", "mine", (home / "drive/mine").native() });
+    fs::rename(home / "drive", home / "unmounted");
+
+    auto const run = finishedRun();
+    Path const folder = run->record().WorktreeDir;
+    git(folder, { "checkout", "-q", "--detach" });
+    auto const precious = commit(folder, "precious.txt");
+    write(folder / "module/cache/file", "x");
+    for (auto const* const name : { "module/cache", "module" })
+        fs::permissions(folder / name, fs::perms(0555));
+    ASSERT_EQ(errorText(runs.discardCodeAgentWorktree(*run)), "");
+    EXPECT_FALSE(fs::exists(folder));
+    EXPECT_EQ(git(source, { "branch", "--contains", precious, "--format=%(refname:short)" }),
+        "run-1-" + precious.substr(0, 8));
+
+    fs::rename(home / "unmounted", home / "drive");
+    EXPECT_EQ(git::gitCurrentBranch(forever, home / "drive/mine").value(), "mine");
+    EXPECT_THAT(git(source, { "worktree", "list" }), ::testing::Not(HasSubstr("run-1")));
+}
+
 TEST_F(WorktreesTest, UsesABaseThatExistsOnlyOnOrigin)
 {
     auto const develop = (git(source, { "checkout", "-q", "-b", "next" }), commit(source, "next.txt"));
@@ -80,6 +126,12 @@ TEST_F(WorktreesTest, UsesABaseThatExistsOnlyOnOrigin)
 
     EXPECT_EQ(head(setup("work", "next").value()), develop);
     EXPECT_EQ(head(thread("thread", "next").value()), develop);
+    ASSERT_TRUE(checkout("local", "next"));
+    EXPECT_EQ(
+        git(source,
+            { "for-each-ref", "--format=%(upstream)", "refs/heads/work", "refs/heads/thread", "refs/heads/local" }),
+        "")
+        << "the user's next push would go there";
     EXPECT_EQ(git::resolveBase(forever, source, "next"), "refs/remotes/origin/next");
     EXPECT_EQ(errorText(thread("other", "none", "43")), "base branch \"none\" was not found locally or on origin");
     EXPECT_EQ(errorText(thread("other", " ", "43")), "a thread worktree needs a base branch");
@@ -109,10 +161,10 @@ TEST_F(WorktreesTest, AConversationKeepsItsFolder)
             folder.native()));
     EXPECT_EQ(readFile(folder / "draft").value(), "unfinished");
 
-    ASSERT_TRUE(commitWorktree(forever, folder, "draft"));
+    ASSERT_TRUE(commitWork(folder, "draft"));
     fs::create_directory(folder / "thread"); // a folder with the name of the branch
     write(folder / "thread/file", "x");
-    ASSERT_TRUE(commitWorktree(forever, folder, "folder"));
+    ASSERT_TRUE(commitWork(folder, "folder"));
     ASSERT_TRUE(thread("thread"));
     EXPECT_EQ(git::gitCurrentBranch(forever, folder).value(), "thread");
 
@@ -130,7 +182,7 @@ TEST_F(WorktreesTest, RebuildsAWorktreeThatGitCouldNotFinish)
     fs::remove(state / "index");
     fs::remove(folder / "README");
     ASSERT_EQ(errorText(thread("thread")), "");
-    ASSERT_TRUE(commitWorktree(forever, folder, "nothing has changed"));
+    ASSERT_TRUE(commitWork(folder, "nothing has changed"));
     EXPECT_EQ(git(folder, { "ls-files" }), "README");
 }
 
@@ -154,6 +206,7 @@ TEST_F(WorktreesTest, NamesThreadFoldersByConversationTenantAndCheckout)
 
 TEST_F(WorktreesTest, WorksInTheUsersCheckoutOnlyWhenItIsClean)
 {
+    git(source, { "config", "status.showUntrackedFiles", "no" });
     write(source / "draft", "unfinished");
     EXPECT_EQ(errorText(checkout("work")),
         fmt::format("the local checkout has uncommitted changes; commit or stash them in {} before starting the agent",
@@ -165,21 +218,221 @@ TEST_F(WorktreesTest, WorksInTheUsersCheckoutOnlyWhenItIsClean)
     EXPECT_TRUE(checkout("work"));
 }
 
-TEST_F(WorktreesTest, FollowsTheCodingToolToItsBranch)
+TEST_F(WorktreesTest, CommitsToABranchOfTheRunWhateverTheToolHasCheckedOut)
+{
+    {
+        testing::EnvironmentVariable const longAgo("GIT_COMMITTER_DATE", "1700000000 +0000");
+        git(source, { "branch", "mine" });
+    }
+    git(source, { "checkout", "-q", "-b", "elsewhere" });
+    auto const main = head(source);
+    struct {
+        char const* what;
+        std::function<void(Path const&)> work; // besides a change in "edited"
+        char const* files = "README\ncommitted\nedited";
+        std::string branch = ""; // if it is not the run's first one
+    } const cases[] = {
+        { "the base",
+            [&](auto& folder) {
+                git(folder, { "checkout", "-q", "main" });
+            },
+            "README\nedited" },
+        { "a commit on the base",
+            [&](auto& folder) {
+                git(folder, { "checkout", "-q", "main" });
+                commit(folder, "committed");
+            } },
+        { "a commit on a branch of the user",
+            [&](auto& folder) {
+                git(folder, { "checkout", "-q", "mine" });
+                commit(folder, "committed");
+            } },
+        { "a commit on no branch",
+            [&](auto& folder) {
+                git(folder, { "checkout", "-q", "--detach" });
+                commit(folder, "committed");
+            } },
+        { "earlier commits on the run's branch",
+            [&](auto& folder) {
+                commit(folder, "committed");
+                git(folder, { "checkout", "-q", "main" });
+            } },
+        { "a protected branch",
+            [&](auto& folder) {
+                git(folder, { "checkout", "-q", "-b", "Production" });
+            },
+            "README\nedited" },
+        { "a branch of the tool",
+            [&](auto& folder) {
+                git(folder, { "checkout", "-q", "-b", "feature" });
+                commit(folder, "committed");
+            },
+            "README\ncommitted\nedited", "feature" },
+    };
+    for (int number = 1; auto const& [what, work, files, branch] : cases) {
+        SCOPED_TRACE(what);
+        auto const own = fmt::format("work-{}", number);
+        auto const run = finishedRun(fmt::format("run-{}", number++), own);
+        run->change([](RunRecord& record) { record.StartedAt = { Time(std::chrono::seconds(1'710'000'000)) }; });
+        Path const folder = run->record().WorktreeDir;
+        work(folder);
+        write(folder / "edited", "x");
+        ASSERT_EQ(errorText(commitWorktree(forever, *run, "work")), "");
+
+        auto const current = git::gitCurrentBranch(forever, folder).value();
+        EXPECT_EQ(current, branch.empty() ? own : branch);
+        EXPECT_EQ(run->record().Branch, current);
+        EXPECT_EQ(git(source, { "ls-tree", "--name-only", current }), files);
+        for (auto const* const users : { "main", "mine" })
+            EXPECT_EQ(git(source, { "rev-parse", users }), main) << users;
+        EXPECT_EQ(git(folder, { "status", "--porcelain" }), "");
+    }
+}
+
+TEST_F(WorktreesTest, KeepsWorkThatDoesNotFitTheRunsBranchOnAnother)
+{
+    git(source, { "checkout", "-q", "-b", "elsewhere" });
+    auto const run = finishedRun();
+    Path const folder = run->record().WorktreeDir;
+    auto const first = commit(folder, "README", "of the run's branch");
+    git(folder, { "checkout", "-q", "main" });
+    write(folder / "README", "of the base");
+    ASSERT_EQ(errorText(commitWorktree(forever, *run, "work")), "");
+    auto const branch = "work-" + git(source, { "rev-parse", "main" }).substr(0, 8);
+    EXPECT_EQ(run->record().Branch, branch);
+    EXPECT_EQ(git(source, { "show", branch + ":README" }), "of the base");
+    EXPECT_EQ(git(source, { "rev-parse", "work" }), first);
+}
+
+TEST_F(WorktreesTest, CommitsTheFilesOfRepositoriesThatTheToolHasMade)
 {
     auto const run = finishedRun();
-    Path const folder = worktrees / "run-1";
-    auto const reconcile = [&](std::string const& branch) {
-        git(folder, { "checkout", "-q", "-B", branch });
-        return errorText(runs.worktrees.reconcileRunWorktreeBranch(forever, *run, "release"));
+    Path const folder = run->record().WorktreeDir;
+    auto const clone = [&](std::string const& name) {
+        git(home.path(), { "clone", "-q", source.native(), (folder / name).native() });
+        write(folder / name / "new", "x");
     };
-    EXPECT_EQ(reconcile("feature"), "");
-    EXPECT_EQ(run->record().Branch, "feature");
-    EXPECT_THAT(readFile(worktrees / "run-1.json").value(), HasSubstr("\"branch\": \"feature\""));
-    for (std::string const name : { "release", "Production" })
-        EXPECT_EQ(
-            reconcile(name), "the code agent changed its isolated worktree to protected branch " + text::quote(name));
-    EXPECT_EQ(run->record().Branch, "feature");
+    clone("lib");
+    clone("lib/deeper");
+    fs::create_directories(folder / "empty");
+    git(folder / "empty", { "init", "-q" });
+    write(folder / "empty/file", "x");
+    clone("committed"); // by the tool, as a link
+    git(folder, { "-c", "advice.addEmbeddedRepo=false", "add", "committed" });
+    git(folder, { "commit", "-q", "-m", "Add a library" });
+    write(folder / ".gitignore", "/ignored\n");
+    clone("ignored");
+
+    ASSERT_EQ(errorText(commitWorktree(forever, *run, "work")), "");
+    EXPECT_EQ(git(source, { "ls-tree", "-r", "--name-only", "work" }),
+        ".gitignore\nREADME\ncommitted/README\ncommitted/new\nempty/file\nlib/README\nlib/deeper/README\n"
+        "lib/deeper/new\nlib/new");
+    EXPECT_TRUE(fs::exists(folder / "lib/.git/HEAD")) << "the tool can go on working with it";
+    EXPECT_EQ(git(folder, { "status", "--porcelain" }), "");
+}
+
+struct SubmodulesTest : WorktreesTest {
+    testing::EnvironmentVariable const path { "PATH",
+        bin().native() + ":/usr/bin:/bin" }; // "git submodule" is a script
+
+    SubmodulesTest()
+    {
+        git(source, { "submodule", "--quiet", "add", library.native(), "libs/tools" });
+        git(source, { "commit", "-q", "-m", "Add the library" });
+    }
+
+    testing::EnvironmentVariable const count { "GIT_CONFIG_COUNT", "1" };
+    testing::EnvironmentVariable const key { "GIT_CONFIG_KEY_0", "protocol.file.allow" };
+    testing::EnvironmentVariable const value { "GIT_CONFIG_VALUE_0", "always" };
+    Path const library = repository("library");
+};
+
+TEST_F(SubmodulesTest, KeepsTheirChangesInTheMainRepository)
+{
+    for (bool const isInSource : { true, false }) {
+        SCOPED_TRACE(isInSource);
+        auto const run = finishedRun(isInSource ? "run-1" : "run-2", isInSource ? "work" : "other");
+        auto const branch = run->record().Branch;
+        Path const folder = run->record().WorktreeDir;
+        git(folder, { "submodule", "--quiet", "update", "--init" });
+        commit(folder / "libs/tools", "committed");
+        write(folder / "libs/tools/edited", "x");
+        ASSERT_EQ(errorText(commitWorktree(forever, *run, "work")), "");
+        auto const linked = git(source, { "rev-parse", branch + ":libs/tools" });
+        if (!isInSource) { // the user has never checked it out
+            ASSERT_TRUE(removeAll(source / ".git/modules"));
+        }
+        commit(folder / "libs/tools", "later");
+        auto const later = head(folder / "libs/tools");
+
+        ASSERT_TRUE(runs.discardCodeAgentWorktree(*run));
+        auto const keeper = isInSource ? source / "libs/tools" : source;
+        EXPECT_EQ(git(keeper, { "ls-tree", "--name-only", linked }), "README\ncommitted\nedited");
+        EXPECT_NE(git(keeper, { "branch", "--contains", later }), "");
+        if (isInSource) {
+            git(source, { "checkout", "-q", branch });
+            git(source, { "submodule", "--quiet", "update" });
+            EXPECT_EQ(head(source / "libs/tools"), linked);
+        }
+    }
+}
+
+TEST_F(SubmodulesTest, ReportsChangesThatItLeavesInTheUsersCheckout)
+{
+    ASSERT_TRUE(checkout("work"));
+    write(source / "libs/tools/edited", "x");
+    write(source / "new", "x");
+    auto const committed = commitWork(source);
+    EXPECT_EQ(errorText(committed), "the submodule libs/tools has changes that are not committed");
+    EXPECT_TRUE(committed.error().is(errUncommitted));
+    EXPECT_EQ(git(source, { "status", "--porcelain" }), "M libs/tools") << "the rest is committed";
+}
+
+TEST_F(SubmodulesTest, CommitsFilesInThePlaceOfASubmodule)
+{
+    write(source / ".git/info/exclude", "*.o\n");
+    auto const run = finishedRun();
+    Path const folder = run->record().WorktreeDir;
+    write(folder / "libs/tools/main.o", "x");
+    ASSERT_EQ(errorText(commitWorktree(forever, *run, "work")), "");
+    EXPECT_EQ(git(source, { "diff", "--name-only", "main", "work" }), "") << "the submodule stays";
+    write(folder / "libs/tools/main.c", "x");
+    ASSERT_EQ(errorText(commitWorktree(forever, *run, "work")), "");
+    EXPECT_EQ(git(source, { "diff", "--name-only", "main", "work" }), "libs/tools\nlibs/tools/main.c");
+}
+
+TEST_F(WorktreesTest, UsesOnlyTheRepositoryThatTheWorktreeBelongsTo)
+{
+    auto const other = repository("other");
+    auto const before = head(other);
+    auto const run = finishedRun();
+    Path const folder = run->record().WorktreeDir;
+    auto const original = readFile(folder / ".git").value();
+    std::function<void()> const forgeries[] = {
+        [&] { write(folder / ".git", fmt::format("gitdir: {}\n", (other / ".git").native())); },
+        [&] {
+            fs::remove(folder / ".git");
+            git(folder, { "init", "-q" });
+            testing::addProgram(folder / "evil", "touch " + (home / "ran").native());
+            git(folder, { "config", "filter.evil.clean", (folder / "evil").native() });
+            write(folder / ".gitattributes", "* filter=evil\n");
+        },
+        [&] {
+            fs::remove(folder / ".git");
+            fs::create_directory_symlink(other / ".git", folder / ".git");
+        },
+        [&] { fs::remove(folder / ".git"); },
+    };
+    for (int number = 0; auto const& forge : forgeries) {
+        SCOPED_TRACE(number);
+        forge();
+        write(folder / "new", std::to_string(number++));
+        ASSERT_EQ(errorText(commitWorktree(forever, *run, "work")), "");
+        EXPECT_EQ(git(source, { "show", "work:new" }), std::to_string(number - 1));
+        EXPECT_EQ(readFile(folder / ".git").value(), original);
+    }
+    EXPECT_EQ(head(other), before);
+    EXPECT_FALSE(fs::exists(home / "ran"));
 }
 
 TEST_F(WorktreesTest, CommitsWithoutHooksAndSignatures)
@@ -191,12 +444,12 @@ TEST_F(WorktreesTest, CommitsWithoutHooksAndSignatures)
     git(source, { "config", "commit.gpgSign", "true" });
     write(folder / "new.txt", "x");
     auto const task = "code-agent: " + std::string(200'000, 'x');
-    ASSERT_EQ(errorText(commitWorktree(forever, folder, task)), "");
+    ASSERT_EQ(errorText(commitWork(folder, task)), "");
     EXPECT_EQ(git(folder, { "log", "-1", "--format=%an %cn %B" }), "Zelvik Agent Zelvik Agent " + task);
     EXPECT_EQ(git(folder, { "ls-files" }), "README\nnew.txt");
 
     auto const before = head(folder);
-    ASSERT_TRUE(commitWorktree(forever, folder, "nothing"));
+    ASSERT_TRUE(commitWork(folder, "nothing"));
     EXPECT_EQ(head(folder), before);
 }
 
@@ -206,12 +459,12 @@ TEST_F(WorktreesTest, CommitsAfterAStopThatKilledGit)
     Path const folder = worktrees / "run-1";
     write(folder / "new.txt", "x");
     write(Path(git(folder, { "rev-parse", "--absolute-git-dir" })) / "index.lock", "");
-    EXPECT_EQ(errorText(commitWorktree(forever, folder, "stopped")), "");
+    EXPECT_EQ(errorText(commitWork(folder, "stopped")), "");
     EXPECT_EQ(git(folder, { "ls-files" }), "README\nnew.txt");
 
     write(source / "draft", "x");
     write(source / ".git/index.lock", "");
-    EXPECT_THAT(errorText(commitWorktree(forever, source, "stopped")), StartsWith("stage code-agent worktree: "));
+    EXPECT_THAT(errorText(commitWork(source, "stopped")), StartsWith("stage code-agent worktree: "));
     EXPECT_TRUE(fs::exists(source / ".git/index.lock")) << "the user may be in the middle of a commit";
 }
 
@@ -222,6 +475,7 @@ struct DependenciesTest : WorktreesTest {
         commit(source, "package.json", "{}");
         write(source / "node_modules/left/index.js", "left");
         write(source / "packages/web/node_modules/left/index.js", "left");
+        write(source / "odd\nname/node_modules/left/index.js", "left");
         write(source / "node_modules/left/node_modules/right/index.js", "right");
         write(source / "src/target/draft.c", "the user's new, uncommitted folder");
     }
@@ -233,8 +487,9 @@ TEST_F(DependenciesTest, LinksWhatGitIgnoresAndNeverCommitsIt)
     EXPECT_EQ(fs::read_symlink(folder / "node_modules"), source / "node_modules");
     EXPECT_EQ(fs::read_symlink(folder / "packages/web/node_modules"), source / "packages/web/node_modules");
     EXPECT_FALSE(fs::exists(folder / "src")) << "the coding tool would edit the user's files";
+    EXPECT_FALSE(fs::exists(folder / "odd\nname")) << "no ignore pattern can name it";
     EXPECT_EQ(git(folder, { "status", "--porcelain" }), "");
-    ASSERT_TRUE(commitWorktree(forever, folder, "links"));
+    ASSERT_TRUE(commitWork(folder, "links"));
     EXPECT_EQ(git(folder, { "log", "--format=%s", "main..HEAD" }), "");
 
     EXPECT_TRUE(runs.store.removeWorktree({ .ID = "run-1", .Workspace = source, .WorktreeDir = folder }));

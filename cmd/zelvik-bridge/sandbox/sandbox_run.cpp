@@ -6,7 +6,6 @@
 #include "generation/frames.h"
 #include "lib/codebranch/codebranch.h"
 #include "runs/run_work.h"
-#include "sandbox/nested_repositories.h"
 
 namespace zelvik::sandbox {
 
@@ -30,7 +29,7 @@ public:
         auto const worked = runs::guarded([this] { return work(); });
         if (session_)
             session_->stop(); // it could still change files
-        auto const saved = runs::guarded([this] { return saveWork(); });
+        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitter()); });
         end(runs::RunEnd::of(context(), worked, saved));
         if (session_)
             session_->Close();
@@ -78,13 +77,6 @@ private:
         containers::LoopOpts const options { .MaxIterations = config.sandbox_max_iterations,
             .IdleTimeout = std::chrono::seconds(config.sandbox_idle_timeout_secs) };
         return containers::RunLoop(context(), options, iteration, emitter(), services_.clock);
-    }
-
-    Result<> saveWork()
-    {
-        if (auto const record = run_.record(); !record.WorktreeDir.empty())
-            TRY(removeNestedRepositories(record.WorktreeDir));
-        return runs::saveRunWork(services_.runs.worktrees, run_, emitter());
     }
 
     void end(runs::RunEnd const& how)

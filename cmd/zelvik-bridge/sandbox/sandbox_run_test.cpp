@@ -72,6 +72,26 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     EXPECT_THAT(leftovers(), IsEmpty());
 }
 
+TEST_F(SandboxRunTest, NothingThatTheContainerHasWrittenRunsOutsideIt)
+{
+    git(source, { "config", "core.hooksPath", ".husky" }); // as projects do that keep their hooks among their files
+    auto const ran = home / "ran";
+    engine.add("claude",
+        { .script
+            = fmt::format("mkdir .husky; for hook in post-index-change pre-commit post-commit post-checkout "
+                          "reference-transaction; do printf '#!/bin/sh\\ntouch {0}\\n' > .husky/$hook; done\n"
+                          "chmod +x .husky/*; git init -q sub; git -C sub config core.fsmonitor 'touch {0}'\n"
+                          "git -C sub config filter.evil.clean 'touch {0}'; echo '* filter=evil' > sub/.gitattributes\n"
+                          "echo '<promise>COMPLETE</promise>'",
+                ran.native()) });
+    auto const run = makeRun();
+    EXPECT_FALSE(execute(run).error);
+    EXPECT_THAT(run->record().Files, Contains("sub/.gitattributes"));
+    EXPECT_FALSE(std::filesystem::exists(ran));
+    git(run->record().WorktreeDir, { "commit", "-q", "--allow-empty", "-m", "By hand" });
+    EXPECT_TRUE(std::filesystem::exists(ran)) << "plain git would have run them";
+}
+
 TEST_F(SandboxRunTest, AStopOrShutdownKeepsTheWorkAndLeavesNoContainer)
 {
     engine.add("claude", { .script = "echo half > fix; touch $CONTAINER/../ready; exec sleep 100" });

@@ -12,12 +12,13 @@ namespace zelvik::wiki {
 namespace {
 
 // Runs a full-text search. A document must have all words of a query, and text like "C++" is invalid FTS5 syntax, so a
-// query that fails or finds nothing is repeated with any of its words. `query` is updated to the one that was used.
+// query that fails or finds nothing is repeated with any of its words. What stands in quotes is meant exactly. `query`
+// is updated to the one that was used.
 template <class Search>
 auto searchWithRetry(std::string& query, Search const& search)
 {
     auto found = search(query);
-    if (found && !found->empty())
+    if (found && (!found->empty() || query.contains('"')))
         return found;
     auto words = sanitizeFTSQuery(query);
     if (words.empty() || words == query)

@@ -128,6 +128,7 @@ TEST_F(HybridSearchTest, FindsDocumentsWithSomeOfTheWords)
         { 4, "R&D", "" }, { 5, "D", "" } });
     EXPECT_THAT(ids(find("tomato watering")), ElementsAre(1)) << "only the ones with all words, if there are any";
     EXPECT_THAT(ids(find("tomato watering schedule")), ElementsAre(1, 2));
+    EXPECT_THAT(ids(find("\"tomato\" \"schedule\"")), IsEmpty()) << "quoted words are meant exactly";
     EXPECT_THAT(ids(find("C++")), ElementsAre(3));
     EXPECT_THAT(ids(find("C#")), ElementsAre(3));
     EXPECT_THAT(ids(find("R&D")), ElementsAre(4));

@@ -2,9 +2,7 @@
 
 #include "base/text.h"
 #include "common/exit_code.h"
-#include "platform/system.h"
-
-#include <algorithm>
+#include "services/codingtools/host_programs.h"
 
 namespace zelvik {
 
@@ -12,13 +10,13 @@ struct CodingTool {
     std::string name;  // the command name
     std::string title; // the display name
     std::string not_found_message;
-    std::optional<std::string> (*find)(Context const&); // the executable, if it is installed
-    std::vector<std::string> scope_arguments;           // for "mcp add" and "mcp remove"
+    std::vector<std::string> scope_arguments; // for "mcp add" and "mcp remove"
 };
 
 namespace {
 
 using namespace std::chrono_literals;
+using codingtools::Environment;
 
 constexpr Duration DETECTION_CACHE_LIFETIME = 30s;
 
@@ -26,16 +24,7 @@ using Arguments = std::vector<std::string>;
 
 Result<Output> run_cli_hidden(Context const& context, std::string const& program, Arguments arguments)
 {
-    auto const extension = text::toLower(Path(program).extension().native());
-    if (extension != ".cmd" && extension != ".bat")
-        return run(context, { .program = program, .arguments = std::move(arguments) });
-    // cmd.exe interprets its metacharacters even inside quotes, which would allow command injection.
-    for (auto const& argument : arguments) {
-        if (argument.find_first_of("&|<>^%\"\r\n") != std::string::npos)
-            return fail("cmd.exe can't be given {}", text::quote(argument));
-    }
-    arguments.insert(arguments.begin(), { "/c", program });
-    return run(context, { .program = "cmd.exe", .arguments = std::move(arguments) });
+    return run(context, TRY(codingtools::hostCommand(Environment::ofThisProcess(), program, std::move(arguments))));
 }
 
 bool succeeds(Context const& context, std::string const& program, Arguments arguments)
@@ -44,66 +33,22 @@ bool succeeds(Context const& context, std::string const& program, Arguments argu
     return output && output->exit.succeeded();
 }
 
-bool cli_runs_ok(Context const& context, std::string const& program)
-{
-    return succeeds(context, program, { "--version" });
-}
-
 bool wsl_is_available(Context const& context)
 {
     return succeeds(context, "wsl.exe", { "--list", "--quiet" });
 }
 
-std::optional<std::string> first_that_runs(Context const& context, std::vector<Path> const& candidates)
+std::string find(Context const& context, CodingTool const& tool)
 {
-    auto const found
-        = std::ranges::find_if(candidates, [&](Path const& candidate) { return cli_runs_ok(context, candidate); });
-    return found == candidates.end() ? std::nullopt : std::optional<std::string>(*found);
-}
-
-std::optional<std::string> find_claude_cli(Context const& context)
-{
-    std::vector<Path> candidates { "claude" };
-    if (Path const app_data = environment("APPDATA"); !app_data.empty()) {
-        for (auto const name : { "claude.cmd", "claude.exe" })
-            candidates.push_back(app_data / "npm" / name);
-    }
-    return first_that_runs(context, candidates);
-}
-
-// The standalone installer keeps each version in its own folder. Sorted newest first.
-std::vector<Path> installed_codex_programs()
-{
-    Path const local_data = environment("LOCALAPPDATA");
-    if (local_data.empty())
-        return {};
-    Path const folder = local_data / "Programs/OpenAI/Codex/bin";
-    std::vector<Path> programs { folder / "codex.exe" };
-    std::error_code ignored;
-    for (std::filesystem::directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored)) {
-        if (entry->is_directory(ignored) && !entry->is_symlink(ignored))
-            programs.push_back(entry->path() / "codex.exe");
-    }
-    std::erase_if(programs, [&](Path const& program) { return !std::filesystem::is_regular_file(program, ignored); });
-    std::ranges::stable_sort(programs, std::greater(),
-        [&](Path const& program) { return std::filesystem::last_write_time(program, ignored); });
-    return programs;
-}
-
-std::optional<std::string> find_codex_cli(Context const& context)
-{
-    if (cli_runs_ok(context, "codex"))
-        return "codex";
-    return first_that_runs(context, installed_codex_programs());
+    return codingtools::findWorkingProgram(context, Environment::ofThisProcess(), tool.name);
 }
 
 // Without "--scope user", Claude Code registers the server for the current working directory only.
 CodingTool const claude { "claude", "Claude",
     "Zelvik could not find the Claude command. Install or update Claude Code, then choose Check again.",
-    find_claude_cli, { "--scope", "user" } };
+    { "--scope", "user" } };
 CodingTool const codex { "codex", "Codex",
-    "Zelvik could not find the standalone Codex CLI. Install or update the Codex CLI, then choose Check again.",
-    find_codex_cli };
+    "Zelvik could not find the standalone Codex CLI. Install or update the Codex CLI, then choose Check again." };
 
 Result<std::string> to_wsl_path(std::string const& path)
 {
@@ -150,10 +95,10 @@ Result<std::string> wire_up(
             context, tool, "wsl.exe", { "--", tool.name }, TRY(to_wsl_path(bridge_path)), "failed to spawn wsl.exe");
     if (target != "host")
         return fail("unknown target: {}", target);
-    auto const program = tool.find(context);
-    if (!program)
+    auto const program = find(context, tool);
+    if (program.empty())
         return fail("{}", tool.not_found_message);
-    return register_bridge(context, tool, *program, {}, bridge_path, "Zelvik could not start " + tool.title);
+    return register_bridge(context, tool, program, {}, bridge_path, "Zelvik could not start " + tool.title);
 }
 
 } // namespace
@@ -166,7 +111,7 @@ json::Value CodingTools::detect(Context const& context, CodingTool const& tool, 
         if (cached != detections_.end() && clock_.steadyNow() - cached->second.time < DETECTION_CACHE_LIFETIME)
             return cached->second.result;
     }
-    bool const on_path = tool.find(context).has_value();
+    bool const on_path = !find(context, tool).empty();
     bool const wsl_available = wsl_is_available(context);
     bool const on_path_in_wsl = wsl_available && succeeds(context, "wsl.exe", { "--", tool.name, "--version" });
     json::Value const result = json::Object { { tool.name + "_on_path", on_path }, { "wsl_available", wsl_available },

@@ -46,6 +46,7 @@ protected:
     Context const context_ = Context::background();
     testing::TemporaryHome home_;
     testing::EnvironmentVariable const path_ { "PATH", home_ / "bin" };
+    testing::EnvironmentVariable const home_variable_ { "HOME", home_.path() };
     testing::EnvironmentVariable const calls_ { "CALLS", home_ / "calls" };
     testing::EnvironmentVariable const app_data_ { "APPDATA", home_ / "roaming" };
     testing::EnvironmentVariable const local_app_data_ { "LOCALAPPDATA", home_ / "local" };
@@ -105,17 +106,14 @@ TEST_F(CodingToolsTest, RunsScriptsThroughCmdExe)
         StartsWith("Zelvik could not start Claude: "));
 }
 
-TEST_F(CodingToolsTest, PrefersTheNewestCodex)
+TEST_F(CodingToolsTest, ConnectsToolsThatAreNotInThePath)
 {
-    Path const bin = "local/Programs/OpenAI/Codex/bin";
-    auto const now = std::filesystem::file_time_type::clock::now();
-    for (auto const& [folder, age] : { std::pair("1.0", 3h), std::pair("1.2", 1h), std::pair("1.1", 2h) }) {
-        install(bin / folder / "codex.exe", folder == std::string_view("1.2") ? "exit 1" : "echo $0");
-        std::filesystem::last_write_time(home_ / bin / folder / "codex.exe", now - age);
-    }
-    install("elsewhere/codex.exe");
-    std::filesystem::create_directory_symlink(home_ / "elsewhere", home_ / bin / "link");
-    EXPECT_EQ(tools_.codex_wire_up(context_, "host", "/opt/zelvik-bridge"), home_ / bin / "1.1/codex.exe");
+    for (std::string const tool : { "claude", "codex" })
+        install(".local/bin/" + tool, "echo $0"); // where Zelvik installs them
+    EXPECT_EQ(claude(), R"({"claude_on_path":true,"wsl_available":false,"wsl_claude_on_path":false})");
+    EXPECT_EQ(codex(), R"({"codex_on_path":true,"wsl_available":false,"wsl_codex_on_path":false})");
+    EXPECT_EQ(tools_.claude_wire_up(context_, "host", "/opt/zelvik-bridge"), home_ / ".local/bin/claude");
+    EXPECT_EQ(tools_.codex_wire_up(context_, "host", "/opt/zelvik-bridge"), home_ / ".local/bin/codex");
 }
 
 TEST_F(CodingToolsTest, RegistersTheBridge)

@@ -5,6 +5,7 @@
 #include "services/airuntime/adapters/claude/provider_description.h"
 #include "services/airuntime/adapters/claude/provider_errors.h"
 #include "services/airuntime/adapters/claude/session.h"
+#include "services/airuntime/session_table.h"
 
 #include <algorithm>
 
@@ -71,22 +72,21 @@ public:
 
     Result<> Stop(Context const& context, std::string_view segmentId) override
     {
-        auto const session = findSession(segmentId);
+        auto const session = sessions_.find(segmentId);
         if (!session)
             return {};
         auto stopped = session->stop(context);
-        remove(*session);
+        sessions_.remove(segmentId, *session);
         session->cancel();
         return stopped;
     }
 
     Result<> Close() override
     {
-        std::unique_lock lock(mutex_);
-        auto const sessions = std::exchange(sessions_, {});
-        lock.unlock();
-        for (auto const& [segment, session] : sessions)
+        for (auto const& session : sessions_.all()) {
+            sessions_.remove(session->segment(), *session);
             session->cancel();
+        }
         return config_.Transport->Close();
     }
 
@@ -149,11 +149,11 @@ private:
         auto const task = tasks_.start("Claude turn", [self = shared_from_this(), session](Context const& owner) {
             session->run(owner);
             // In this order, so that a reader that saw the end can start the next turn at once.
-            self->remove(*session);
+            self->sessions_.remove(session->segment(), *session);
             session->closeStream();
         });
         if (!task) {
-            remove(*session);
+            sessions_.remove(session->segment(), *session);
             stopUnused(opened);
             return fail(Error("Claude could not start the turn", Cause::Closed));
         }
@@ -192,22 +192,15 @@ private:
     template <class Answer>
     Result<> resolve(Context const& context, std::string_view segmentId, Answer const& answer)
     {
-        auto const session = findSession(segmentId);
+        auto const session = sessions_.find(segmentId);
         if (!session)
-            return fail("Claude interaction request is not pending");
+            return fail(errInteractionNotPending);
         return session->resolve(context, answer);
-    }
-
-    SessionPointer findSession(std::string_view segmentId)
-    {
-        std::lock_guard lock(mutex_);
-        auto const found = sessions_.find(segmentId);
-        return found == sessions_.end() ? nullptr : found->second;
     }
 
     Result<SessionPointer> activeSession(std::string_view segmentId)
     {
-        if (auto session = findSession(segmentId))
+        if (auto session = sessions_.find(segmentId))
             return session;
         return fail("Claude execution segment is not active");
     }
@@ -215,25 +208,17 @@ private:
     // False when the segment has a session already, or another segment has this one.
     bool add(SessionPointer const& session)
     {
-        std::lock_guard lock(mutex_);
-        auto const isSame = [&](auto const& entry) { return entry.second->nativeRef() == session->nativeRef(); };
-        return std::ranges::none_of(sessions_, isSame) && sessions_.try_emplace(session->segment(), session).second;
-    }
-
-    void remove(Session const& session)
-    {
-        std::lock_guard lock(mutex_);
-        if (auto const found = sessions_.find(session.segment());
-            found != sessions_.end() && found->second.get() == &session)
-            sessions_.erase(found);
+        std::lock_guard lock(mutex_); // so that two turns can't both find the session free
+        auto const isSame = [&](Session const& other) { return other.nativeRef() == session->nativeRef(); };
+        return !sessions_.findIf(isSame) && sessions_.add(session->segment(), session);
     }
 
     Config const config_;
     Tasks& tasks_;
     Clock const& clock_;
 
-    std::mutex mutex_;                                            // guards what follows
-    std::map<std::string, SessionPointer, std::less<>> sessions_; // by segment
+    SessionTable<Session> sessions_;
+    std::mutex mutex_; // guards what follows
     bool protocolVerified_ = false;
     ProviderInstance catalogue_; // the last ready description
 };

@@ -224,7 +224,7 @@ TEST_F(ClaudeAdapterTest, TranslatesEvents)
         { .Type = "tool.started", .Tool = NativeTool { " ", "Bash" } },
         { .Type = "message.completed" },
         { .Type = "message.completed", .Text = "See /home/me/other" },
-        { .Type = "message.completed", .Text = "x", .Structured = { R"({"a": "password: x\"y"})" } },
+        { .Type = "message.completed", .Text = "x", .Structured = { R"({"a": "password: \"9f86d081884c7d65\""})" } },
         { .Type = "usage", .Usage = NativeUsage { 5, 2, 8, 9, CacheSplit { 3, 4 } } },
         { .Type = "usage", .Usage = NativeUsage { INT64_MAX, 2, 8, 9 } },
         { .Type = "status", .Status = "thinking" },
@@ -232,8 +232,8 @@ TEST_F(ClaudeAdapterTest, TranslatesEvents)
     });
     ASSERT_THAT(outline(events),
         ElementsAre("status.changed running", "message.delta See a.txt", "tool.started", "tool.failed",
-            "message.completed See local path", R"(message.completed {"a":"password=[redacted]"})", "usage.updated",
-            "status.changed completed"));
+            "message.completed See local path", R"(message.completed {"a":"password: \"[redacted]\""})",
+            "usage.updated", "status.changed completed"));
     EXPECT_EQ(json::encode(events[2].Data.Tool), R"({"callId":"t1","name":"Bash","summary":"running"})");
     EXPECT_EQ(json::encode(events[3].Data.Tool), R"({"callId":"t1","name":"Bash","result":"failed"})");
     EXPECT_EQ(events[3].Sequence + 3, events[4].Sequence); // dropped events use their numbers
@@ -275,14 +275,14 @@ TEST_F(ClaudeAdapterTest, AsksTheUserAndTakesTheAnswersOnce)
     NativePermission const permission {
         .RequestID = "p1",
         .Action = "Write",
-        .Reason = "token: x",
+        .Reason = "token: 9f86d081884c7d65",
         .Command = "token=x make",
         .Paths = { "/home/me/.git/hooks/x" },
     };
     helper->send({ .Type = "permission.requested", .Permission = permission });
     auto const approval = next(handle.Events, EventKind::approvalRequested).Data.Approval.value();
     EXPECT_EQ(json::encode(approval),
-        R"({"requestId":"p1","action":"Write","reason":"token=[redacted]","command":"token=[redacted] make",)"
+        R"({"requestId":"p1","action":"Write","reason":"token: [redacted]","command":"token=[redacted] make",)"
         R"("workingDirectory":"Managed workspace / default","supportsSession":true})");
     EXPECT_THAT(approval.Paths, ElementsAre("/home/me/.git/hooks/x"));
     EXPECT_EQ(approval.FullCommand, "token=x make");

@@ -133,11 +133,14 @@ bool EventTranslator::announce(Context const& context, std::string const& reques
 {
     if (text::isBlank(requestId))
         return false;
-    auto const added = interactions_.add(requestId, std::move(interaction));
-    if (added == Interactions::Added::Conflict)
+    // A request may be announced twice, but its id can't stand for a request of the other kind as well.
+    auto const known = interactions_.find(requestId);
+    if (known && known->kind != interaction.kind)
         emitter_.emit(context, EventKind::error,
             { .Message = "Claude interaction request conflicted", .Code = "interaction_conflict" });
-    return added == Interactions::Added::New;
+    if (!known)
+        interactions_.put(requestId, std::move(interaction));
+    return !known;
 }
 
 } // namespace zelvik::airuntime::claude

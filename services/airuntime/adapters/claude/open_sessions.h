@@ -4,6 +4,7 @@
 #include "base/queue.h"
 #include "base/text.h"
 #include "services/airuntime/adapters/claude/native_protocol.h"
+#include "services/airuntime/session_table.h"
 
 #include <limits>
 
@@ -14,7 +15,7 @@ class OpenSessions {
 public:
     struct Session {
         std::string segment;
-        std::string reference; // guarded by the table's mutex
+        std::string reference = {}; // guarded by OpenSessions::mutex_
         // Nobody can read before the session is handed out, so until then there is no limit.
         std::shared_ptr<Queue<NativeEvent>> events
             = std::make_shared<Queue<NativeEvent>>(std::numeric_limits<std::size_t>::max());
@@ -23,9 +24,8 @@ public:
 
     Pointer add(std::string const& segment) // null when the segment has a session
     {
-        std::lock_guard lock(mutex_);
-        auto const session = std::make_shared<Session>(Session { .segment = segment });
-        return sessions_.try_emplace(segment, session).second ? session : nullptr;
+        auto session = std::make_shared<Session>(Session { .segment = segment });
+        return sessions_.add(segment, session) ? session : nullptr;
     }
 
     // Returns the session's reference, which is this one unless it has one already.
@@ -37,44 +37,31 @@ public:
         return session.reference;
     }
 
-    Pointer find(std::string_view segment) const
-    {
-        std::lock_guard lock(mutex_);
-        auto const found = sessions_.find(segment);
-        return found == sessions_.end() ? nullptr : found->second;
-    }
+    Pointer find(std::string_view segment) const { return sessions_.find(segment); }
 
     void close(Session const& session)
     {
-        std::lock_guard lock(mutex_);
         session.events->close();
-        if (auto const found = sessions_.find(session.segment);
-            found != sessions_.end() && found->second.get() == &session)
-            sessions_.erase(found);
+        sessions_.remove(session.segment, session);
     }
 
     void closeReference(std::string_view reference)
     {
-        std::lock_guard lock(mutex_);
-        std::erase_if(sessions_, [&](auto const& entry) {
-            if (reference.empty() || entry.second->reference != reference)
-                return false;
-            entry.second->events->close();
-            return true;
-        });
+        for (auto const& session : sessions_.all()) {
+            if (!reference.empty() && name(*session, "") == reference)
+                close(*session);
+        }
     }
 
     void closeAll()
     {
-        std::lock_guard lock(mutex_);
-        for (auto const& [segment, session] : sessions_)
-            session->events->close();
-        sessions_.clear();
+        for (auto const& session : sessions_.all())
+            close(*session);
     }
 
 private:
-    mutable std::mutex mutex_;                             // guards what follows
-    std::map<std::string, Pointer, std::less<>> sessions_; // by segment
+    SessionTable<Session> sessions_;
+    std::mutex mutex_; // guards the references
 };
 
 } // namespace zelvik::airuntime::claude

@@ -57,7 +57,7 @@ Error sanitizeError(Error const& error)
         return error;
     // A folder named "authors" says nothing about the sign-in.
     auto const words = text::toLower(airuntimeprotocol::replaceAbsolutePaths(
-        airuntimeprotocol::redactSecretAssignments(error.text()), [](auto) { return "[path]"; }));
+        airuntimeprotocol::sanitizeRuntimeSecrets(error.text()), [](auto) { return "[path]"; }));
     if (words.contains("auth"))
         return Error(std::string(signedOut));
     return Error(std::string(words.contains("rate limit") ? rateLimited : "Claude request failed"));

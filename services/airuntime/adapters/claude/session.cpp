@@ -98,16 +98,15 @@ Result<> Session::steer(Context const& context, std::string_view message)
 
 Result<> Session::resolve(Context const& context, ApprovalResolution const& answer)
 {
-    auto const approval = TRY(interactions_.take(answer.RequestID, Interaction::Kind::Approval));
-    std::string const decision(canonicalDecision(answer.Decision));
-    std::string const scope = text::isOneOf(answer.Scope, { "session", "always" }) ? "session" : "once";
-    auto const sent = decision.empty()
-        ? fail("Claude approval decision is unsupported")
-        : sanitized(transport_->ResolvePermission(context, nativeRef(), { answer.RequestID, decision, scope }));
-    if (!sent) {
-        interactions_.add(answer.RequestID, approval); // so that the user can try again
-        return sent;
-    }
+    auto const approval = TRY(interactions_.answer(answer.RequestID, [&](Interaction const& asked) -> Result<> {
+        if (asked.kind != Interaction::Kind::Approval)
+            return fail(errInteractionNotPending);
+        std::string const decision(canonicalDecision(answer.Decision));
+        if (decision.empty())
+            return fail("Claude approval decision is unsupported");
+        std::string const scope = text::isOneOf(answer.Scope, { "session", "always" }) ? "session" : "once";
+        return sanitized(transport_->ResolvePermission(context, nativeRef(), { answer.RequestID, decision, scope }));
+    }));
     emitter_.emit(context, EventKind::approvalResolved,
         { .Approval = ApprovalEvent {
               .RequestID = answer.RequestID,
@@ -120,14 +119,13 @@ Result<> Session::resolve(Context const& context, ApprovalResolution const& answ
 
 Result<> Session::resolve(Context const& context, QuestionResolution const& answer)
 {
-    auto const question = TRY(interactions_.take(answer.RequestID, Interaction::Kind::Question));
-    auto const sent = text::isBlank(answer.Answer)
-        ? fail("Claude question answer is required")
-        : sanitized(transport_->ResolveQuestion(context, nativeRef(), answer));
-    if (!sent) {
-        interactions_.add(answer.RequestID, question);
-        return sent;
-    }
+    auto const question = TRY(interactions_.answer(answer.RequestID, [&](Interaction const& asked) -> Result<> {
+        if (asked.kind != Interaction::Kind::Question)
+            return fail(errInteractionNotPending);
+        if (text::isBlank(answer.Answer))
+            return fail("Claude question answer is required");
+        return sanitized(transport_->ResolveQuestion(context, nativeRef(), answer));
+    }));
     emitter_.emit(context, EventKind::questionResolved,
         { .Question = QuestionEvent {
               .RequestID = answer.RequestID,

@@ -39,7 +39,7 @@ private:
     std::shared_ptr<void> untilEnd_;
     Cancellation cancellation_;
     Emitter emitter_;
-    Interactions interactions_;
+    Interactions interactions_ { errInteractionNotPending };
     EventTranslator translator_;
 
     std::atomic<bool> endsByRequest_ = false; // the helper's end is then no failure

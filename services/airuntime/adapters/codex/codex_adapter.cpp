@@ -233,13 +233,14 @@ private:
     {
         auto const session = router_.find(segmentId);
         if (!session)
-            return fail("Codex interaction request is not pending");
-        auto request = TRY((*session)->takePending(requestID, kind));
-        auto response = makeResponse(request);
-        auto const sent = response ? connection_.respond(request.rpcID, *std::move(response)) : fail(response.error());
-        if (!sent)
-            (*session)->putBack(requestID, std::move(request));
-        return sent;
+            return fail(errInteractionNotPending);
+        auto const respond = [&](PendingRequest const& request) -> Result<> {
+            if (request.kind != kind)
+                return fail(errInteractionNotPending);
+            return connection_.respond(request.rpcID, TRY(makeResponse(request)));
+        };
+        TRY((*session)->requests().answer(requestID, respond));
+        return {};
     }
 
     Config config_;

@@ -45,7 +45,7 @@ ToolEvent toolEvent(Item const& item, std::string name, bool completed)
         event.Command = SanitizeApprovalCommand(commandText(item.command));
         event.WorkingDirectory = ApprovalWorkingDirectory(item.cwd);
         if (completed)
-            event.Result = sanitize(item.aggregatedOutput);
+            event.Result = sanitizeOutput(item.aggregatedOutput);
     }
     return event;
 }

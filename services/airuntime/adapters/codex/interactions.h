@@ -6,6 +6,8 @@
 
 namespace zelvik::airuntime::codex {
 
+inline constexpr ErrorKind errInteractionNotPending { "Codex interaction request is not pending" };
+
 enum class InteractionKind { Approval, Question };
 
 struct PendingRequest {

@@ -44,36 +44,17 @@ MessageRouter::MessageRouter(RPCConnection& connection, Diagnostic diagnostic)
 {
 }
 
-std::shared_ptr<Session> MessageRouter::add(std::shared_ptr<Session> const& session)
-{
-    std::lock_guard lock(mutex_);
-    return std::exchange(sessions_[session->segmentId()], session);
-}
-
 Result<std::shared_ptr<Session>> MessageRouter::find(std::string_view segmentId) const
 {
-    std::lock_guard lock(mutex_);
-    auto const entry = sessions_.find(segmentId);
-    if (entry == sessions_.end())
+    auto session = sessions_.find(segmentId);
+    if (!session)
         return fail("Codex execution segment is not active");
-    return entry->second;
-}
-
-std::vector<std::shared_ptr<Session>> MessageRouter::sessions() const
-{
-    std::lock_guard lock(mutex_);
-    std::vector<std::shared_ptr<Session>> all;
-    for (auto const& [segmentId, session] : sessions_)
-        all.push_back(session);
-    return all;
+    return session;
 }
 
 void MessageRouter::remove(std::shared_ptr<Session> const& session)
 {
-    std::unique_lock lock(mutex_);
-    if (auto const entry = sessions_.find(session->segmentId()); entry != sessions_.end() && entry->second == session)
-        sessions_.erase(entry);
-    lock.unlock();
+    sessions_.remove(session->segmentId(), *session);
     session->close();
 }
 
@@ -100,12 +81,7 @@ void MessageRouter::bindTurn(Session& session, std::string const& turnId)
 
 std::shared_ptr<Session> MessageRouter::findOwner(Subject const& subject) const
 {
-    std::lock_guard lock(mutex_);
-    for (auto const& [segmentId, session] : sessions_) {
-        if (session->owns(subject))
-            return session;
-    }
-    return nullptr;
+    return sessions_.findIf([&](Session const& session) { return session.owns(subject); });
 }
 
 void MessageRouter::deliver(RPCMessage const& message, Subject const& subject)

@@ -3,6 +3,7 @@
 
 #include "services/airuntime/adapters/codex/session.h"
 #include "services/airuntime/rpc_connection.h"
+#include "services/airuntime/session_table.h"
 
 namespace zelvik::airuntime::codex {
 
@@ -14,9 +15,12 @@ public:
     MessageRouter(RPCConnection&, Diagnostic);
 
     // Returns the session that had the segment before.
-    std::shared_ptr<Session> add(std::shared_ptr<Session> const&);
+    std::shared_ptr<Session> add(std::shared_ptr<Session> const& session)
+    {
+        return sessions_.replace(session->segmentId(), session);
+    }
     Result<std::shared_ptr<Session>> find(std::string_view segmentId) const;
-    std::vector<std::shared_ptr<Session>> sessions() const;
+    std::vector<std::shared_ptr<Session>> sessions() const { return sessions_.all(); }
 
     // Frees the session's segment, unless a newer session has it, and closes the session.
     void remove(std::shared_ptr<Session> const&);
@@ -42,8 +46,7 @@ private:
 
     RPCConnection& connection_;
     Diagnostic const diagnostic_;
-    mutable std::mutex mutex_; // guards sessions_; taken before a session's own lock
-    std::map<std::string, std::shared_ptr<Session>, std::less<>> sessions_; // by segment id
+    SessionTable<Session> sessions_;
 };
 
 } // namespace zelvik::airuntime::codex

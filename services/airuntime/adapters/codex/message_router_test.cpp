@@ -13,7 +13,7 @@ TEST_F(CodexAdapterTest, SurfacesApprovalsWithTheirPathsAndAnswersThem)
                 "move_path":"/repo/.git/hooks/x"}}]})")
                 .value() } } };
     CodexStep const approval { .method = "item/fileChange/requestApproval",
-        .params = { { "itemId", "f1" }, { "reason", "Needs /etc" }, { "command", "token=x make" } },
+        .params = { { "itemId", "f1" }, { "reason", "Needs /home/me" }, { "command", "token=x make" } },
         .request = true };
     CodexStep const question { .method = "item/tool/requestUserInput",
         .params

@@ -116,7 +116,7 @@ void Session::onTurnStarted(RPCMessage const&, Subject const&, Item const&)
 
 void Session::onMessageDelta(RPCMessage const&, Subject const& subject, Item const&)
 {
-    auto const piece = sanitizeDeltaForWorkspace(subject.delta, request_, TextLimit::Bytes);
+    auto const piece = sanitizeDeltaForWorkspace(subject.delta, request_);
     emit(EventKind::messageDelta, { .Text = answer_.add(text::trim(subject.itemId), piece) });
 }
 
@@ -131,7 +131,7 @@ void Session::onItemCompleted(RPCMessage const&, Subject const&, Item const& ite
     if (item.type == "reasoning" && !reasoning_.empty())
         return emitReasoning(reasoning_.size());
     if (item.type == "agentMessage")
-        return answer_.complete(text::trim(item.id), sanitizeAnswer(item.text, request_, TextLimit::Bytes));
+        return answer_.complete(text::trim(item.id), sanitizeAnswer(item.text, request_));
     if (item.type == "plan")
         return emit(EventKind::planUpdated, { .Summary = sanitize(item.text) });
     auto name = canonicalToolName(item);
@@ -182,7 +182,7 @@ void Session::onWarning(RPCMessage const& message, Subject const&, Item const&)
 void Session::onError(RPCMessage const& message, Subject const&, Item const&)
 {
     auto const report = json::decode<ErrorReport>(message.Params.text).value_or(ErrorReport());
-    auto text = text::firstNonBlank({ sanitize(report.error.message), "Codex reported an error." });
+    auto text = text::firstNonBlank({ sanitizeOutput(report.error.message), "Codex reported an error." });
     if (report.willRetry)
         emit(EventKind::progressUpdated, { .Summary = std::move(text) });
     else
@@ -204,8 +204,7 @@ void Session::addApproval(
     auto const changed = changedPaths_.find({ thread, request.itemId });
     auto event = approvalEvent(action, requestIDOf(request, message.ID), request,
         changed == changedPaths_.end() ? std::vector<std::string>() : changed->second);
-    pending_.insert_or_assign(
-        event.RequestID, PendingRequest { message.ID, InteractionKind::Approval, request.permissions });
+    requests_.put(event.RequestID, PendingRequest { message.ID, InteractionKind::Approval, request.permissions });
     emit(EventKind::approvalRequested, { .Approval = std::move(event) });
 }
 
@@ -213,23 +212,8 @@ void Session::addQuestion(RPCMessage const& message, ServerRequest const& reques
 {
     std::lock_guard lock(mutex_);
     auto event = questionEvent(requestIDOf(request, message.ID), request);
-    pending_.insert_or_assign(event.RequestID, PendingRequest { message.ID, InteractionKind::Question, {} });
+    requests_.put(event.RequestID, PendingRequest { message.ID, InteractionKind::Question, {} });
     emit(EventKind::questionRequested, { .Question = std::move(event) });
-}
-
-Result<PendingRequest> Session::takePending(std::string const& requestID, InteractionKind kind)
-{
-    std::lock_guard lock(mutex_);
-    auto const entry = pending_.find(requestID);
-    if (entry == pending_.end() || entry->second.kind != kind)
-        return fail("Codex interaction request is not pending");
-    return std::move(pending_.extract(entry).mapped());
-}
-
-void Session::putBack(std::string const& requestID, PendingRequest request)
-{
-    std::lock_guard lock(mutex_);
-    pending_.try_emplace(requestID, std::move(request));
 }
 
 std::map<std::string, std::string> Session::subAgentTurns() const
@@ -253,7 +237,7 @@ void Session::complete(Turn const& turn)
     auto const status = text::toLower(text::trim(turn.status));
     if (turn.error || status == "failed")
         emit(EventKind::error,
-            { .Message = turn.error ? sanitize(turn.error->message) : "Codex turn failed.", .Code = "provider" });
+            { .Message = turn.error ? sanitizeOutput(turn.error->message) : "Codex turn failed.", .Code = "provider" });
     bool const interrupted = text::isOneOf(status, { "canceled", "cancelled", "interrupted" });
     emitter_.finish(status == "failed" ? "failed" : interrupted ? "interrupted" : "completed");
 }

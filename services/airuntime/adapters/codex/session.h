@@ -6,6 +6,7 @@
 #include "services/airuntime/adapters/codex/interactions.h"
 #include "services/airuntime/adapters/codex/sub_agents.h"
 #include "services/airuntime/emitter.h"
+#include "services/airuntime/open_requests.h"
 #include "services/airuntime/rpc_transport.h"
 
 namespace zelvik::airuntime::codex {
@@ -44,8 +45,7 @@ public:
     // The request ids of Codex repeat from thread to thread, so each session keeps its own requests.
     void addApproval(std::string_view action, std::string const& thread, RPCMessage const&, ServerRequest const&);
     void addQuestion(RPCMessage const&, ServerRequest const&);
-    Result<PendingRequest> takePending(std::string const& requestID, InteractionKind);
-    void putBack(std::string const& requestID, PendingRequest);
+    OpenRequests<PendingRequest>& requests() { return requests_; }
 
     // ---- The end
 
@@ -88,6 +88,7 @@ private:
     Emitter emitter_;
     Queue<bool> started_ { 0 }; // these two never hold a value; they are closed when it has happened
     Queue<bool> closed_ { 0 };
+    OpenRequests<PendingRequest> requests_ { errInteractionNotPending };
 
     mutable std::mutex mutex_; // guards what follows
     std::function<void()> cleanUp_;
@@ -100,7 +101,6 @@ private:
     std::string reasoning_; // the start of a word
     SubAgents subAgents_;
     std::map<std::pair<std::string, std::string>, std::vector<std::string>> changedPaths_; // by thread and item id
-    std::map<std::string, PendingRequest> pending_;                                        // by request id
 };
 
 } // namespace zelvik::airuntime::codex

@@ -60,7 +60,7 @@ TEST_F(CodexAdapterTest, StructuredOutputStaysValid)
         return json::encode(
             Object { { "note", "password=" + std::string(password) }, { "text", std::string(20'000, 'x') } });
     };
-    start({ .turns = { { .steps = { { .text = output("abc") } } } } });
+    start({ .turns = { { .steps = { { .text = output("9f86d081884c7d65") } } } } });
     auto request = codexRequest();
     request.Response = { "json", { R"({"type":"object"})" } };
     auto const events = runToEnd(request);

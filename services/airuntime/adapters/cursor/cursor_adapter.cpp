@@ -110,7 +110,7 @@ public:
 
     Result<> Stop(Context const& context, std::string_view segmentId) override
     {
-        auto const session = sessions_.findBySegment(segmentId);
+        auto const session = sessions_.find(segmentId);
         return session ? cancel(context, *session) : Result<>();
     }
 
@@ -121,13 +121,13 @@ public:
 
     Result<> ResolveApproval(Context const&, std::string_view segmentId, ApprovalResolution const& resolution) override
     {
-        auto const session = sessions_.findBySegment(segmentId);
+        auto const session = sessions_.find(segmentId);
         return session ? resolveApproval(*session, agent_, resolution) : fail(errInteractionNotPending);
     }
 
     Result<> ResolveQuestion(Context const&, std::string_view segmentId, QuestionResolution const& resolution) override
     {
-        auto const session = sessions_.findBySegment(segmentId);
+        auto const session = sessions_.find(segmentId);
         return session ? resolveQuestion(*session, agent_, resolution) : fail(errInteractionNotPending);
     }
 
@@ -185,7 +185,7 @@ private:
 
     Result<std::shared_ptr<Session>> activeSession(std::string_view segmentId) const
     {
-        auto session = sessions_.findBySegment(segmentId);
+        auto session = sessions_.find(segmentId);
         if (!session)
             return fail(errSegmentNotActive);
         return session;
@@ -224,7 +224,7 @@ private:
                 return handle;
             prompt = fail(Error("the Cursor turn could not be started", Cause::Closed));
         }
-        sessions_.remove(*session);
+        sessions_.remove(request.SegmentID, *session);
         session->close();
         return fail(std::move(prompt).error());
     }
@@ -260,7 +260,7 @@ private:
 
     void replaceOlder(std::shared_ptr<Session> const& session)
     {
-        if (auto const older = sessions_.put(session))
+        if (auto const older = sessions_.replace(session->request.SegmentID, session))
             (void)cancel(session->context(), *older);
     }
 
@@ -289,7 +289,7 @@ private:
         session.cancel();
         auto ended = session.waitUntilClosed(context.withTimeout(cancelTimeout + 1s));
         if (!ended) {
-            sessions_.remove(session);
+            sessions_.remove(session.request.SegmentID, session);
             session.events.finish("cancelled");
             session.close();
         }

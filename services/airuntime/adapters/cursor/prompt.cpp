@@ -61,11 +61,11 @@ void runPrompt(Sessions& sessions, Session& session, RPCConnection& agent, Tasks
     session.prompted = true;
     auto const response = sendPrompt(session, agent, tasks, content);
     if (response) {
-        auto text = sanitizeAnswer(session.takeMessage(), session.request, TextLimit::Bytes);
+        auto text = sanitizeAnswer(session.takeMessage(), session.request);
         if (!text.empty())
             session.emit(EventKind::messageCompleted, { .Text = std::move(text), .Role = "assistant" });
     }
-    sessions.remove(session);
+    sessions.remove(session.request.SegmentID, session);
     if (response)
         session.events.finish(canonicalStopReason(response->stopReason));
     else if (session.context().ended())

@@ -84,7 +84,7 @@ void handlePermissionRequest(Session& session, RPCConnection& agent, json::Raw c
     approval.RequestID = text::firstNonBlank({ rpcId, params.toolCall.toolCallId });
     approval.WorkingDirectory = ApprovalWorkingDirectory(session.request.ExecutionWorkingDirectory());
     approval.SupportsSession = selectPermissionOption(params.options, "allow", "session").has_value();
-    session.approvals.add(approval.RequestID, { id, approval.Action, std::move(params.options) });
+    session.approvals.put(approval.RequestID, { id, approval.Action, std::move(params.options) });
     session.emit(EventKind::approvalRequested, { .Approval = std::move(approval) });
 }
 
@@ -104,7 +104,7 @@ void handleQuestionRequest(Session& session, json::Raw const& id, std::vector<Qu
         };
         for (auto const& option : questions[i].options)
             event.Options.push_back({ option.id, sanitizeText(option.label, TextLimit::Bytes) });
-        session.questions.add(ids[i], { event.Prompt, group });
+        session.questions.put(ids[i], { event.Prompt, group });
         session.emit(EventKind::questionRequested, { .Question = std::move(event) });
     }
 }
@@ -142,15 +142,15 @@ void handleRequest(Sessions const& sessions, RPCConnection& agent, RPCMessage co
     std::shared_ptr<Session> session;
     if (message.Method == "session/request_permission") {
         auto params = json::decode<PermissionParams>(message.Params.text);
-        if (params && (session = sessions.findByNativeId(params->sessionId)))
+        if (params && (session = findByNativeId(sessions, params->sessionId)))
             return handlePermissionRequest(*session, agent, message.ID, *std::move(params));
     } else if (message.Method == "cursor/ask_question") {
         auto const params = json::decode<QuestionParams>(message.Params.text);
-        if (params && !params->questions.empty() && (session = sessions.findByToolOrOnly(params->toolCallId)))
+        if (params && !params->questions.empty() && (session = findByToolOrOnly(sessions, params->toolCallId)))
             return handleQuestionRequest(*session, message.ID, params->questions);
     } else if (message.Method == "cursor/create_plan") {
         auto const params = json::decode<PlanParams>(message.Params.text);
-        if (params && (session = sessions.findByToolOrOnly(params->toolCallId)))
+        if (params && (session = findByToolOrOnly(sessions, params->toolCallId)))
             return handleCreatePlan(*session, agent, message.ID, params->plan);
     } else {
         return agent.refuse(message.ID, methodNotFound, "Unsupported server request");
@@ -171,21 +171,18 @@ void cancelRequests(Session& session, RPCConnection& agent)
 
 Result<> resolveApproval(Session& session, RPCConnection& agent, ApprovalResolution const& resolution)
 {
-    auto approval = TRY(session.approvals.take(resolution.RequestID));
-    auto const putBack = [&](Error error) {
-        session.approvals.putBack(resolution.RequestID, std::move(approval));
-        return fail(std::move(error));
-    };
     auto const decision = text::toLower(text::trim(resolution.Decision));
-    if (decision == "cancel") {
-        auto sent = agent.respond(approval.rpcId, cancelled());
-        return sent ? Result<>() : putBack(std::move(sent).error());
-    }
-    auto option = selectPermissionOption(approval.options, decision, resolution.Scope);
-    if (!option)
-        return putBack(Error("Cursor approval decision is not offered by the provider"));
-    if (auto sent = agent.respond(approval.rpcId, selected(*std::move(option))); !sent)
-        return putBack(std::move(sent).error());
+    auto const approval
+        = TRY(session.approvals.answer(resolution.RequestID, [&](PendingApproval const& asked) -> Result<> {
+              if (decision == "cancel")
+                  return agent.respond(asked.rpcId, cancelled());
+              auto option = selectPermissionOption(asked.options, decision, resolution.Scope);
+              if (!option)
+                  return fail("Cursor approval decision is not offered by the provider");
+              return agent.respond(asked.rpcId, selected(*std::move(option)));
+          }));
+    if (decision == "cancel")
+        return {};
     ApprovalEvent resolved {
         .RequestID = resolution.RequestID,
         .Action = approval.action,
@@ -198,19 +195,15 @@ Result<> resolveApproval(Session& session, RPCConnection& agent, ApprovalResolut
 
 Result<> resolveQuestion(Session& session, RPCConnection& agent, QuestionResolution const& resolution)
 {
-    auto question = TRY(session.questions.take(resolution.RequestID));
-    auto const putBack = [&](Error error) {
-        session.questions.putBack(resolution.RequestID, std::move(question));
-        return fail(std::move(error));
-    };
     auto const answer = text::trim(resolution.Answer);
-    if (answer.empty())
-        return putBack(Error("Cursor question answer is required"));
-    if (auto answers = question.group->addAnswer(resolution.RequestID, answer)) {
-        auto sent = agent.respond(question.group->rpcId, Object { { "answers", *std::move(answers) } });
-        if (!sent)
-            return putBack(std::move(sent).error());
-    }
+    auto const question
+        = TRY(session.questions.answer(resolution.RequestID, [&](PendingQuestion const& asked) -> Result<> {
+              if (answer.empty())
+                  return fail("Cursor question answer is required");
+              auto answers = asked.group->addAnswer(resolution.RequestID, answer);
+              return answers ? agent.respond(asked.group->rpcId, Object { { "answers", *std::move(answers) } })
+                             : Result<>();
+          }));
     QuestionEvent resolved {
         .RequestID = resolution.RequestID,
         .Prompt = question.prompt,

@@ -65,54 +65,17 @@ Result<> Session::waitUntilClosed(Context const& context)
     return end.is(Cause::Closed) ? Result<>() : fail(end);
 }
 
-std::shared_ptr<Session> Sessions::put(std::shared_ptr<Session> session)
+std::shared_ptr<Session> findByNativeId(Sessions const& sessions, std::string_view nativeId)
 {
-    std::lock_guard lock(mutex_);
-    return std::exchange(bySegment_[session->request.SegmentID], session);
+    return sessions.findIf([&](Session const& session) { return session.nativeId == nativeId; });
 }
 
-void Sessions::remove(Session const& session)
+std::shared_ptr<Session> findByToolOrOnly(Sessions const& sessions, std::string const& callId)
 {
-    std::lock_guard lock(mutex_);
-    auto const entry = bySegment_.find(session.request.SegmentID);
-    if (entry != bySegment_.end() && entry->second.get() == &session)
-        bySegment_.erase(entry);
-}
-
-std::shared_ptr<Session> Sessions::findBySegment(std::string_view segmentId) const
-{
-    std::lock_guard lock(mutex_);
-    auto const entry = bySegment_.find(segmentId);
-    return entry == bySegment_.end() ? nullptr : entry->second;
-}
-
-std::shared_ptr<Session> Sessions::findByNativeId(std::string_view nativeId) const
-{
-    std::lock_guard lock(mutex_);
-    for (auto const& [segmentId, session] : bySegment_) {
-        if (session->nativeId == nativeId)
-            return session;
-    }
-    return nullptr;
-}
-
-std::shared_ptr<Session> Sessions::findByToolOrOnly(std::string const& callId) const
-{
-    std::lock_guard lock(mutex_);
-    for (auto const& [segmentId, session] : bySegment_) {
-        if (session->toolName(callId))
-            return session;
-    }
-    return bySegment_.size() == 1 ? bySegment_.begin()->second : nullptr;
-}
-
-std::vector<std::shared_ptr<Session>> Sessions::all() const
-{
-    std::lock_guard lock(mutex_);
-    std::vector<std::shared_ptr<Session>> sessions;
-    for (auto const& [segmentId, session] : bySegment_)
-        sessions.push_back(session);
-    return sessions;
+    if (auto session = sessions.findIf([&](Session const& each) { return each.toolName(callId).has_value(); }))
+        return session;
+    auto const all = sessions.all();
+    return all.size() == 1 ? all.front() : nullptr;
 }
 
 } // namespace zelvik::airuntime::cursor

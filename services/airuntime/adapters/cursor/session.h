@@ -3,6 +3,8 @@
 
 #include "services/airuntime/adapters/cursor/acp.h"
 #include "services/airuntime/emitter.h"
+#include "services/airuntime/open_requests.h"
+#include "services/airuntime/session_table.h"
 
 #include <atomic>
 #include <optional>
@@ -11,43 +13,6 @@ namespace zelvik::airuntime::cursor {
 
 inline constexpr ErrorKind errSegmentNotActive { "Cursor execution segment is not active" };
 inline constexpr ErrorKind errInteractionNotPending { "Cursor interaction request is not pending for this session" };
-
-// Requests of the agent that wait for the user, by the id that the user's answer names. Each is taken once.
-template <class Request>
-class PendingRequests {
-public:
-    void add(std::string const& id, Request request) // replaces an older request with this id
-    {
-        std::lock_guard lock(mutex_);
-        requests_.insert_or_assign(id, std::move(request));
-    }
-
-    Result<Request> take(std::string const& id)
-    {
-        std::lock_guard lock(mutex_);
-        auto entry = requests_.extract(id);
-        if (entry.empty())
-            return fail(errInteractionNotPending);
-        return std::move(entry.mapped());
-    }
-
-    std::map<std::string, Request> takeAll()
-    {
-        std::lock_guard lock(mutex_);
-        return std::exchange(requests_, {});
-    }
-
-    // For a request that was not answered after all.
-    void putBack(std::string const& id, Request request)
-    {
-        std::lock_guard lock(mutex_);
-        requests_.try_emplace(id, std::move(request));
-    }
-
-private:
-    std::mutex mutex_; // guards requests_
-    std::map<std::string, Request> requests_;
-};
 
 struct PendingApproval {
     json::Raw rpcId;
@@ -91,8 +56,8 @@ public:
     std::string nativeId; // the agent's id of the session; doesn't change once the session is in the table
     std::atomic<bool> prompted = false; // until then the agent only repeats the history of a loaded session
     Emitter events;
-    PendingRequests<PendingApproval> approvals;
-    PendingRequests<PendingQuestion> questions;
+    OpenRequests<PendingApproval> approvals { errInteractionNotPending };
+    OpenRequests<PendingQuestion> questions { errInteractionNotPending };
 
     Context const& context() const { return cancellation_.context(); }
     void cancel() { cancellation_.cancel(); }
@@ -125,25 +90,11 @@ private:
     std::string message_;
 };
 
-class Sessions {
-public:
-    // Returns the session that the segment had before, if any.
-    std::shared_ptr<Session> put(std::shared_ptr<Session>);
+using Sessions = SessionTable<Session>;
 
-    // Does nothing when the segment has a newer session.
-    void remove(Session const&);
+std::shared_ptr<Session> findByNativeId(Sessions const&, std::string_view nativeId);
 
-    std::shared_ptr<Session> findBySegment(std::string_view segmentId) const;
-    std::shared_ptr<Session> findByNativeId(std::string_view nativeId) const;
-
-    // For messages that name only a tool call: the session that the call belongs to, else the only session there is.
-    std::shared_ptr<Session> findByToolOrOnly(std::string const& callId) const;
-
-    std::vector<std::shared_ptr<Session>> all() const;
-
-private:
-    mutable std::mutex mutex_; // guards bySegment_
-    std::map<std::string, std::shared_ptr<Session>, std::less<>> bySegment_;
-};
+// For messages that name only a tool call: the session that the call belongs to, else the only session there is.
+std::shared_ptr<Session> findByToolOrOnly(Sessions const&, std::string const& callId);
 
 } // namespace zelvik::airuntime::cursor

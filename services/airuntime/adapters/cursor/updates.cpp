@@ -37,7 +37,7 @@ void handleChunk(Session& session, Update const& update)
     }
     session.appendMessage(content->text);
     session.emit(EventKind::messageDelta,
-        { .Text = sanitizeDeltaForWorkspace(content->text, session.request, TextLimit::Bytes), .Role = "assistant" });
+        { .Text = sanitizeDeltaForWorkspace(content->text, session.request), .Role = "assistant" });
 }
 
 std::string toolNameOf(Update const& update)
@@ -115,12 +115,12 @@ void handleNotification(Sessions const& sessions, RPCMessage const& message)
 {
     if (message.Method == "session/update") {
         auto const params = json::decode<UpdateParams>(message.Params.text);
-        if (auto const session = params ? sessions.findByNativeId(params->sessionId) : nullptr;
+        if (auto const session = params ? findByNativeId(sessions, params->sessionId) : nullptr;
             session && session->prompted)
             handleUpdate(*session, params->update);
     } else if (message.Method == "cursor/update_todos") {
         auto const params = json::decode<TodosParams>(message.Params.text);
-        if (auto const session = params ? sessions.findByToolOrOnly(params->toolCallId) : nullptr;
+        if (auto const session = params ? findByToolOrOnly(sessions, params->toolCallId) : nullptr;
             session && session->prompted)
             handleTodos(*session, params->todos);
     }

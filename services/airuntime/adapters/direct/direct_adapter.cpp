@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "services/airuntime/emitter.h"
+#include "services/airuntime/session_table.h"
 
 #include <algorithm>
 #include <cmath>
@@ -37,44 +38,17 @@ UsageEvent usageOf(StreamResult const& result)
     return usage;
 }
 
-// The running turns of one adapter, by segment id. Shared with the turns, which may outlive the adapter.
-class ActiveSegments {
-public:
-    bool add(std::string const& segmentId, std::shared_ptr<Cancellation> cancellation)
-    {
-        std::lock_guard lock(mutex_);
-        return active_.try_emplace(segmentId, std::move(cancellation)).second;
-    }
-
-    void remove(std::string const& segmentId)
-    {
-        std::lock_guard lock(mutex_);
-        active_.erase(segmentId);
-    }
-
-    bool cancel(std::string_view segmentId)
-    {
-        std::unique_lock lock(mutex_);
-        auto const entry = active_.find(text::trim(segmentId));
-        if (entry == active_.end())
-            return false;
-        auto const cancellation = entry->second;
-        lock.unlock();
-        cancellation->cancel();
-        return true;
-    }
-
-private:
-    std::mutex mutex_; // guards active_
-    std::map<std::string, std::shared_ptr<Cancellation>, std::less<>> active_;
-};
+// What ends the running turns of one adapter. Shared with the turns, which may outlive the adapter.
+using ActiveTurns = SessionTable<Cancellation>;
 
 // One turn, whose segment is already in `active`. Destroying it frees the segment and then ends the stream, so a reader
 // that saw the end can start the next turn at once.
 class Turn {
 public:
-    Turn(ExecutionRequest const& request, std::shared_ptr<ActiveSegments> active, Clock const& clock)
+    Turn(ExecutionRequest const& request, std::shared_ptr<Cancellation> cancellation,
+        std::shared_ptr<ActiveTurns> active, Clock const& clock)
         : request_(request)
+        , cancellation_(std::move(cancellation))
         , active_(std::move(active))
         , emitter_(request, request.RequestID + "-", clock)
     {
@@ -85,7 +59,7 @@ public:
 
     ~Turn()
     {
-        active_->remove(request_.SegmentID);
+        active_->remove(request_.SegmentID, *cancellation_);
         emitter_.close();
     }
 
@@ -144,7 +118,8 @@ private:
     }
 
     ExecutionRequest request_;
-    std::shared_ptr<ActiveSegments> const active_;
+    std::shared_ptr<Cancellation> const cancellation_;
+    std::shared_ptr<ActiveTurns> const active_;
     Emitter emitter_;
 };
 
@@ -167,8 +142,10 @@ public:
 
     Result<> Interrupt(Context const&, std::string_view segmentId) override
     {
-        if (!active_->cancel(segmentId))
+        auto const turn = active_->find(text::trim(segmentId));
+        if (!turn)
             return fail(errSegmentNotRunning);
+        turn->cancel();
         return {};
     }
 
@@ -189,7 +166,7 @@ public:
         auto const cancellation = std::make_shared<Cancellation>(context);
         if (!active_->add(request.SegmentID, cancellation))
             return fail(errSegmentAlreadyRunning);
-        auto turn = std::make_shared<Turn>(request, active_, clock_);
+        auto turn = std::make_shared<Turn>(request, cancellation, active_, clock_);
         SessionHandle handle { .Events = turn->takeStream() };
         auto const task = tasks_.start(
             "direct turn", [turn = std::move(turn), cancellation, stream = config_.Stream](Context const& owner) {
@@ -206,9 +183,9 @@ public:
         return fail("direct provider turns cannot be steered");
     }
 
-    Result<> Stop(Context const&, std::string_view segmentId) override
+    Result<> Stop(Context const& context, std::string_view segmentId) override
     {
-        active_->cancel(segmentId);
+        (void)Interrupt(context, segmentId); // fails when the turn is over
         return {};
     }
 
@@ -216,7 +193,7 @@ private:
     Config const config_;
     Tasks& tasks_;
     Clock const& clock_;
-    std::shared_ptr<ActiveSegments> const active_ = std::make_shared<ActiveSegments>();
+    std::shared_ptr<ActiveTurns> const active_ = std::make_shared<ActiveTurns>();
 };
 
 } // namespace

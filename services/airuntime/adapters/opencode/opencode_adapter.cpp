@@ -2,56 +2,13 @@
 
 #include "base/text.h"
 #include "services/airuntime/adapters/opencode/models.h"
+#include "services/airuntime/session_table.h"
 
 namespace zelvik::airuntime::opencode {
 
 using namespace airuntimeprotocol;
 
 namespace {
-
-// The running sessions of one adapter. Shared with the sessions' tasks, which may outlive the adapter.
-class Sessions {
-public:
-    Result<std::shared_ptr<Session>> find(std::string_view segmentId) const
-    {
-        std::lock_guard lock(mutex_);
-        auto const entry = active_.find(segmentId);
-        if (entry == active_.end())
-            return fail("OpenCode session is not active");
-        return entry->second;
-    }
-
-    void add(std::string const& segmentId, std::shared_ptr<Session> session)
-    {
-        std::unique_lock lock(mutex_);
-        auto const previous = std::exchange(active_[segmentId], std::move(session));
-        lock.unlock();
-        if (previous)
-            previous->cancel();
-    }
-
-    // Does nothing when a newer session has taken the segment.
-    void remove(std::string const& segmentId, std::shared_ptr<Session> const& session)
-    {
-        std::lock_guard lock(mutex_);
-        if (auto const entry = active_.find(segmentId); entry != active_.end() && entry->second == session)
-            active_.erase(entry);
-    }
-
-    std::shared_ptr<SessionRules> rulesOf(std::string const& nativeId)
-    {
-        std::lock_guard lock(mutex_);
-        auto& rules = rules_[nativeId];
-        if (!rules)
-            rules = std::make_shared<SessionRules>();
-        return rules;
-    }
-
-private:
-    mutable std::mutex mutex_;                                            // guards what follows
-    std::map<std::string, std::shared_ptr<Session>, std::less<>> active_; // by segment id
-    std::map<std::string, std::shared_ptr<SessionRules>> rules_;          // by OpenCode's session id
-};
 
 class OpenCodeAdapter final : public Adapter {
 public:
@@ -95,7 +52,7 @@ public:
 
     Result<> Interrupt(Context const& context, std::string_view segmentId) override
     {
-        return sanitized(TRY(sessions_->find(segmentId))->interrupt(context));
+        return sanitized(TRY(activeSession(segmentId))->interrupt(context));
     }
 
     Result<> ResolveApproval(
@@ -129,7 +86,7 @@ public:
 
     Result<> Steer(Context const& context, std::string_view segmentId, std::string_view input) override
     {
-        auto const session = TRY(sessions_->find(segmentId));
+        auto const session = TRY(activeSession(segmentId));
         if (text::isBlank(input))
             return fail("OpenCode steer message is required");
         return sanitized(session->steer(context, input));
@@ -139,8 +96,8 @@ public:
     {
         // The turn tells OpenCode to stop. It ends even when that fails.
         if (auto const session = sessions_->find(segmentId)) {
-            (*session)->cancel();
-            (*session)->waitUntilClosed(context);
+            session->cancel();
+            session->waitUntilClosed(context);
         }
         return {};
     }
@@ -177,8 +134,25 @@ private:
     {
         auto session = sessions_->find(segmentId);
         if (!session)
-            return fail("OpenCode request is not pending for this session");
+            return fail(errRequestNotPending);
         return session;
+    }
+
+    Result<std::shared_ptr<Session>> activeSession(std::string_view segmentId) const
+    {
+        auto session = sessions_->find(segmentId);
+        if (!session)
+            return fail("OpenCode session is not active");
+        return session;
+    }
+
+    std::shared_ptr<SessionRules> rulesOf(std::string const& nativeId)
+    {
+        std::lock_guard lock(mutex_);
+        auto& rules = rules_[nativeId];
+        if (!rules)
+            rules = std::make_shared<SessionRules>();
+        return rules;
     }
 
     Result<SessionHandle> start(Context const& context, ExecutionRequest const& request, OpenSession const& open)
@@ -189,8 +163,8 @@ private:
             return fail("OpenCode is unavailable");
         // The turns of a segment use the same names for their MCP servers, and perhaps the same OpenCode session.
         if (auto const previous = sessions_->find(request.SegmentID)) {
-            (*previous)->cancel();
-            (*previous)->waitUntilClosed(context);
+            previous->cancel();
+            previous->waitUntilClosed(context);
         }
 
         auto folder = request.ExecutionWorkingDirectory();
@@ -202,16 +176,17 @@ private:
             .Client = client,
             .NativeID = nativeId,
             .Folder = text::isBlank(request.WorkingDirectory) ? config_.Directory : request.WorkingDirectory,
-            .Rules = sessions_->rulesOf(nativeId),
+            .Rules = rulesOf(nativeId),
             .MCP = std::move(mcp),
             .Attachments = config_.Attachments,
         };
         auto const session
             = std::make_shared<Session>(context, std::move(setup), TRY(randomEventIdPrefix("opencode")), clock_);
         SessionHandle handle { nativeId, session->takeStream() };
-        sessions_->add(request.SegmentID, session);
+        if (auto const previous = sessions_->replace(request.SegmentID, session))
+            previous->cancel();
         auto const end = [sessions = sessions_, segmentId = request.SegmentID, session] {
-            sessions->remove(segmentId, session);
+            sessions->remove(segmentId, *session);
             session->close();
         };
         auto const task = tasks_.start("OpenCode turn", [session, end, &tasks = tasks_](Context const& owner) {
@@ -240,7 +215,10 @@ private:
     Config const config_;
     Tasks& tasks_;
     Clock const& clock_;
-    std::shared_ptr<Sessions> const sessions_ = std::make_shared<Sessions>();
+    // Shared with the sessions' tasks, which may outlive the adapter.
+    std::shared_ptr<SessionTable<Session>> const sessions_ = std::make_shared<SessionTable<Session>>();
+    std::mutex mutex_;                                           // guards rules_
+    std::map<std::string, std::shared_ptr<SessionRules>> rules_; // by OpenCode's session id
 };
 
 } // namespace

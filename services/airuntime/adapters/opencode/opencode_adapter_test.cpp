@@ -32,7 +32,7 @@ TEST_F(OpencodeAdapterTest, TranslatesAWholeTurn)
     server.setScript([](Turn& turn) {
         turn.think("not for the reader");
         turn.runSubAgent([](Turn& child) { child.say("not for the reader"); });
-        turn.say("See /home/me/repo/a.txt, token=abc");
+        turn.say("See /home/me/repo/a.txt, token=9f86d081884c7d65");
     });
     request.Instructions = "Be brief.";
     request.ModelID = "router/maker/model";
@@ -57,17 +57,17 @@ TEST_F(OpencodeAdapterTest, TranslatesAWholeTurn)
     EXPECT_EQ(callsTo("POST /session?"), 1);
 }
 
-TEST_F(OpencodeAdapterTest, KeepsALongAnswerWholeForAProgram)
+TEST_F(OpencodeAdapterTest, KeepsALongAnswerWhole)
 {
     auto const answer = [](std::string_view password) {
         return fmt::format(R"({{"note":"password={}","plan":"{}"}})", password, std::string(20'000, 'x'));
     };
-    server.setScript([&](Turn& turn) { turn.say(answer("abc")); });
+    server.setScript([&](Turn& turn) { turn.say(answer("9f86d081884c7d65")); });
     auto const completed = [&] {
         auto handle = make()->Start(context, request).value();
         return next(handle, "message.completed").Text;
     };
-    EXPECT_EQ(completed().size(), 8000);
+    EXPECT_EQ(completed(), answer("[redacted]"));
     request.Profile = "structured";
     EXPECT_EQ(completed(), answer("[redacted]"));
 }

@@ -97,10 +97,7 @@ void PendingRequests::addPermission(Context const& context, json::Value const& p
     if ((allowsEverything_ || rules_->cover(permission.rules))
         && client_.replyPermission(context, permission.sessionId, id, "once"))
         return;
-    {
-        std::lock_guard lock(mutex_);
-        requests_.insert_or_assign(id, std::move(permission));
-    }
+    requests_.put(id, std::move(permission));
     ApprovalEvent approval {
         .RequestID = id,
         .Action = sanitizeTextKeepingPaths(action),
@@ -124,35 +121,31 @@ void PendingRequests::addQuestion(Context const& context, json::Value const& pro
         = questions && questions->array() && !questions->array()->empty() ? questions->array()->front() : none;
     auto const prompt = sanitizeTextKeepingPaths(firstNotBlank({ first.textAt("question"), first.textAt("prompt"),
         properties.textAt("question"), properties.textAt("prompt"), "OpenCode needs more information" }));
-    {
-        std::lock_guard lock(mutex_);
-        requests_.insert_or_assign(id, Question { prompt });
-    }
+    requests_.put(id, Question { prompt });
     emitter_.emit(context, EventKind::questionRequested,
         { .Question = QuestionEvent { .RequestID = id, .Prompt = prompt, .Options = optionsOf(first) } });
 }
 
 Result<> PendingRequests::resolveApproval(Context const& context, ApprovalResolution const& resolution)
 {
-    auto const permission = TRY(find<Permission>(resolution.RequestID));
-    auto const decision = text::toLower(text::trim(resolution.Decision));
-    bool const allowed = text::isOneOf(decision, { "allow", "approve", "approved" });
-    if (!allowed && !text::isOneOf(decision, { "deny", "reject", "rejected" }))
-        return fail("OpenCode approval decision is unsupported");
-    // First, because OpenCode may ask the next question before its reply to this answer arrives.
-    if (allowed && text::isOneOf(resolution.Scope, { "session", "always" }))
-        rules_->add(permission.rules);
-    if (auto const reply
-        = client_.replyPermission(context, permission.sessionId, resolution.RequestID, allowed ? "once" : "reject");
-        !reply)
-        return fail(sanitizeError(reply.error()));
-    {
-        std::lock_guard lock(mutex_);
-        requests_.erase(resolution.RequestID);
-    }
+    auto const request = TRY(requests_.answer(resolution.RequestID, [&](auto const& asked) -> Result<> {
+        auto const* const permission = std::get_if<Permission>(&asked);
+        if (!permission)
+            return fail(errRequestNotPending);
+        auto const decision = text::toLower(text::trim(resolution.Decision));
+        bool const allowed = text::isOneOf(decision, { "allow", "approve", "approved" });
+        if (!allowed && !text::isOneOf(decision, { "deny", "reject", "rejected" }))
+            return fail("OpenCode approval decision is unsupported");
+        // First, because OpenCode may ask the next question before its reply to this answer arrives.
+        if (allowed && text::isOneOf(resolution.Scope, { "session", "always" }))
+            rules_->add(permission->rules);
+        auto const reply = client_.replyPermission(
+            context, permission->sessionId, resolution.RequestID, allowed ? "once" : "reject");
+        return reply ? Result<>() : fail(sanitizeError(reply.error()));
+    }));
     ApprovalEvent approval {
         .RequestID = resolution.RequestID,
-        .Action = permission.action,
+        .Action = std::get<Permission>(request).action,
         .Decision = resolution.Decision,
         .Scope = resolution.Scope,
     };
@@ -162,29 +155,18 @@ Result<> PendingRequests::resolveApproval(Context const& context, ApprovalResolu
 
 Result<> PendingRequests::resolveQuestion(Context const& context, QuestionResolution const& resolution)
 {
-    auto const question = TRY(find<Question>(resolution.RequestID));
-    if (text::isBlank(resolution.Answer))
-        return fail("OpenCode question answer is required");
-    if (auto const reply = client_.replyQuestion(context, resolution.RequestID, resolution.Answer); !reply)
-        return fail(sanitizeError(reply.error()));
-    {
-        std::lock_guard lock(mutex_);
-        requests_.erase(resolution.RequestID);
-    }
-    QuestionEvent answered { .RequestID = resolution.RequestID, .Prompt = question.prompt };
+    auto const request = TRY(requests_.answer(resolution.RequestID, [&](auto const& asked) -> Result<> {
+        if (!std::holds_alternative<Question>(asked))
+            return fail(errRequestNotPending);
+        if (text::isBlank(resolution.Answer))
+            return fail("OpenCode question answer is required");
+        auto const reply = client_.replyQuestion(context, resolution.RequestID, resolution.Answer);
+        return reply ? Result<>() : fail(sanitizeError(reply.error()));
+    }));
+    QuestionEvent answered { .RequestID = resolution.RequestID, .Prompt = std::get<Question>(request).prompt };
     answered.Answer = sanitizeTextKeepingPaths(resolution.Answer);
     emitter_.emit(context, EventKind::questionResolved, { .Question = std::move(answered) });
     return {};
-}
-
-template <class Request>
-Result<Request> PendingRequests::find(std::string_view requestId) const
-{
-    std::lock_guard lock(mutex_);
-    auto const entry = requests_.find(requestId);
-    if (entry == requests_.end() || !std::holds_alternative<Request>(entry->second))
-        return fail("OpenCode request is not pending for this session");
-    return std::get<Request>(entry->second);
 }
 
 } // namespace zelvik::airuntime::opencode

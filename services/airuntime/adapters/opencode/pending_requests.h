@@ -4,6 +4,7 @@
 #include "lib/airuntimeprotocol/adapter.h"
 #include "services/airuntime/adapters/opencode/server_client.h"
 #include "services/airuntime/emitter.h"
+#include "services/airuntime/open_requests.h"
 
 #include <set>
 
@@ -20,6 +21,8 @@ private:
     mutable std::mutex mutex_; // guards rules_
     std::set<std::string> rules_;
 };
+
+inline constexpr ErrorKind errRequestNotPending { "OpenCode request is not pending for this session" };
 
 class PendingRequests {
 public:
@@ -44,17 +47,13 @@ private:
         std::string prompt;
     };
 
-    template <class Request>
-    Result<Request> find(std::string_view requestId) const;
-
     ServerClient const client_;
     std::string const folder_;
     bool const allowsEverything_;
     std::shared_ptr<SessionRules> const rules_;
     Emitter& emitter_;
 
-    mutable std::mutex mutex_; // guards requests_; never held during a call or an emit
-    std::map<std::string, std::variant<Permission, Question>, std::less<>> requests_;
+    OpenRequests<std::variant<Permission, Question>> requests_ { errRequestNotPending };
 };
 
 } // namespace zelvik::airuntime::opencode

@@ -1,10 +1,10 @@
-#include "sandbox/nested_repositories.h"
+#include "runs/nested_repositories.h"
 #include "testing/other_user.h"
 #include "testing/temporary_home.h"
 
 #include <gmock/gmock.h>
 
-namespace zelvik::sandbox {
+namespace zelvik::runs {
 namespace {
 
 namespace fs = std::filesystem;
@@ -48,4 +48,4 @@ TEST(NestedRepositories, AreRemovedWhateverTheirPermissions)
 }
 
 } // namespace
-} // namespace zelvik::sandbox
+} // namespace zelvik::runs

@@ -1,0 +1,49 @@
+#include "runs/worktree_removal.h"
+
+#include "base/text.h"
+#include "git/branches.h"
+#include "runs/nested_repositories.h"
+
+namespace zelvik::runs {
+
+using git::gitRun;
+
+namespace {
+
+// Keeps the commits that are only reachable from the worktree: on a detached HEAD, for example after an interrupted
+// rebase, and in its submodules.
+Result<> keepCommits(
+    Context const& context, Path const& source, git::GitFolders const& worktree, std::string const& name)
+{
+    TRY(keepSubmoduleCommits(context, worktree, name));
+    auto const head = gitRun(context, source,
+        { "rev-parse", "--verify", "--quiet", fmt::format("worktrees/{}/HEAD", worktree.own.filename().native()) });
+    if (!head) // git was killed while it created the worktree, or the branch has no commit yet
+        return context.check();
+    auto const commit = text::trim(*head);
+    auto const holders = TRY(gitRun(context, source,
+        { "for-each-ref", "--count=1", "--contains", std::string(commit), "refs/heads", "refs/remotes", "refs/tags" }));
+    if (text::isBlank(holders))
+        TRY(git::keepCommit(context, source, name, commit));
+    return {};
+}
+
+} // namespace
+
+Result<> deleteWorktree(Path const& source, Path const& folder)
+{
+    auto const context = Context::background();
+    auto const worktree = git::findLinkedWorktree(context, source, folder);
+    if (!worktree && !worktree.error().is(git::errNotLinked))
+        return fail(worktree.error());
+    if (worktree)
+        TRY(keepCommits(context, source, *worktree, folder.filename()));
+    TRY(removeAll(folder));
+    // Without the folder, this only removes the repository's record of it. Git locks a worktree while it creates it,
+    // and can be killed meanwhile; the second "--force" is for that.
+    if (worktree)
+        (void)gitRun(context, source, { "worktree", "remove", "--force", "--force", folder.native() });
+    return {};
+}
+
+} // namespace zelvik::runs

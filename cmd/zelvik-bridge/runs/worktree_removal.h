@@ -1,0 +1,13 @@
+// Deletes the folders in which coding tools have worked.
+#pragma once
+
+#include "base/context.h"
+#include "platform/files.h"
+
+namespace zelvik::runs {
+
+// Deletes a worktree and what its repository, the source, knows of it; other worktrees are not touched. Commits that
+// exist nowhere else are kept on new branches first. If that fails, nothing is deleted. Uncommitted changes are lost.
+Result<> deleteWorktree(Path const& source, Path const& folder);
+
+} // namespace zelvik::runs
