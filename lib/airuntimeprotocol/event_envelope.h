@@ -156,7 +156,7 @@ struct HandoffEvent {
 struct EventData {
     std::string Text;
     std::string FullText; // of "message.completed": the answer as it was given, for who works with it; not serialised
-    std::string Role; // "user", "assistant" or "system"
+    std::string Role;     // "user", "assistant" or "system"
     std::vector<AttachmentRef> Attachments;
     std::string Summary;
     std::string Status;

@@ -19,9 +19,9 @@ constexpr std::string_view opening
       "- Don't commit. The harness commits your work and opens the pull request.\n"
       "- End your turn as soon as the edits are in place, instead of exploring further.\n";
 
-constexpr std::string_view resumed
-    = "\nThis build was resumed. What it has changed before is on this branch: keep that, look what is still missing, and "
-      "finish it.\n";
+constexpr std::string_view resumed = "\nThis build was resumed. What it has changed before is on this branch: keep "
+                                     "that, look what is still missing, and "
+                                     "finish it.\n";
 
 constexpr std::size_t outputLines = 40;
 constexpr std::size_t evidenceLines = 80;

@@ -6,8 +6,8 @@
 
 namespace zelvik::builds {
 
-// The task of the iteration that the report counts last. From the second one on, and in a resumed build, it says what the
-// earlier ones have left open.
+// The task of the iteration that the report counts last. From the second one on, and in a resumed build, it says what
+// the earlier ones have left open.
 std::string buildAgentTask(runs::codeAgentBuildRequest const&, runs::buildReport const&);
 
 // What a review has found, to be added to the next iteration's task.

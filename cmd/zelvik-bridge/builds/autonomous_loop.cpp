@@ -44,8 +44,7 @@ json::Object reportFrame(runs::buildReport const& report)
 // One "BUILD" and one "TEST" part, as far as there are such commands.
 std::string verificationText(buildCheckResult const& build, buildCheckResult const& test)
 {
-    return std::string(
-        text::trim(verificationEvidence("BUILD", build) + "\n\n" + verificationEvidence("TEST", test)));
+    return std::string(text::trim(verificationEvidence("BUILD", build) + "\n\n" + verificationEvidence("TEST", test)));
 }
 
 class Loop {
@@ -61,8 +60,8 @@ public:
         , report_(std::move(report))
         , firstStep_(report_.ResumeAt)
     {
-        report_.VerificationText = verificationText(report_.BuildResult.value_or(buildCheckResult()),
-            report_.TestResult.value_or(buildCheckResult()));
+        report_.VerificationText = verificationText(
+            report_.BuildResult.value_or(buildCheckResult()), report_.TestResult.value_or(buildCheckResult()));
         if (firstStep_ == runs::BuildStep::work)
             remediation_ = openFindings();
     }
@@ -191,8 +190,7 @@ private:
     }
 
     // Returns the result with the whole output. Without a command, the gate has passed.
-    Result<buildCheckResult> runGate(
-        std::string const& command, std::optional<buildCheckResult>& result, bool& passed)
+    Result<buildCheckResult> runGate(std::string const& command, std::optional<buildCheckResult>& result, bool& passed)
     {
         passed = true;
         if (text::isBlank(command))
@@ -217,8 +215,8 @@ private:
 
     Result<> judge(std::string const& diff)
     {
-        report_.Criteria = TRY(finished("judge error",
-            steps_.judge(context_, request_.Spec, request_.Criteria, diff, report_.VerificationText)));
+        report_.Criteria = TRY(finished(
+            "judge error", steps_.judge(context_, request_.Spec, request_.Criteria, diff, report_.VerificationText)));
         for (auto const& result : report_.Criteria)
             emitFrame_({ { "type", "criterion" }, { "id", result.ID }, { "status", result.Status },
                 { "reason", result.Reason } });

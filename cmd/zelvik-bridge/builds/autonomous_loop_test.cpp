@@ -50,8 +50,7 @@ struct ScriptedBuild {
         };
         deps.review = [this](auto&&...) {
             log.emplace_back("review");
-            return next(
-                reviews, Result<lifecycle::reviewResult>({ .Verdict = "pass", .Reviewer = "codex" }));
+            return next(reviews, Result<lifecycle::reviewResult>({ .Verdict = "pass", .Reviewer = "codex" }));
         };
         deps.checks = [this](auto&&...) {
             log.emplace_back("checks");

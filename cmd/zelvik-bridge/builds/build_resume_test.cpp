@@ -73,7 +73,8 @@ TEST_F(Resume, GoesOnWithTheModelThatCouldNotWork)
         auto const first = finished(id);
         EXPECT_EQ(first.State, "error");
         EXPECT_EQ(first.Error,
-            fmt::format("Fake provider{} could not {} the changes: HTTP 429", role == "judge" ? " (model-a)" : "", role));
+            fmt::format(
+                "Fake provider{} could not {} the changes: HTTP 429", role == "judge" ? " (model-a)" : "", role));
         EXPECT_EQ(first.Report->ResumeAt, role);
         EXPECT_EQ(git(source, { "show", first.Branch + ":greeting" }), "hello");
 

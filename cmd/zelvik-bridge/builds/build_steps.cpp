@@ -93,8 +93,7 @@ runs::DependencyInstall BuildSteps::prepare(Context const& context)
 Result<lifecycle::reviewResult> BuildSteps::review(Context const& context, std::string const& diff)
 {
     auto const skills = TRY(within("load the review's skills", completions::fetchOrgSkills(context, reviewSkills_)));
-    return lifecycle::runLifecycleReview(
-        context, build_.services.completions, build_.run, diff, conventions_, skills);
+    return lifecycle::runLifecycleReview(context, build_.services.completions, build_.run, diff, conventions_, skills);
 }
 
 Result<std::vector<runs::checkSkillOutcome>> BuildSteps::runChecks(

@@ -68,7 +68,8 @@ TEST_F(Builds, WorkUntilTheTestsPassAndTheReviewerIsSatisfied)
 TEST_F(Builds, ATestMayPrintANul)
 {
     tools.add("codex", { .script = R"(case $* in *"a test"*) echo hello ;; *) echo bye ;; esac > greeting)" });
-    auto const record = finished(startBuild({ { "TestCmd", R"(printf 'a\000 test\n'; read -r text < greeting; [ "$text" = hello ])" } }));
+    auto const record = finished(
+        startBuild({ { "TestCmd", R"(printf 'a\000 test\n'; read -r text < greeting; [ "$text" = hello ])" } }));
     EXPECT_EQ(record.State, "done") << record.Error;
     EXPECT_EQ(record.Report->Iterations, 2);
 }

@@ -85,7 +85,8 @@ public:
                 return instance;
             auto const& [state, message] = std::tie(instance.Health.State, instance.Health.Message);
             if (!unavailable_)
-                unavailable_ = Error(fmt::format("{} is not ready: {}", instance.Label, message.empty() ? state : message));
+                unavailable_
+                    = Error(fmt::format("{} is not ready: {}", instance.Label, message.empty() ? state : message));
         }
         return std::nullopt;
     }

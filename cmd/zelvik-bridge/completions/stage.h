@@ -17,7 +17,7 @@ struct StageRequest {
     std::string role; // "plan", "design", "judge" or "review"
     std::uint64_t conversationID = 0;
     airuntimeprotocol::lifecycleProfileDelegation delegation;
-    Path folder; // that the model works in
+    Path folder;               // that the model works in
     bool sharesFolder = false; // with the user, who may save a file meanwhile: the model is then asked once more
 
     std::string fallbackTool; // the planner or coding tool that answers if the profile names no executor

@@ -36,8 +36,8 @@ std::string buildCheckContext(Skill const& check, CheckRequest const& request, s
     input += promptSection(fmt::format("CHECK - {}:", nameOf(check)), check.Body, { unlimited, 32'000 },
         "(this check has no instructions, so it cannot be judged: report MUST-FIX)");
     input += '\n';
-    input
-        += promptSection("BUILD AND TEST OUTPUT:", request.verification, { 120, 16'000 }, "(no verification output was captured)");
+    input += promptSection(
+        "BUILD AND TEST OUTPUT:", request.verification, { 120, 16'000 }, "(no verification output was captured)");
     input += '\n';
     input += promptSection("GIT DIFF UNDER CHECK:", request.diff, { 800, 32'000 }, emptyDiff);
     return input;

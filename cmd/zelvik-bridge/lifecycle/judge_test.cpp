@@ -102,24 +102,22 @@ TEST_F(JudgeTest, LongLinesStillFitIntoTheRequest)
 TEST_F(JudgeTest, SaysWhichModelCouldNotJudgeAndWhy)
 {
     EXPECT_THAT(judge(criteria),
-        ElementsAre(
-            "no model could judge the changes: no ready lifecycle runtime satisfies the resolved executor"));
+        ElementsAre("no model could judge the changes: no ready lifecycle runtime satisfies the resolved executor"));
 
     auto& claude = addProvider();
     auto signedOut = claude.Describe(Context::background()).value();
     signedOut.Health.State = "authentication-required";
     signedOut.Health.Message = "Sign in first";
     claude.setInstance(signedOut);
-    EXPECT_THAT(judge(criteria),
-        ElementsAre("no model could judge the changes: Fake provider is not ready: Sign in first"));
+    EXPECT_THAT(
+        judge(criteria), ElementsAre("no model could judge the changes: Fake provider is not ready: Sign in first"));
 
     signedOut.Health.State = "ready";
     claude.setInstance(signedOut);
     Lines expected = stages();
     for (auto const& [failure, script] : faults(verdicts("met"))) {
         claude.setScript(script);
-        EXPECT_THAT(
-            judge(criteria), ElementsAre(StartsWith("Fake provider (model-a) could not judge the changes: ")))
+        EXPECT_THAT(judge(criteria), ElementsAre(StartsWith("Fake provider (model-a) could not judge the changes: ")))
             << failure;
         expected.push_back(std::string("judge ") + failure);
     }
@@ -129,9 +127,8 @@ TEST_F(JudgeTest, SaysWhichModelCouldNotJudgeAndWhy)
 TEST_F(JudgeTest, AnAnswerThatIsNoVerdictIsAskedForOnceMore)
 {
     auto& claude = addProvider();
-    claude.setScript([&](Turn& turn) {
-        turn.answer(claude.requests().size() % 2 ? "Everything is met!" : verdicts("met"));
-    });
+    claude.setScript(
+        [&](Turn& turn) { turn.answer(claude.requests().size() % 2 ? "Everything is met!" : verdicts("met")); });
     EXPECT_THAT(judge(criteria), Contains("c3 met: tested"));
     claude.setScript([](Turn& turn) { turn.answer("Everything is met!"); });
     EXPECT_THAT(judge(criteria), ElementsAre(HasSubstr("invalid JSON")));

@@ -20,13 +20,14 @@ struct reviewResult {
 struct Judgement {
     std::string task; // for the error: what the reviewer could not do
     std::string_view systemPrompt;
-    std::function<std::string(std::vector<completions::Skill> const&)> buildInput; // from the profile's skills and these
+    std::function<std::string(std::vector<completions::Skill> const&)>
+        buildInput; // from the profile's skills and these
     std::vector<completions::Skill> const& skills;
 };
 
 // Both fail if no model can answer; the error says who could not and why. The run's lifecycle evidence gets one entry.
-Result<reviewResult> runLifecycleReview(Context const&, completions::Completions&, runs::codeAgentRun&, std::string_view diff,
-    BaseConventions const&, std::vector<completions::Skill> const& organisationSkills);
+Result<reviewResult> runLifecycleReview(Context const&, completions::Completions&, runs::codeAgentRun&,
+    std::string_view diff, BaseConventions const&, std::vector<completions::Skill> const& organisationSkills);
 
 Result<reviewResult> runLifecycleJudgement(
     Context const&, completions::Completions&, runs::codeAgentRun&, Judgement const&);

@@ -11,8 +11,7 @@ constexpr std::string_view truncated = "[... earlier review context truncated to
 
 } // namespace
 
-std::string promptSection(
-    std::string_view heading, std::string_view content, Extent room, std::string_view filler)
+std::string promptSection(std::string_view heading, std::string_view content, Extent room, std::string_view filler)
 {
     auto const lines = text::tailLines(text::trim(content), room.lines);
     return fmt::format(
@@ -32,8 +31,8 @@ std::string buildReviewContext(
         "REPOSITORY CODING CONVENTIONS (rules/, from the base branch - the bar this change must meet):", base.rules,
         { 400, unlimited }, "(none provided)");
     context += '\n';
-    context
-        += promptSection("CLAUDE.md PROJECT INSTRUCTIONS (from the base branch):", base.claude, { 200, unlimited }, "(none provided)");
+    context += promptSection(
+        "CLAUDE.md PROJECT INSTRUCTIONS (from the base branch):", base.claude, { 200, unlimited }, "(none provided)");
     if (auto const section = skillsSection(skills); !section.empty())
         context += "\n" + section;
     context += '\n';

@@ -21,8 +21,7 @@ struct Extent {
 inline constexpr std::size_t unlimited = std::string::npos;
 
 // A heading with the end of the content below it, or with the filler if there is none.
-std::string promptSection(
-    std::string_view heading, std::string_view content, Extent, std::string_view filler = {});
+std::string promptSection(std::string_view heading, std::string_view content, Extent, std::string_view filler = {});
 
 // Empty without skills.
 std::string skillsSection(std::vector<lifecycleprompt::Skill> const&);
