@@ -170,7 +170,8 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
 ]
 
-export const toSentence = (text: string) => text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')
+export const toSentence = (text: string) =>
+  text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')
 
 export function describeError(reason: unknown): UserError {
   const detail = (reason instanceof Error ? reason.message : String(reason)).trim()
