@@ -155,7 +155,8 @@ struct HandoffEvent {
 // The payload. Each kind of event needs some of the fields and ignores the others.
 struct EventData {
     std::string Text;
-    std::string Role; // "user", "assistant" or "system"
+    std::string FullText; // of "message.completed": the answer as it was given, for who works with it; not serialised
+    std::string Role;     // "user", "assistant" or "system"
     std::vector<AttachmentRef> Attachments;
     std::string Summary;
     std::string Status;

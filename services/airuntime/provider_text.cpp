@@ -114,6 +114,12 @@ std::string sanitizeAnswer(std::string_view answer, ExecutionRequest const& requ
     return std::string(text::trim(sanitizePartOfAnswer(answer, request)));
 }
 
+EventData completedAnswer(std::string answer, ExecutionRequest const& request)
+{
+    auto shown = sanitizeAnswer(answer, request);
+    return { .Text = std::move(shown), .FullText = std::move(answer) };
+}
+
 std::string sanitizeDeltaForWorkspace(std::string_view text, ExecutionRequest const& request)
 {
     return PreserveRedactedDeltaBoundary(text, sanitizePartOfAnswer(text, request));

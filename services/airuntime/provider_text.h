@@ -3,6 +3,7 @@
 // shortened, to a relative path or "local path".
 #pragma once
 
+#include "lib/airuntimeprotocol/event_envelope.h"
 #include "lib/airuntimeprotocol/execution_request.h"
 
 namespace zelvik::airuntime {
@@ -29,6 +30,9 @@ std::string sanitizeOutput(std::string_view);
 // For a whole answer: JSON that a program is to read as structured output, anything else as text for the workspace. Cut
 // only where an event could not hold it.
 std::string sanitizeAnswer(std::string_view, airuntimeprotocol::ExecutionRequest const&);
+
+// The data of "message.completed": the sanitised answer, which is stored and shown, and the answer itself.
+airuntimeprotocol::EventData completedAnswer(std::string answer, airuntimeprotocol::ExecutionRequest const&);
 
 // For one streamed piece of an answer. Keeps the white space around it.
 std::string sanitizeDeltaForWorkspace(std::string_view, airuntimeprotocol::ExecutionRequest const&);

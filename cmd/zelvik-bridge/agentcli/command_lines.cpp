@@ -267,6 +267,13 @@ std::vector<std::string> codexArgsWithImages(std::vector<std::string> arguments,
     return insertCLIArgsBeforeSeparator(std::move(arguments), options);
 }
 
+std::vector<std::string> withoutNuls(std::vector<std::string> arguments)
+{
+    for (auto& argument : arguments)
+        std::erase(argument, '\0');
+    return arguments;
+}
+
 std::vector<std::string> insertCLIArgsBeforeSeparator(
     std::vector<std::string> arguments, std::vector<std::string> const& additions)
 {

@@ -28,7 +28,8 @@ Result<> spawnCLITaskArgsEnvReader(
     auto const mode = launcher.resolveCLILaunch(context, process.cli);
     auto const input
         = process.invocation.input.empty() ? launch::ToolLauncher::Input::None : launch::ToolLauncher::Input::Piped;
-    auto command = TRY(launcher.cliCommandArgv(mode, input, process.cli, std::move(process.invocation.arguments)));
+    auto command
+        = TRY(launcher.cliCommandArgv(mode, input, process.cli, withoutNuls(std::move(process.invocation.arguments))));
     command.folder = process.folder;
     command.environment = launcher.cliChildEnv(mode, std::move(process.environment));
     command.input = std::move(process.invocation.input);

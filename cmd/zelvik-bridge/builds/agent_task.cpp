@@ -19,30 +19,36 @@ constexpr std::string_view opening
       "- Don't commit. The harness commits your work and opens the pull request.\n"
       "- End your turn as soon as the edits are in place, instead of exploring further.\n";
 
+constexpr std::string_view resumed = "\nThis build was resumed. What it has changed before is on this branch: keep "
+                                     "that, look what is still missing, and "
+                                     "finish it.\n";
+
 constexpr std::size_t outputLines = 40;
 constexpr std::size_t evidenceLines = 80;
 constexpr std::size_t longestOutput = 64 << 10;
 
 } // namespace
 
-std::string buildAgentTask(std::string_view spec, std::vector<runs::acceptanceCriterion> const& criteria,
-    std::vector<runs::criterionResult> const& previous, std::int64_t iteration, std::string_view lastTestOut)
+std::string buildAgentTask(runs::codeAgentBuildRequest const& request, runs::buildReport const& report)
 {
-    auto task = fmt::format("{}\nSPEC:\n{}\n\nACCEPTANCE CRITERIA:\n", opening, text::trim(spec));
-    for (auto const& criterion : criteria)
+    auto task = fmt::format("{}\nSPEC:\n{}\n\nACCEPTANCE CRITERIA:\n", opening, text::trim(request.Spec));
+    for (auto const& criterion : request.Criteria)
         task += fmt::format("- {}\n", criterion.Text);
-    if (iteration <= 1)
+    if (report.Iterations > 1)
+        task += fmt::format("\nThis is iteration {}. Previous attempt did not fully pass.\n", report.Iterations);
+    else if (request.Resume)
+        task += resumed;
+    else
         return task;
 
-    task += fmt::format("\nThis is iteration {}. Previous attempt did not fully pass.\n", iteration);
     auto const isUnmet = [](runs::criterionResult const& result) { return result.Status != "met"; };
-    if (std::ranges::any_of(previous, isUnmet))
+    if (std::ranges::any_of(report.Criteria, isUnmet))
         task += "Still unmet:\n";
-    for (auto const& result : previous) {
+    for (auto const& result : report.Criteria) {
         if (isUnmet(result))
             task += fmt::format("- {} ({})\n", result.Text, result.Reason);
     }
-    if (auto const output = endOfOutput(lastTestOut, outputLines); !output.empty())
+    if (auto const output = endOfOutput(report.VerificationText, outputLines); !output.empty())
         task += fmt::format("\nLatest test output:\n{}\n", output);
     return task;
 }
@@ -69,12 +75,12 @@ std::string endOfOutput(std::string_view output, std::size_t lines)
     return fmt::format("…{}", output.substr(dropped.size()));
 }
 
-std::string verificationEvidence(std::string_view kind, std::string_view command, bool passed, std::string_view output)
+std::string verificationEvidence(std::string_view kind, runs::buildCheckResult const& result)
 {
-    if (text::isBlank(command))
+    if (text::isBlank(result.Cmd))
         return {};
-    return fmt::format("{0} COMMAND: {1}\n{0} STATUS: {2}\n{0} OUTPUT:\n{3}", kind, command,
-        passed ? "PASSED" : "FAILED", endOfOutput(output, evidenceLines));
+    return fmt::format("{0} COMMAND: {1}\n{0} STATUS: {2}\n{0} OUTPUT:\n{3}", kind, result.Cmd,
+        result.OK ? "PASSED" : "FAILED", endOfOutput(result.Output, evidenceLines));
 }
 
 } // namespace zelvik::builds

@@ -6,10 +6,9 @@
 
 namespace zelvik::builds {
 
-// The task of an iteration, counted from 1. The previous iteration's results and verification text are in it from the
-// second one on.
-std::string buildAgentTask(std::string_view spec, std::vector<runs::acceptanceCriterion> const&,
-    std::vector<runs::criterionResult> const& previous, std::int64_t iteration, std::string_view lastTestOut);
+// The task of the iteration that the report counts last. From the second one on, and in a resumed build, it says what
+// the earlier ones have left open.
+std::string buildAgentTask(runs::codeAgentBuildRequest const&, runs::buildReport const&);
 
 // What a review has found, to be added to the next iteration's task.
 std::string remediationTask(std::vector<runs::reviewFinding> const&);
@@ -20,6 +19,6 @@ std::string endOfOutput(std::string_view output, std::size_t lines);
 
 // How the build or the test command went, for the judge and for the next iteration's task. The kind is "BUILD" or
 // "TEST". Empty without a command.
-std::string verificationEvidence(std::string_view kind, std::string_view command, bool passed, std::string_view output);
+std::string verificationEvidence(std::string_view kind, runs::buildCheckResult const&);
 
 } // namespace zelvik::builds

@@ -8,6 +8,8 @@
 namespace zelvik::builds {
 namespace {
 
+using runs::buildCheckResult;
+
 constexpr std::size_t shownLines = 40;
 constexpr std::int64_t maxRemediations = 10;
 
@@ -39,87 +41,186 @@ json::Object reportFrame(runs::buildReport const& report)
     };
 }
 
+// One "BUILD" and one "TEST" part, as far as there are such commands.
+std::string verificationText(buildCheckResult const& build, buildCheckResult const& test)
+{
+    return std::string(text::trim(verificationEvidence("BUILD", build) + "\n\n" + verificationEvidence("TEST", test)));
+}
+
 class Loop {
 public:
     Loop(Context const& context, runs::codeAgentBuildRequest const& request, autoBuildDeps const& steps,
-        std::int64_t maxIter, EmitFrame const& emitFrame, EmitText const& emitText)
+        runs::buildReport report, EmitFrame const& emitFrame, EmitText const& emitText)
         : context_(context)
         , request_(request)
         , steps_(steps)
-        , maxIter_(maxIter)
         , maxRemediations_(std::clamp<std::int64_t>(request.Caps.MaxReviewRemediations, 0, maxRemediations))
         , emitFrame_(emitFrame)
         , emitText_(emitText)
+        , report_(std::move(report))
+        , firstStep_(report_.ResumeAt)
     {
+        report_.VerificationText = verificationText(
+            report_.BuildResult.value_or(buildCheckResult()), report_.TestResult.value_or(buildCheckResult()));
+        if (firstStep_ == runs::BuildStep::work)
+            remediation_ = openFindings();
     }
 
-    runs::buildReport execute()
+    BuildEnd execute()
     {
-        while (report_.Iterations < maxIter_ && !isInterrupted() && iterate() == Next::Iteration) { }
+        using Kind = runs::RunEnd::Kind;
+        auto end = runs::RunEnd::of(context_, iterate());
+        report_.Stopped = end == Kind::Stopped || end == Kind::OutOfTime;
+        if (report_.Stopped)
+            report_.StopReason = end == Kind::Stopped ? "cancelled" : "time_limit";
+        if (end == Kind::Failed)
+            report_.AgentError = end.error;
+        if (end == Kind::Done)
+            report_.ResumeAt = runs::BuildStep::work;
         if (steps_.lifecycleEvidence)
             report_.LifecycleEvidence = steps_.lifecycleEvidence();
         emitFrame_(reportFrame(report_));
-        return std::move(report_);
+        return { std::move(report_), std::move(end) };
     }
 
 private:
     enum class Next { Iteration, End };
 
-    Next iterate()
+    // Returns when there is nothing left to do, or no iteration to do it in. Fails if the build can't go on.
+    Result<> iterate()
     {
-        ++report_.Iterations;
-        emitFrame_({ { "type", "iteration" }, { "n", report_.Iterations }, { "max", maxIter_ } });
-        auto const task = buildAgentTask(
-            request_.Spec, request_.Criteria, report_.Criteria, report_.Iterations, report_.VerificationText);
-        if (auto const worked = steps_.runAgent(context_, task + std::exchange(remediation_, {}), emitText_); !worked)
-            return endWith(worked.error(), "agent error", {});
-        // So that the work is safe whatever the commands below do.
-        if (auto const saved = steps_.snapshot(context_); !saved)
-            return endWith(saved.error(), "snapshot error", "snapshot build changes: ");
+        TRY(context_.check());
+        auto next = Next::Iteration;
+        while (next == Next::Iteration && report_.Iterations < request_.Caps.MaxIterations)
+            next = TRY(runIteration());
+        return {};
+    }
 
-        verify();
-        auto const diff = steps_.snapshot(context_);
-        if (!diff)
-            return endWith(diff.error(), "snapshot error", "snapshot tested changes: ");
-        report_.Criteria = steps_.judge(context_, request_.Spec, request_.Criteria, *diff, report_.VerificationText);
-        for (auto const& result : report_.Criteria)
-            emitFrame_({ { "type", "criterion" }, { "id", result.ID }, { "status", result.Status },
-                { "reason", result.Reason } });
-        return isDone() ? review(*diff) : Next::Iteration;
+    Result<Next> runIteration()
+    {
+        beginIteration();
+        if (reaches(runs::BuildStep::work)) {
+            TRY(work());
+            TRY(verify());
+        }
+        auto const diff = TRY(within("snapshot tested changes", finished("snapshot error", steps_.snapshot(context_))));
+        if (reaches(runs::BuildStep::judge))
+            TRY(judge(diff));
+        if (!isDone()) {
+            firstStep_.clear();
+            return Next::Iteration;
+        }
+        if (reaches(runs::BuildStep::review) && steps_.review && TRY(review(diff)) == Next::Iteration)
+            return Next::Iteration;
+        if (reaches(runs::BuildStep::checks) && steps_.checks)
+            TRY(check(diff));
+        return Next::End;
+    }
+
+    void beginIteration()
+    {
+        json::Object frame { { "type", "iteration" }, { "n", ++report_.Iterations },
+            { "max", request_.Caps.MaxIterations } };
+        if (!firstStep_.empty())
+            frame["step"] = firstStep_;
+        emitFrame_(std::move(frame));
+    }
+
+    // Whether the step is to be taken. A resumed build skips those before the one where it had ended.
+    bool reaches(std::string_view step)
+    {
+        if (!firstStep_.empty() && firstStep_ != step)
+            return false;
+        firstStep_.clear();
+        report_.ResumeAt = step;
+        return true;
+    }
+
+    // Every step's result passes here. What a step returns that was interrupted says nothing about the build. A failure
+    // ends the build, so whoever watches is told.
+    template <class T>
+    Result<T> finished(std::string_view failure, Result<T> result)
+    {
+        TRY(context_.check());
+        if (!result) {
+            emitText_(fmt::format("\n{}: {}\n", failure, result.error().text()));
+            emitFrame_({ { "type", "warning" }, { "message", result.error().text() } });
+        }
+        return result;
+    }
+
+    // ---- The coding tool
+
+    Result<> work()
+    {
+        auto const task = buildAgentTask(request_, report_) + std::exchange(remediation_, {});
+        TRY(finished("agent error", steps_.runAgent(context_, task, emitText_)));
+        report_.CheckOutcomes.clear(); // of a resumed build: they were about the changes before
+        // So that the work is safe whatever the commands do.
+        TRY(within("snapshot build changes", finished("snapshot error", steps_.snapshot(context_))));
+        return {};
+    }
+
+    // What a resumed build was told to change before it ended.
+    std::string openFindings() const
+    {
+        bool const mustFix = report_.GateVerdict == lifecycle::gateVerdict::mustFix;
+        auto findings = mustFix ? report_.GateFindings : std::vector<runs::reviewFinding>();
+        for (auto const& outcome : report_.CheckOutcomes) {
+            if (!outcome.Passed)
+                findings.push_back({ "major", outcome.Reason });
+        }
+        return mustFix || !findings.empty() ? remediationTask(findings) : "";
     }
 
     // ---- The build and test commands
 
-    void verify()
+    Result<> verify()
     {
+        report_.BuildResult.reset();
+        report_.TestResult.reset();
         if (steps_.prepare) {
             if (auto const install = steps_.prepare(context_); install.ran)
                 (void)show({ install.command, install.ok, install.output });
         }
-        auto const build = runGate("BUILD", request_.BuildCmd, report_.BuildResult, report_.BuildPassed);
-        auto const test = runGate("TEST", request_.TestCmd, report_.TestResult, report_.TestsPassed);
-        report_.VerificationText = text::trim(build + "\n\n" + test);
+        auto const build = TRY(runGate(request_.BuildCmd, report_.BuildResult, report_.BuildPassed));
+        auto const test = TRY(runGate(request_.TestCmd, report_.TestResult, report_.TestsPassed));
+        report_.VerificationText = verificationText(build, test);
+        return {};
     }
 
-    // Returns the evidence. Without a command, the gate has passed.
-    std::string runGate(
-        std::string_view kind, std::string const& command, std::optional<runs::buildCheckResult>& result, bool& passed)
+    // Returns the result with the whole output. Without a command, the gate has passed.
+    Result<buildCheckResult> runGate(std::string const& command, std::optional<buildCheckResult>& result, bool& passed)
     {
         passed = true;
         if (text::isBlank(command))
             return {};
-        auto const ran = steps_.runCmd(context_, request_.Workspace, command);
+        auto ran = steps_.runCmd(context_, request_.Workspace, command);
         passed = ran.ok;
-        result = show({ command, ran.ok, ran.output });
-        return verificationEvidence(kind, command, ran.ok, ran.output);
+        TRY(context_.check()); // it was killed, so it has not failed
+        buildCheckResult whole { command, ran.ok, std::move(ran.output) };
+        result = show(whole);
+        return whole;
     }
 
     // Returns the result as it is shown.
-    runs::buildCheckResult show(runs::buildCheckResult result)
+    buildCheckResult show(buildCheckResult result)
     {
         result.Output = endOfOutput(result.Output, shownLines);
         emitFrame_({ { "type", "test" }, { "cmd", result.Cmd }, { "ok", result.OK }, { "output", result.Output } });
         return result;
+    }
+
+    // ---- Judge, review and checks
+
+    Result<> judge(std::string const& diff)
+    {
+        report_.Criteria = TRY(finished(
+            "judge error", steps_.judge(context_, request_.Spec, request_.Criteria, diff, report_.VerificationText)));
+        for (auto const& result : report_.Criteria)
+            emitFrame_({ { "type", "criterion" }, { "id", result.ID }, { "status", result.Status },
+                { "reason", result.Reason } });
+        return {};
     }
 
     bool isDone() const
@@ -132,74 +233,53 @@ private:
             && std::ranges::all_of(request_.Criteria, isMet);
     }
 
-    // ---- Review and checks
-
-    Next review(std::string const& diff)
+    // Another iteration follows if the review wants changes and there is room for them.
+    Result<Next> review(std::string const& diff)
     {
-        if (steps_.review && !isInterrupted()) {
-            auto const review = steps_.review(context_, diff);
-            report_.GateVerdict = review.Verdict;
-            report_.GateDegraded = review.Degraded;
-            report_.GateReviewer = review.Reviewer;
-            report_.GateFindings = review.Findings;
-            emitFrame_({ { "type", "gate" }, { "verdict", review.Verdict }, { "degraded", review.Degraded },
-                { "reviewer", review.Reviewer }, { "findings", lifecycle::summarizeFindings(review.Findings) } });
-            bool const canRemediate = report_.ReviewRemediations < maxRemediations_ && report_.Iterations < maxIter_;
-            if (review.Verdict != lifecycle::gateVerdict::pass && !isInterrupted() && canRemediate) {
-                remediation_ = remediationTask(review.Findings);
-                emitFrame_({ { "type", "remediation" }, { "attempt", ++report_.ReviewRemediations },
-                    { "max", maxRemediations_ } });
-                return Next::Iteration;
-            }
-        }
-        if (steps_.checks && !isInterrupted())
-            report_.CheckOutcomes = steps_.checks(context_, diff, report_.VerificationText);
+        auto const review = TRY(finished("review error", steps_.review(context_, diff)));
+        report_.GateVerdict = review.Verdict;
+        report_.GateDegraded = review.Degraded;
+        report_.GateReviewer = review.Reviewer;
+        report_.GateFindings = review.Findings;
+        emitFrame_({ { "type", "gate" }, { "verdict", review.Verdict }, { "degraded", review.Degraded },
+            { "reviewer", review.Reviewer }, { "findings", lifecycle::summarizeFindings(review.Findings) } });
+        bool const canRemediate
+            = report_.ReviewRemediations < maxRemediations_ && report_.Iterations < request_.Caps.MaxIterations;
+        if (review.Verdict == lifecycle::gateVerdict::pass || !canRemediate)
+            return Next::End;
+        remediation_ = remediationTask(review.Findings);
+        emitFrame_(
+            { { "type", "remediation" }, { "attempt", ++report_.ReviewRemediations }, { "max", maxRemediations_ } });
+        return Next::Iteration;
+    }
+
+    Result<> check(std::string const& diff)
+    {
+        report_.CheckOutcomes = TRY(finished("check error", steps_.checks(context_, diff, report_.VerificationText)));
         for (auto const& outcome : report_.CheckOutcomes)
             emitFrame_({ { "type", "check" }, { "skillId", outcome.SkillID }, { "passed", outcome.Passed },
                 { "reason", outcome.Reason } });
-        return Next::End;
-    }
-
-    // ---- The end
-
-    // Whether the context has ended. The report then says so.
-    bool isInterrupted()
-    {
-        if (!context_.ended())
-            return false;
-        report_.Stopped = true;
-        report_.StopReason = context_.cancelled() ? "cancelled" : "time_limit";
-        return true;
-    }
-
-    // A step that fails because the context has ended is no failure of its own.
-    Next endWith(Error const& error, std::string_view what, std::string_view step)
-    {
-        if (!isInterrupted()) {
-            report_.AgentError = fmt::format("{}{}", step, error.text());
-            emitText_(fmt::format("\n{}: {}\n", what, error.text()));
-        }
-        return Next::End;
+        return {};
     }
 
     Context const& context_;
     runs::codeAgentBuildRequest const& request_;
     autoBuildDeps const& steps_;
-    std::int64_t const maxIter_;
     std::int64_t const maxRemediations_;
     EmitFrame const& emitFrame_;
     EmitText const& emitText_;
 
-    std::string remediation_; // what the review wants the next iteration to change
     runs::buildReport report_;
+    std::string firstStep_;   // where a resumed build goes on; empty once it has
+    std::string remediation_; // what the review wants the next iteration to change
 };
 
 } // namespace
 
-runs::buildReport autonomousLoop(Context const& context, runs::codeAgentBuildRequest const& request,
-    autoBuildDeps const& steps, std::int64_t maxIter, EmitFrame const& emitFrame, EmitText const& emitText)
+BuildEnd autonomousLoop(Context const& context, runs::codeAgentBuildRequest const& request, autoBuildDeps const& steps,
+    runs::buildReport report, EmitFrame const& emitFrame, EmitText const& emitText)
 {
-    return Loop(context, request, steps, maxIter, emitFrame, emitText).execute();
+    return Loop(context, request, steps, std::move(report), emitFrame, emitText).execute();
 }
 
 } // namespace zelvik::builds

@@ -6,6 +6,7 @@
 #include "runs/build_report.h"
 #include "runs/build_request.h"
 #include "runs/dependencies.h"
+#include "runs/run_end.h"
 #include "runs/shell_command.h"
 
 #include <functional>
@@ -29,22 +30,30 @@ struct autoBuildDeps {
     // Installs the project's dependencies if the branch needs others than its base.
     std::function<runs::DependencyInstall(Context const&)> prepare;
 
-    // One result for each criterion. `verification` says how the build and test commands went.
-    std::function<std::vector<runs::criterionResult>(Context const&, std::string const& spec,
+    // One result for each criterion. `verification` says how the build and test commands went. This and the next two
+    // fail if no model can do it.
+    std::function<Result<std::vector<runs::criterionResult>>(Context const&, std::string const& spec,
         std::vector<runs::acceptanceCriterion> const&, std::string const& diff, std::string const& verification)>
         judge;
 
     // The next three may be missing.
-    std::function<lifecycle::reviewResult(Context const&, std::string const& diff)> review;
-    std::function<std::vector<runs::checkSkillOutcome>(
+    std::function<Result<lifecycle::reviewResult>(Context const&, std::string const& diff)> review;
+    std::function<Result<std::vector<runs::checkSkillOutcome>>(
         Context const&, std::string const& diff, std::string const& verification)>
         checks;
     std::function<std::vector<runs::lifecycleStageEvidence>()> lifecycleEvidence;
 };
 
-// Returns when every criterion is met, after `maxIter` iterations, when the coding tool fails, or when the context
-// ends. Whatever happens, the last frame is the report.
-runs::buildReport autonomousLoop(Context const&, runs::codeAgentBuildRequest const&, autoBuildDeps const&,
-    std::int64_t maxIter, EmitFrame const&, EmitText const&);
+struct BuildEnd {
+    runs::buildReport report;
+    runs::RunEnd end;
+};
+
+// Returns when every criterion is met and the review has passed, after the last iteration that the request allows, when
+// the coding tool fails or no model can judge its work, or when the context ends. The report is that of the build which
+// is resumed, or empty: its open points go into the first task, and the build goes on where it says. Whatever happens,
+// the last frame is the new report.
+BuildEnd autonomousLoop(Context const&, runs::codeAgentBuildRequest const&, autoBuildDeps const&, runs::buildReport,
+    EmitFrame const&, EmitText const&);
 
 } // namespace zelvik::builds

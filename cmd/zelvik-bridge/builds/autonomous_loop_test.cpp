@@ -16,6 +16,7 @@ using ::testing::Not;
 
 Result<> const agentFailure = fail("codex: 401");
 Result<std::string> const noDiff = fail("disk full");
+Error const rateLimit("Claude Code could not do it: HTTP 429");
 lifecycle::reviewResult const mustFix { .Verdict = "must-fix", .Findings = { { "major", "Say please" } } };
 
 // A build whose steps succeed, unless a test says otherwise. Each call and each frame is one entry of `log`.
@@ -39,18 +40,21 @@ struct ScriptedBuild {
         deps.judge = [this](auto&&, auto&&, auto const& criteria, auto const& diff, auto const& verification) {
             EXPECT_EQ(diff, "the diff");
             judged = verification;
-            std::vector<runs::criterionResult> results;
-            for (auto const& criterion : criteria)
-                results.push_back({ criterion.ID, criterion.Text, next(statuses, std::string("met")), "because" });
+            log.emplace_back("judge");
+            Result<std::vector<runs::criterionResult>> results;
+            if (next(judgeFails, false))
+                results = fail(rateLimit);
+            for (std::size_t i = 0; results && i < criteria.size(); ++i)
+                results->push_back({ criteria[i].ID, criteria[i].Text, next(statuses, std::string("met")), "because" });
             return results;
         };
         deps.review = [this](auto&&...) {
             log.emplace_back("review");
-            return next(reviews, lifecycle::reviewResult { .Verdict = "pass", .Reviewer = "codex" });
+            return next(reviews, Result<lifecycle::reviewResult>({ .Verdict = "pass", .Reviewer = "codex" }));
         };
         deps.checks = [this](auto&&...) {
             log.emplace_back("checks");
-            return std::vector<runs::checkSkillOutcome> { { 7, false, "no" } };
+            return next(checks, Result<std::vector<runs::checkSkillOutcome>>({ { 7, false, "no" } }));
         };
     }
 
@@ -65,25 +69,26 @@ struct ScriptedBuild {
         return result;
     }
 
-    runs::buildReport run()
+    runs::buildReport run() { return runToEnd().report; }
+    BuildEnd runToEnd(runs::buildReport earlier = {})
     {
         auto const onFrame = [this](json::Object frame) {
             log.push_back("<" + std::string(json::Value(frame).textAt("type")) + ">");
             frames.push_back(json::encode(json::Value(std::move(frame))));
         };
         return autonomousLoop(
-            context, request, deps, maxIter, onFrame, [this](std::string_view text) { said += text; });
+            context, request, deps, std::move(earlier), onFrame, [this](std::string_view text) { said += text; });
     }
 
     Cancellation stop { Context::background() };
     Context context = stop.context();
-    std::int64_t maxIter = 3;
     runs::codeAgentBuildRequest request { .Workspace = "/work tree",
         .Spec = " Add a greeting. ",
         .Criteria = { { "c1", "It greets" }, { "c3", "It is polite" } },
         .TestCmd = "make test",
         .BuildCmd = "make",
-        .Caps = { .MaxReviewRemediations = 1 } };
+        .Caps = { .MaxIterations = 3, .MaxReviewRemediations = 1 } };
+    std::int64_t& maxIter = request.Caps.MaxIterations;
     autoBuildDeps deps;
 
     std::vector<Result<>> agent;
@@ -91,7 +96,9 @@ struct ScriptedBuild {
     std::vector<bool> builds;
     std::vector<bool> tests;
     std::vector<std::string> statuses; // criterion by criterion
-    std::vector<lifecycle::reviewResult> reviews;
+    std::vector<bool> judgeFails;
+    std::vector<Result<lifecycle::reviewResult>> reviews;
+    std::vector<Result<std::vector<runs::checkSkillOutcome>>> checks;
 
     std::vector<std::string> log;
     std::vector<std::string> tasks;
@@ -113,6 +120,7 @@ std::string outline(runs::buildReport const& report)
     add("checks", report.CheckOutcomes.empty() ? "" : "run");
     add("stopped", report.Stopped ? report.StopReason : "");
     add("error", report.AgentError);
+    add("resume", report.ResumeAt);
     return line;
 }
 
@@ -121,7 +129,7 @@ TEST(AutonomousLoop, AnIterationTakesItsStepsInOrder)
     ScriptedBuild build;
     EXPECT_EQ(outline(build.run()), "iterations=1 gate=pass checks=run");
     EXPECT_THAT(build.log,
-        ElementsAre("<iteration>", "agent", "snapshot", "make", "<test>", "make test", "<test>", "snapshot",
+        ElementsAre("<iteration>", "agent", "snapshot", "make", "<test>", "make test", "<test>", "snapshot", "judge",
             "<criterion>", "<criterion>", "review", "<gate>", "checks", "<check>", "<report>"));
     EXPECT_EQ(build.judged,
         "BUILD COMMAND: make\nBUILD STATUS: PASSED\nBUILD OUTPUT:\nmake says hello\n\n"
@@ -152,7 +160,7 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
                 b.maxIter = 0;
                 b.stop.cancel();
             },
-            "iterations=0" },
+            "iterations=0 stopped=cancelled" },
         { "the tool fails", [](auto& b) { b.agent = { agentFailure }; }, "iterations=1 error=codex: 401" },
         { "its work can't be committed", [](auto& b) { b.snapshots = { noDiff }; },
             "iterations=1 error=snapshot build changes: disk full" },
@@ -190,15 +198,25 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
                 };
             },
             "iterations=1 stopped=cancelled" },
-        { "stopped before the review",
+        { "stopped during the last judgement",
             [](auto& b) {
+                b.maxIter = 1;
                 b.deps.judge = [&b](auto&&...) {
                     b.stop.cancel();
-                    return std::vector<runs::criterionResult> { { .ID = "c1", .Status = "met" },
-                        { .ID = "c3", .Status = "met" } };
+                    return std::vector<runs::criterionResult> { { .ID = "c1", .Status = "unmet" } };
                 };
             },
-            "iterations=1 stopped=cancelled" },
+            "iterations=1 stopped=cancelled resume=judge" },
+        { "out of time during the last judgement",
+            [](auto& b) {
+                b.maxIter = 1;
+                b.context = b.context.withTimeout(std::chrono::milliseconds(20));
+                b.deps.judge = [&b](auto&&...) {
+                    (void)b.context.sleep(std::chrono::hours(1));
+                    return fail(rateLimit);
+                };
+            },
+            "iterations=1 stopped=time_limit resume=judge" },
         { "stopped during the review",
             [](auto& b) {
                 b.deps.review = [&b](auto&&...) {
@@ -206,7 +224,13 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
                     return mustFix;
                 };
             },
-            "iterations=1 gate=must-fix stopped=cancelled" },
+            "iterations=1 stopped=cancelled resume=review" },
+        { "no model can judge", [](auto& b) { b.judgeFails = { true }; },
+            "iterations=1 error=Claude Code could not do it: HTTP 429 resume=judge" },
+        { "no model can review", [](auto& b) { b.reviews = { fail(rateLimit) }; },
+            "iterations=1 error=Claude Code could not do it: HTTP 429 resume=review" },
+        { "no model can run the checks", [](auto& b) { b.checks = { fail(rateLimit) }; },
+            "iterations=1 gate=pass error=Claude Code could not do it: HTTP 429 resume=checks" },
     };
     for (auto const& [name, script, end] : cases) {
         ScriptedBuild build;
@@ -221,7 +245,7 @@ TEST(AutonomousLoop, TheNextTaskSaysWhatIsMissing)
     ScriptedBuild build;
     build.tests = { false };
     build.statuses = { "met", "unmet" };
-    build.reviews = { mustFix, { .Verdict = "must-fix" } };
+    build.reviews = { mustFix, lifecycle::reviewResult { .Verdict = "must-fix" } };
     build.request.Caps.MaxReviewRemediations = 5;
     build.maxIter = 4;
     build.run();
@@ -235,6 +259,57 @@ TEST(AutonomousLoop, TheNextTaskSaysWhatIsMissing)
             EndsWith("\nINDEPENDENT REVIEW FINDINGS TO REMEDIATE:\n- major: Say please\nAddress every finding, then "
                      "stop so the harness can rebuild, retest, and review again.\n")));
     EXPECT_THAT(build.tasks[3], HasSubstr("REMEDIATE:\n- The independent reviewer returned must-fix without"));
+}
+
+TEST(AutonomousLoop, AResumedBuildGoesOnWhereItHasEnded)
+{
+    struct {
+        void (*end)(ScriptedBuild&);
+        std::vector<std::string> steps;
+    } const cases[] = {
+        { [](auto& b) { b.agent = { agentFailure }; }, { "agent", "make", "make test", "judge", "review", "checks" } },
+        { [](auto& b) { b.judgeFails = { true }; }, { "judge", "review", "checks" } },
+        { [](auto& b) { b.reviews = { fail(rateLimit) }; }, { "review", "checks" } },
+        { [](auto& b) { b.checks = { fail(rateLimit) }; }, { "checks" } },
+    };
+    for (auto const& [end, steps] : cases) {
+        ScriptedBuild first;
+        end(first);
+        auto earlier = first.run();
+        earlier.Iterations = 0;
+
+        ScriptedBuild resumed;
+        resumed.request.Resume = true;
+        auto const [report, ended] = resumed.runToEnd(earlier);
+        EXPECT_STREQ(ended.state(), "done") << ended.error;
+        EXPECT_EQ(report.ResumeAt, "");
+        std::erase_if(resumed.log, [](auto const& entry) { return entry == "snapshot" || entry.starts_with('<'); });
+        EXPECT_EQ(resumed.log, steps);
+        EXPECT_THAT(resumed.judged, steps.front() == "judge" ? HasSubstr("TEST STATUS: PASSED") : HasSubstr(""));
+    }
+}
+
+TEST(AutonomousLoop, TheFirstTaskOfAResumedBuildSaysWhatIsOpen)
+{
+    ScriptedBuild first;
+    first.maxIter = 1;
+    first.tests = { false };
+    first.statuses = { "met", "unmet" };
+    auto earlier = first.run();
+    earlier.Iterations = 0;
+    earlier.GateVerdict = "must-fix";
+    earlier.GateFindings = mustFix.Findings;
+    earlier.CheckOutcomes = { { 7, false, "Manners: too short" } };
+
+    ScriptedBuild resumed;
+    resumed.request.Resume = true;
+    resumed.statuses.assign(6, "unmet");
+    resumed.runToEnd(earlier);
+    EXPECT_THAT(resumed.tasks.at(0),
+        AllOf(HasSubstr("\nThis build was resumed."), HasSubstr("\nStill unmet:\n- It is polite (because)\n"),
+            Not(HasSubstr("- It greets (")), HasSubstr("TEST COMMAND: make test\nTEST STATUS: FAILED\n"),
+            HasSubstr("REMEDIATE:\n- major: Say please\n- major: Manners: too short\n")));
+    EXPECT_THAT(resumed.tasks.at(1), Not(HasSubstr("REMEDIATE")));
 }
 
 TEST(AutonomousLoop, WithoutCommandsNothingIsVerified)

@@ -27,9 +27,4 @@ void Build::emitFrame(json::Object frame) const
     generation->recordStep(http::sseFrame("", json::encode(json::Value(std::move(frame)))));
 }
 
-void Build::warn(std::string message) const
-{
-    emitFrame({ { "type", "warning" }, { "message", std::move(message) } });
-}
-
 } // namespace zelvik::builds

@@ -33,7 +33,6 @@ struct Build {
     // These tell whoever watches the build. Thread-safe.
     void emitText(std::string_view) const;
     void emitFrame(json::Object) const;
-    void warn(std::string message) const;
 };
 
 } // namespace zelvik::builds

@@ -80,6 +80,24 @@ runs::codeAgentBuildRequest taskRequest(
     };
 }
 
+// What the resumed build has to know about the earlier one. A review that has passed is not about what comes now.
+std::optional<runs::buildReport> openPoints(runs::RunRecord const& record, bool hasNote)
+{
+    if (!record.Report)
+        return std::nullopt;
+    auto const& earlier = *record.Report;
+    runs::buildReport open { .Criteria = earlier.Criteria,
+        .TestsPassed = earlier.TestsPassed,
+        .BuildPassed = earlier.BuildPassed,
+        .BuildResult = earlier.BuildResult,
+        .TestResult = earlier.TestResult,
+        .ResumeAt = hasNote ? runs::BuildStep::work : earlier.ResumeAt, // the tool has to work on the note first
+        .CheckOutcomes = earlier.CheckOutcomes };
+    if (earlier.GateVerdict != lifecycle::gateVerdict::pass)
+        std::tie(open.GateVerdict, open.GateFindings) = std::tie(earlier.GateVerdict, earlier.GateFindings);
+    return open;
+}
+
 } // namespace
 
 Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgentResumeRequest request) const
@@ -112,13 +130,14 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     if (!credentials)
         return refuse(credentials.error().text());
 
-    if (!text::isBlank(request.ContinuationContext))
+    bool const hasNote = !text::isBlank(request.ContinuationContext);
+    if (hasNote)
         record.Spec += "\n\n" + request.ContinuationContext;
     record.ContinuationAttemptID = request.ContinuationAttemptID;
     record.State = runs::RunState::running;
     record.Error.clear();
     record.FinishedAt = {};
-    record.Report.reset(); // its verdict is not about what comes now
+    record.Report = openPoints(record, hasNote);
     auto const runtime = request.Runtime.value_or(
         runs::codeAgentBuildRequest { .Caps = { .MaxIterations = 10, .MaxWallClockSecs = 1800 } });
     setCallbacks(parameters, runtime);

@@ -58,6 +58,46 @@ TEST_F(Resume, EndsAtItsTimeLimitOrWhenItIsStopped)
     EXPECT_EQ(finished(id).State, "stopped");
 }
 
+// Whoever could not judge or review may be able to later. The coding tool has nothing to do with that.
+TEST_F(Resume, GoesOnWithTheModelThatCouldNotWork)
+{
+    tools.add("codex", { .script = "echo turn >> \"$HOME/turns\"; echo hello > greeting" });
+    for (std::string const role : { "judge", "review" }) {
+        (void)removeAll(tools.home() / "turns");
+        model->setScript([&](testing::FakeAdapter::Turn& turn) {
+            if (!turn.request.RequestID.starts_with("lifecycle:" + role))
+                return turn.answer(answer(turn.request));
+            turn.emit(airuntimeprotocol::EventKind::error, { .Message = "HTTP 429", .Code = "rate_limited" });
+        });
+        id = startBuild();
+        auto const first = finished(id);
+        EXPECT_EQ(first.State, "error");
+        EXPECT_EQ(first.Error,
+            fmt::format(
+                "Fake provider{} could not {} the changes: HTTP 429", role == "judge" ? " (model-a)" : "", role));
+        EXPECT_EQ(first.Report->ResumeAt, role);
+        EXPECT_EQ(git(source, { "show", first.Branch + ":greeting" }), "hello");
+
+        model->setScript([this](testing::FakeAdapter::Turn& turn) { turn.answer(answer(turn.request)); });
+        EXPECT_THAT(resume({}), StartsWith("200 "));
+        auto const second = finished(id);
+        EXPECT_EQ(second.State, "done") << second.Error;
+        EXPECT_EQ(second.Report->GateVerdict, "pass");
+        EXPECT_EQ(readFile(tools.home() / "turns").value(), "turn\n") << "the tool was sent to work for nothing";
+    }
+}
+
+TEST_F(Resume, TellsTheToolWhatIsStillOpen)
+{
+    tools.add("codex", { .script = "echo bye > greeting" });
+    finished(startBuild({ { "Caps", caps(1, 600)["Caps"] } }));
+    tools.add("codex", { .script = R"(echo "$*" > "$HOME/task"; echo hello > greeting)" });
+    EXPECT_THAT(resume({}), StartsWith("200 "));
+    EXPECT_EQ(finished(id).State, "done");
+    EXPECT_THAT(readFile(tools.home() / "task").value(),
+        AllOf(HasSubstr("This build was resumed."), HasSubstr("\nTEST STATUS: FAILED\n")));
+}
+
 // As after "kill -9": the record says that the build is running, git was interrupted, and nothing is committed.
 TEST_F(Resume, ContinuesABuildOfAKilledBridge)
 {
@@ -108,7 +148,7 @@ TEST_F(Resume, KnowsTheEngineOfABuildFromBeforeARestart)
         runs.codeAgents().put(run);
         EXPECT_THAT(resume({}), StartsWith("200 "));
         EXPECT_EQ(finished(id).Model, name);
-        EXPECT_FALSE(run->record().Report) << "the engine has failed, so the earlier verdict doesn't count any more";
+        EXPECT_EQ(run->record().Report->GateVerdict, "") << "the engine has failed, so the earlier one doesn't count";
         EXPECT_EQ(run->parameters().engineProvider, provider);
     }
 }

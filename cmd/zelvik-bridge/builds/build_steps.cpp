@@ -90,33 +90,13 @@ runs::DependencyInstall BuildSteps::prepare(Context const& context)
     return install;
 }
 
-lifecycle::reviewResult BuildSteps::review(Context const& context, std::string const& diff)
+Result<lifecycle::reviewResult> BuildSteps::review(Context const& context, std::string const& diff)
 {
-    if (auto const reason = limiter_.exceeded(); !reason.empty()) {
-        build_.warn(reason);
-        return {};
-    }
-    ++limiter_.count;
-    auto const skills = completions::fetchOrgSkills(context, reviewSkills_);
-    if (!skills)
-        return { .Findings = { { "major", skills.error().text() } } };
-
-    auto result
-        = lifecycle::runLifecycleReview(context, build_.services.completions, build_.run, diff, conventions_, *skills);
-    if (!result.Failure)
-        return result;
-    auto const& failure = result.Failure->text();
-    if (auto const signal = lifecycle::rateLimitSignal(failure); !signal.empty()) {
-        limiter_.rateLimited = true;
-        build_.warn(fmt::format("Code review paused: the review model ({}) reported a {}. Skipping further review to "
-                                "protect your subscription.",
-            result.Reviewer, signal));
-    }
-    result.Findings.push_back({ "major", "the independent review could not run on the device: " + failure });
-    return result;
+    auto const skills = TRY(within("load the review's skills", completions::fetchOrgSkills(context, reviewSkills_)));
+    return lifecycle::runLifecycleReview(context, build_.services.completions, build_.run, diff, conventions_, skills);
 }
 
-std::vector<runs::checkSkillOutcome> BuildSteps::runChecks(
+Result<std::vector<runs::checkSkillOutcome>> BuildSteps::runChecks(
     Context const& context, std::string const& diff, std::string const& verification)
 {
     auto& completions = build_.services.completions;

@@ -3,7 +3,6 @@
 
 #include "builds/build.h"
 #include "lifecycle/base_conventions.h"
-#include "lifecycle/review_limiter.h"
 
 namespace zelvik::builds {
 
@@ -18,14 +17,13 @@ private:
     Result<> runAgent(Context const&, std::string const& task, EmitText const&);
     Result<std::string> snapshot(Context const&);
     runs::DependencyInstall prepare(Context const&);
-    lifecycle::reviewResult review(Context const&, std::string const& diff);
-    std::vector<runs::checkSkillOutcome> runChecks(
+    Result<lifecycle::reviewResult> review(Context const&, std::string const& diff);
+    Result<std::vector<runs::checkSkillOutcome>> runChecks(
         Context const&, std::string const& diff, std::string const& verification);
 
     Build const& build_;
     lifecycle::BaseConventions const conventions_;
     completions::orgSkillFetcher const reviewSkills_;
-    lifecycle::reviewLimiter limiter_;
     bool hasInstalled_ = false;
 };
 

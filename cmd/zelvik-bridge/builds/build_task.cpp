@@ -8,7 +8,7 @@
 #include "lib/codebranch/codebranch.h"
 #include "lifecycle/verification_commands.h"
 #include "opencode/engine_backend.h"
-#include "runs/run_diff.h"
+#include "runs/run_work.h"
 #include "runs/sandbox_limit.h"
 
 namespace zelvik::builds {
@@ -41,25 +41,27 @@ public:
 
     void execute()
     {
-        auto outcome = guarded(&BuildTask::prepare);
-        bool const isPrepared = outcome.has_value();
-        if (isPrepared)
-            outcome = guarded(&BuildTask::work);
-        build_.sandbox = nullptr; // ends the container
-        end(outcome, isPrepared);
+        auto const prepared = runs::guarded([this] { return prepare(); });
+        auto end = runs::RunEnd::of(context_, prepared);
+        if (prepared)
+            end = build();
+        else if (end == Kind::Failed)
+            build_.emitText(fmt::format("\nerror: {}\n", end.error));
+        if (end == Kind::OutOfTime)
+            end.error.clear(); // the user has chosen the time limit, so reaching it is no error
+
+        build_.sandbox = nullptr; // ends the container, which could still change files
+        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitText()); });
+        if (!saved && end == Kind::Done)
+            end.kind = Kind::Failed;
+        if (!saved)
+            end.error += (end.error.empty() ? "" : "\n") + saved.error().text();
+        close(end, prepared.has_value());
         run_.credentials.releaseCredentialState(credentials_);
     }
 
 private:
-    // An exception must not end the task: the run would count as running until the bridge exits.
-    Result<> guarded(Result<> (BuildTask::*step)())
-    {
-        try {
-            return (this->*step)();
-        } catch (std::exception const& error) {
-            return fail("{}", error.what());
-        }
-    }
+    using Kind = runs::RunEnd::Kind;
 
     // ---- Before the loop
 
@@ -125,56 +127,41 @@ private:
 
     // ---- The loop
 
-    // Fails if the build has, also if it has only been unable to sum up its changes.
-    Result<> work()
+    runs::RunEnd build()
     {
-        BuildSteps steps(context_, build_);
-        auto report = autonomousLoop(context_, build_.request, steps.deps(), build_.request.Caps.MaxIterations,
-            std::bind_front(&Build::emitFrame, &build_), emitText());
-        auto const agentError = report.AgentError;
-        isStopped_ = report.Stopped;
-        run_.change([&](runs::RunRecord& record) { record.Report = std::move(report); });
-
-        build_.sandbox = nullptr; // it could still change files
-        if (isStopped_ || !agentError.empty())
-            (void)commitIteration(build_); // otherwise nobody would see what the tool has done until then
-        runs::finalizeDiff(Context::background(), run_, build_.base, emitText());
-        return agentError.empty() ? Result<>() : fail("{}", agentError);
+        runs::RunEnd end;
+        auto const finished = runs::guarded([&]() -> Result<> {
+            BuildSteps steps(context_, build_);
+            auto loop = autonomousLoop(context_, build_.request, steps.deps(),
+                run_.record().Report.value_or(runs::buildReport()), std::bind_front(&Build::emitFrame, &build_),
+                emitText());
+            run_.change([&](runs::RunRecord& record) { record.Report = std::move(loop.report); });
+            end = std::move(loop.end);
+            return {};
+        });
+        return finished ? end : runs::RunEnd { Kind::Failed, finished.error().text() };
     }
 
     // ---- The end
 
-    void end(Result<> outcome, bool isPrepared)
+    void close(runs::RunEnd const& end, bool hasBegun)
     {
         auto const lifecycle = run_.lockLifecycle();
-        if (!isPrepared && context_.cancelled()) { // stopped before the loop could say so
-            isStopped_ = true;
-            outcome = {};
-        }
-        run_.change([&](runs::RunRecord& record) {
-            record.State = !outcome ? runs::RunState::error
-                : isStopped_        ? runs::RunState::stopped
-                                    : runs::RunState::done;
-            record.Error = outcome ? "" : outcome.error().text();
-            record.FinishedAt = { services_.task.clock.now() };
-        });
-        auto const saved = runs_.store.persistRunManifest(run_);
-        if (!saved && isPrepared)
+        auto const saved = runs_.store.persistRunEnd(run_, end);
+        if (!saved && hasBegun)
             services_.log(
                 "[code-agent] terminal manifest persistence failed run={}: {}", run_.id(), saved.error().text());
 
         auto& generation = *build_.generation;
-        if (!outcome && !isPrepared)
-            build_.emitText(fmt::format("\nerror: {}\n", outcome.error().text()));
-        if (isStopped_)
+        if (end == Kind::Stopped || end == Kind::OutOfTime)
             generation.record(generation::canonicalRuntimeFrame(
                 codeagent::newRuntimeEvent(EventKind::statusChanged, { .Status = "stopped" }, services_.task.clock)));
         generation.record(generation::doneFrame);
         auto const record = run_.record();
         agentcli::persistRunAnswer(services_.task.untilShutdown, services_.task.answers,
             std::to_string(record.ConversationID), record.Cli, generation);
-        generation.finish(outcome);
-        if (saved && isPrepared)
+        generation.finish(end.outcome());
+        if (saved && hasBegun)
             codeagent::postTerminalResult(services_.task.untilShutdown, run_, services_.log, build_.services.clock);
         if (auto const onFinished = std::exchange(run_.onFinished, nullptr))
             onFinished(record);
@@ -188,7 +175,6 @@ private:
     runs::codeAgentRun& run_;
     Build build_;
     std::uint64_t const credentials_;
-    bool isStopped_ = false;
 };
 
 } // namespace

@@ -65,6 +65,15 @@ TEST_F(Builds, WorkUntilTheTestsPassAndTheReviewerIsSatisfied)
         << "a page that comes later misses no step";
 }
 
+TEST_F(Builds, ATestMayPrintANul)
+{
+    tools.add("codex", { .script = R"(case $* in *"a test"*) echo hello ;; *) echo bye ;; esac > greeting)" });
+    auto const record = finished(
+        startBuild({ { "TestCmd", R"(printf 'a\000 test\n'; read -r text < greeting; [ "$text" = hello ])" } }));
+    EXPECT_EQ(record.State, "done") << record.Error;
+    EXPECT_EQ(record.Report->Iterations, 2);
+}
+
 TEST_F(Builds, AStopEndsEverythingThatATestHasStarted)
 {
     tools.add("codex", { .script = greets });
@@ -208,21 +217,6 @@ TEST_F(Builds, AreRecordedInTheirSession)
         EXPECT_EQ(events.at(1), "plan.updated");
         EXPECT_EQ(events.back(), end);
     }
-}
-
-TEST_F(Builds, NoReviewFollowsARateLimit)
-{
-    tools.add("codex", { .script = greets });
-    model->setScript([this](testing::FakeAdapter::Turn& turn) {
-        if (turn.request.RequestID.starts_with("lifecycle:judge"))
-            return turn.answer(answer(turn.request));
-        turn.emit(airuntimeprotocol::EventKind::error, { .Message = "HTTP 429", .Code = "rate_limited" });
-    });
-    auto const record = finished(startBuild());
-    EXPECT_EQ(record.State, "done") << record.Error;
-    EXPECT_EQ(record.Report->GateVerdict, "must-fix");
-    EXPECT_EQ(record.Report->ReviewRemediations, 2);
-    EXPECT_EQ(std::ranges::count(record.LifecycleEvidence, "review", &runs::lifecycleStageEvidence::Role), 1);
 }
 
 TEST_F(Builds, InTheSandboxUseItsToolAndStopIt)

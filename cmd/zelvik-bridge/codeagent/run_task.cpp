@@ -149,7 +149,7 @@ private:
     {
         using enum runs::RunEnd::Kind;
         auto const lifecycle = run_.lockLifecycle();
-        services_.runs.store.persistRunEnd(run_, how);
+        (void)services_.runs.store.persistRunEnd(run_, how); // a run that only reads has no folder
         if (how == Failed)
             emitRuntime(EventKind::error, { .Message = how.error, .Code = "coding_harness_failed" });
         else if (how == OutOfTime)

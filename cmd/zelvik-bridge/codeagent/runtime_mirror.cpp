@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "generation/frames.h"
+#include "lib/airuntimeprotocol/redaction.h"
 
 #include <atomic>
 
@@ -74,6 +75,11 @@ void RuntimeMirror::appendCodeAgentRuntimeEvent(RuntimeBinding const& binding, s
 void RuntimeMirror::append(RuntimeBinding const& binding, EventEnvelope event) const
 {
     std::string const kind = event.Kind;
+    auto& data = event.Data;
+    for (auto* text : { &data.Text, &data.Summary, data.Question ? &data.Question->Prompt : nullptr }) {
+        if (text)
+            *text = redactSecretValues(*text); // a plan may need a password, but the ledger doesn't
+    }
     if (!ledger_.AppendInternalEvent(
             { .sessionId = binding.sessionID, .segmentId = binding.segmentID }, std::move(event)))
         diagnostics_("code_runtime_persist result=error session={} segment={} kind={}", text::quote(binding.sessionID),

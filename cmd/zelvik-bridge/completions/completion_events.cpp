@@ -38,7 +38,7 @@ Result<> CompletionEvents::apply(Event const& event)
             result_.Failure = { status, "lifecycle runtime " + status };
     } else if (event.Kind == EventKind::messageCompleted) {
         if (text::isOneOf(data.Role, { "", "assistant" }))
-            result_.Content = data.Text;
+            result_.Content = data.FullText.empty() ? data.Text : data.FullText;
     } else if (text::isOneOf(event.Kind, { EventKind::approvalRequested, EventKind::questionRequested })) {
         return failWith(result_, "interaction_required", Error("lifecycle runtime requested interactive input"));
     }

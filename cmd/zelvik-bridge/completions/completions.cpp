@@ -39,7 +39,8 @@ public:
         auto answer = complete(context);
         if (!answer && !result_.Failure)
             result_.Failure = { failureCode(step_), answer.error().text() };
-        return { std::move(answer), step_, runs::lifecycleEvidence(request_.role, profile_, selection_, result_) };
+        return { std::move(answer), step_, providerName(),
+            runs::lifecycleEvidence(request_.role, profile_, selection_, result_) };
     }
 
 private:
@@ -64,6 +65,12 @@ private:
         step_ = StageStep::Completion;
         TRY(completeLifecycle(context, config_, runtime_, completion, result_));
         return result_.Content;
+    }
+
+    std::string providerName() const
+    {
+        auto const& [label, model] = std::tie(selection_.Instance.Label, selection_.ModelID);
+        return model.empty() ? label : fmt::format("{} ({})", label, model);
     }
 
     Result<> select(Context const& context)
@@ -115,7 +122,21 @@ private:
     runs::lifecycleCompletionResult result_;
 };
 
+// Whether the model may do better when it is asked the same again.
+bool isWorthRepeating(StageRequest const& request, StageResult const& result)
+{
+    auto const& [evidence, failure] = std::tie(result.evidence, result.evidence.Failure);
+    return (request.sharesFolder && evidence.WorkspaceMutationDetected)
+        || (failure && failure->Code == "invalid_structured_output");
+}
+
 } // namespace
+
+Error StageResult::couldNot(std::string_view task) const
+{
+    return answer.error().within(
+        fmt::format("{} {}", provider.empty() ? "no model could" : provider + " could not", task));
+}
 
 Completions::Completions(ConfigStore const& config, runtime::Runtime& runtime, skills::Skills& organisation)
     : skills(config, organisation.cache(), organisation.sync())
@@ -127,7 +148,10 @@ Completions::Completions(ConfigStore const& config, runtime::Runtime& runtime, s
 StageResult Completions::run(Context const& context, StageRequest const& request)
 {
     auto const config = config_.snapshot();
-    return Stage(request, config, runtime_, skills).run(context);
+    auto result = Stage(request, config, runtime_, skills).run(context);
+    if (isWorthRepeating(request, result) && !context.ended())
+        result = Stage(request, config, runtime_, skills).run(context);
+    return result;
 }
 
 } // namespace zelvik::completions

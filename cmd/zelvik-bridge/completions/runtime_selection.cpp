@@ -73,14 +73,22 @@ public:
         if (isBlank && fallbackInstance_.empty())
             return std::nullopt;
         auto const model = isBlank ? fallbackModel_ : trimmed(executor.Model);
-        auto const serves = [&](ProviderInstance const& instance) {
-            return instance.Health.ready() && instance.Capabilities.TextOutput && !isExcludedNow(instance.ID)
+        auto const fits = [&](ProviderInstance const& instance) {
+            return instance.Capabilities.TextOutput && !isExcludedNow(instance.ID)
                 && (isBlank ? instance.ID == fallbackInstance_ : lifecycleInstanceMatchesExecutor(instance, executor))
                 && (model.empty() || lifecycleInstanceHasModel(model, instance));
         };
-        auto const& all = instances();
-        auto const found = std::ranges::find_if(all, serves);
-        return found == all.end() ? std::nullopt : std::optional(*found);
+        for (auto const& instance : instances()) {
+            if (!fits(instance))
+                continue;
+            if (instance.Health.ready())
+                return instance;
+            auto const& [state, message] = std::tie(instance.Health.State, instance.Health.Message);
+            if (!unavailable_)
+                unavailable_
+                    = Error(fmt::format("{} is not ready: {}", instance.Label, message.empty() ? state : message));
+        }
+        return std::nullopt;
     }
 
     bool isExcluded(std::string_view id) const
@@ -90,6 +98,9 @@ public:
     }
 
     std::optional<Error> const& discoveryError() const { return discoveryError_; }
+
+    // Why the first instance that could run an executor can't do so now.
+    std::optional<Error> const& unavailable() const { return unavailable_; }
 
 private:
     // The cloud runs the executor, whatever the hosted instance itself is ready for.
@@ -127,6 +138,7 @@ private:
     std::string const fallbackModel_;
     std::optional<std::vector<ProviderInstance>> instances_;
     std::optional<Error> discoveryError_;
+    std::optional<Error> unavailable_;
 };
 
 } // namespace
@@ -170,6 +182,8 @@ Result<> selectLifecycleRuntime(Context const& context, runtime::localAIRuntimeR
         selection.RejectionReason = "no ready lifecycle runtime satisfies the resolved executor";
         if (search.discoveryError())
             return fail(search.discoveryError()->within(selection.RejectionReason));
+        if (search.unavailable())
+            return fail(*search.unavailable());
         return fail(Error(selection.RejectionReason));
     }
 

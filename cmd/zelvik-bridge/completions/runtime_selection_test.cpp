@@ -72,7 +72,7 @@ TEST_F(RuntimeSelection, MatchesTheExecutor)
         { { .Adapter = "cloud" }, "cloud-desktop " },
         { { .ProviderInstanceKey = "codex-desktop" }, "codex-desktop " },
         { { .ProviderInstanceKey = "Codex-desktop" }, none },
-        { { .ProviderInstanceKey = "busy-desktop" }, none },
+        { { .ProviderInstanceKey = "busy-desktop" }, "Fake provider is not ready: updating" },
         { { .ProviderInstanceKey = "image-desktop" }, none },
         { { .RunnerRef = "desktop:other" }, none },
         { { .Transport = "LOCAL-CLI", .CLI = "codex" }, "codex-desktop " },
@@ -95,7 +95,7 @@ TEST_F(RuntimeSelection, FallsBackOnlyAsAllowed)
         { {}, none },
         { { .FallbackProviderInstanceID = "codex-desktop ", .FallbackModelID = " model-a" }, "codex-desktop model-a" },
         { { .FallbackProviderInstanceID = "codex-desktop", .FallbackModelID = "model-b" }, none },
-        { { .FallbackProviderInstanceID = "busy-desktop" }, none },
+        { { .FallbackProviderInstanceID = "busy-desktop" }, "Fake provider is not ready: updating" },
 
         // Policy has rejected the executor.
         { { .Profile = { .RequestedExecutor = codex }, .FallbackProviderInstanceID = "zed-desktop" },

@@ -17,7 +17,8 @@ struct StageRequest {
     std::string role; // "plan", "design", "judge" or "review"
     std::uint64_t conversationID = 0;
     airuntimeprotocol::lifecycleProfileDelegation delegation;
-    Path folder; // that the model works in
+    Path folder;               // that the model works in
+    bool sharesFolder = false; // with the user, who may save a file meanwhile: the model is then asked once more
 
     std::string fallbackTool; // the planner or coding tool that answers if the profile names no executor
     std::string fallbackModel;
@@ -38,10 +39,14 @@ enum class StageStep { Profile, Skills, Selection, Completion };
 struct StageResult {
     Result<std::string> answer;             // the model's text; with a schema, it matches that
     StageStep step = StageStep::Completion; // that the stage has reached: the one that failed if there is no answer
+    std::string provider;                   // for the user: who was asked; empty if nobody was ready
 
     // Also of a failed stage. Its Failure is then set. Its Code is "profile_resolution", "skill_resolution",
     // "selection", "completion", or what the model call itself has reported, such as "time_limit".
     runs::lifecycleStageEvidence evidence;
+
+    // The error of a failed stage for the user, as in "Claude Code could not judge the changes: HTTP 429".
+    Error couldNot(std::string_view task) const;
 };
 
 } // namespace zelvik::completions

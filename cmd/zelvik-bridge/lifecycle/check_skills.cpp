@@ -33,20 +33,18 @@ std::string buildCheckContext(Skill const& check, CheckRequest const& request, s
     auto input = skillsSection(skills);
     if (!input.empty())
         input += '\n';
-    input += promptSection(fmt::format("CHECK - {}:", nameOf(check)), check.Body, std::string::npos,
+    input += promptSection(fmt::format("CHECK - {}:", nameOf(check)), check.Body, { unlimited, 32'000 },
         "(this check has no instructions, so it cannot be judged: report MUST-FIX)");
     input += '\n';
-    input
-        += promptSection("BUILD AND TEST OUTPUT:", request.verification, 120, "(no verification output was captured)");
+    input += promptSection(
+        "BUILD AND TEST OUTPUT:", request.verification, { 120, 16'000 }, "(no verification output was captured)");
     input += '\n';
-    input += promptSection("GIT DIFF UNDER CHECK:", request.diff, 800, emptyDiff);
+    input += promptSection("GIT DIFF UNDER CHECK:", request.diff, { 800, 32'000 }, emptyDiff);
     return input;
 }
 
 checkSkillOutcome checkOutcomeFrom(Skill const& check, reviewResult const& result)
 {
-    if (result.Failure)
-        return { check.ID, false, "this check could not run on the device: " + result.Failure->text() };
     if (result.Verdict == gateVerdict::pass)
         return { check.ID, true, "" };
     std::vector<std::string> messages;
@@ -61,26 +59,23 @@ checkSkillOutcome checkOutcomeFrom(Skill const& check, reviewResult const& resul
 
 } // namespace
 
-std::vector<checkSkillOutcome> runCheckSkillsWithFetcher(
+Result<std::vector<checkSkillOutcome>> runCheckSkillsWithFetcher(
     Context const& context, completions::Completions& completions, runs::codeAgentRun& run, CheckRequest const& request)
 {
     if (request.skillIDs.empty())
         return {};
-    auto const checks = fetchCheckSkills(context, request.fetcher);
+    auto const checks = TRY(within("load the checks", fetchCheckSkills(context, request.fetcher)));
     std::vector<checkSkillOutcome> outcomes;
     for (auto const id : request.skillIDs) {
-        if (!checks) {
-            outcomes.push_back({ id, false, "this check could not be loaded on the device: " + checks.error().text() });
-            continue;
-        }
-        auto const check = std::ranges::find(*checks, id, &Skill::ID);
-        if (check == checks->end()) {
+        auto const check = std::ranges::find(checks, id, &Skill::ID);
+        if (check == checks.end()) {
             outcomes.push_back({ id, false, "this check is not available on the device" });
             continue;
         }
         auto const buildInput = [&](auto const& skills) { return buildCheckContext(*check, request, skills); };
-        outcomes.push_back(checkOutcomeFrom(
-            *check, runLifecycleJudgement(context, completions, run, checkPrompt, buildInput, request.contextSkills)));
+        auto const result = TRY(runLifecycleJudgement(context, completions, run,
+            { fmt::format("run the check \"{}\"", nameOf(*check)), checkPrompt, buildInput, request.contextSkills }));
+        outcomes.push_back(checkOutcomeFrom(*check, result));
     }
     return outcomes;
 }

@@ -13,6 +13,7 @@ InterviewTurnResult runInterviewTurn(Context const& context, completions::Comple
             .conversationID = planning.conversationID,
             .delegation = planning.delegation,
             .folder = planning.folder,
+            .sharesFolder = true,
             .fallbackTool = planning.planner,
             .fallbackModel = planning.plannerModel,
             .instructions = std::string(interviewPrompt),

@@ -22,6 +22,12 @@ std::string modelReply(interviewModelReply const& reply)
 
 interviewModelReply const plan { .done = true, .spec = "Mend the clock", .criteria = { "It ticks", "", "It rings" } };
 
+// Changes the folder's state, also if it is called again.
+void saveFile(Path const& folder)
+{
+    testing::GitSandbox::write(folder / "draft.txt", readFile(folder / "draft.txt").value_or("") + "more\n");
+}
+
 struct InterviewTest : testing::TestStages {
     InterviewTest() { route.registerRoutes(routes); }
 
@@ -164,6 +170,40 @@ TEST_F(InterviewTest, ATaskWithoutAProjectGetsAnEmptyFolder)
     EXPECT_FALSE(std::filesystem::exists(folder));
 }
 
+TEST_F(InterviewTest, AsksOnceMoreIfAFileWasSavedMeanwhile)
+{
+    auto& claude = addProvider();
+    int saves = 1;
+    claude.setScript([&](Turn& turn) {
+        if (saves-- > 0)
+            saveFile(project);
+        turn.answer(modelReply(plan));
+    });
+    EXPECT_EQ(ask({ { "Answers", answers(1) } }).textAt("DraftSpec"), "Mend the clock");
+    EXPECT_EQ(claude.requests().size(), 2u);
+
+    saves = 9;
+    EXPECT_EQ(error({ { "Answers", answers(1) } }), "502 read-only lifecycle runtime changed the workspace");
+    EXPECT_EQ(claude.requests().size(), 4u);
+}
+
+TEST_F(InterviewTest, OnlyTheLedgersCopyOfThePlanHidesPasswords)
+{
+    auto& claude = addProvider();
+    claude.setScript([](Turn& turn) {
+        auto secret = plan;
+        secret.spec = "Sign in with password=9f86d081884c7d65";
+        turn.emit(airuntimeprotocol::EventKind::messageCompleted,
+            { .Text = "[hidden]", .FullText = modelReply(secret), .Role = "assistant" });
+        turn.emit(airuntimeprotocol::EventKind::statusChanged, { .Status = "completed" });
+    });
+    auto const session = admit();
+    auto const reply = ask({ { "RuntimeSessionID", session.ID }, { "RuntimeSegmentID", session.SegmentID } });
+    EXPECT_EQ(reply.textAt("DraftSpec"), "Sign in with password=9f86d081884c7d65");
+    auto const events = ledger->ListEvents(scope, session.ID, 0, runtime::maxEventsPerPage).value();
+    EXPECT_EQ(events.back().Data.Summary, "Sign in with password=[redacted]");
+}
+
 TEST_F(InterviewTest, RefusesWhatItCannotCarryOut)
 {
     EXPECT_EQ(call({}, "GET").status(), 405);
@@ -220,7 +260,7 @@ TEST_F(InterviewTest, DrawsThePlan)
 
     claude.setScript([](Turn& turn) {
         if (roleOf(turn) == "design")
-            testing::GitSandbox::write(Path(turn.request.WorkingDirectory) / "preview.html", "<p>");
+            saveFile(turn.request.WorkingDirectory);
         turn.answer(roleOf(turn) == "design" ? R"({"html":"<p>"})" : modelReply(plan));
     });
     EXPECT_THAT(std::string(ask({ { "WantDesignPreview", true } }).textAt("DesignPreviewReason")),

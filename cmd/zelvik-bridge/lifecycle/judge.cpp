@@ -30,17 +30,17 @@ struct JudgeReply {
 std::string judgeInput(std::string_view spec, std::vector<acceptanceCriterion> const& criteria, std::string_view diff,
     std::string_view verification)
 {
-    auto input = fmt::format("SPEC:\n{}\n\nACCEPTANCE CRITERIA:\n", text::trim(spec));
+    auto input = promptSection("SPEC:", spec, { unlimited, 32'000 }) + "\nACCEPTANCE CRITERIA:\n";
     for (auto const& criterion : criteria)
         input += fmt::format("{}: {}\n", criterion.ID, criterion.Text);
-    input += "\n" + promptSection("GIT DIFF:", diff, 400);
-    input += "\n" + promptSection("TEST OUTPUT:", verification, 80);
+    input += "\n" + promptSection("GIT DIFF:", diff, { 400, 32'000 });
+    input += "\n" + promptSection("TEST OUTPUT:", verification, { 80, 16'000 });
     return input;
 }
 
 } // namespace
 
-std::vector<criterionResult> judgeCriteria(Context const& context, completions::Completions& completions,
+Result<std::vector<criterionResult>> judgeCriteria(Context const& context, completions::Completions& completions,
     runs::codeAgentRun& run, std::string_view spec, std::vector<acceptanceCriterion> const& criteria,
     std::string_view diff, std::string_view verification)
 {
@@ -51,7 +51,7 @@ std::vector<criterionResult> judgeCriteria(Context const& context, completions::
             results.push_back(
                 { criterion.ID, criterion.Text, "met", "handled automatically by the orchestrator after the build" });
         } else {
-            results.push_back({ criterion.ID, criterion.Text, "unmet", "judge unavailable: model error" });
+            results.push_back({ criterion.ID, criterion.Text, "unmet", "" });
             judged.push_back(criterion);
         }
     }
@@ -59,7 +59,7 @@ std::vector<criterionResult> judgeCriteria(Context const& context, completions::
         return results;
 
     auto const record = run.record();
-    auto stage = completions.run(context,
+    auto const stage = completions.run(context,
         { .role = "judge",
             .conversationID = record.ConversationID,
             .delegation = run.parameters().lifecycleProfile,
@@ -69,9 +69,9 @@ std::vector<criterionResult> judgeCriteria(Context const& context, completions::
             .instructions = std::string(judgePrompt),
             .input = judgeInput(spec, judged, diff, verification),
             .schema = std::string(judgeResponseSchema) });
-    run.recordLifecycleEvidence(std::move(stage.evidence));
+    run.recordLifecycleEvidence(stage.evidence);
     if (!stage.answer)
-        return results;
+        return fail(stage.couldNot("judge the changes"));
 
     auto verdicts = parseJudgeReply(*stage.answer, judged);
     auto verdict = verdicts.begin();

@@ -7,9 +7,9 @@
 namespace zelvik::lifecycle {
 
 // One result for each criterion, in their order. `verification` is the output of the build and test commands. Criteria
-// about what happens after the build, such as a merge, count as met. Those that the model can't judge are unmet; the
-// run's lifecycle evidence says why.
-std::vector<runs::criterionResult> judgeCriteria(Context const&, completions::Completions&, runs::codeAgentRun&,
+// about what happens after the build, such as a merge, count as met. Fails if no model can judge the others; the error
+// says who could not and why.
+Result<std::vector<runs::criterionResult>> judgeCriteria(Context const&, completions::Completions&, runs::codeAgentRun&,
     std::string_view spec, std::vector<runs::acceptanceCriterion> const&, std::string_view diff,
     std::string_view verification);
 

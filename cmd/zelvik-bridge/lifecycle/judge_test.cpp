@@ -6,7 +6,11 @@ namespace zelvik::lifecycle {
 namespace {
 
 using runs::acceptanceCriterion;
+using ::testing::Contains;
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
 
 std::vector<std::string> outline(std::vector<runs::criterionResult> const& results)
 {
@@ -24,9 +28,13 @@ std::string verdicts(std::string_view status)
 }
 
 struct JudgeTest : testing::TestStages {
-    std::vector<std::string> judge(std::vector<acceptanceCriterion> const& judged, std::string_view diff = "+tick")
+    // The outline of the results, or the error.
+    std::vector<std::string> judge(std::vector<acceptanceCriterion> const& judged, std::string_view diff = "+tick",
+        std::string_view verification = "ok")
     {
-        return outline(judgeCriteria(Context::background(), completions, run, " Mend it ", judged, diff, "ok"));
+        auto const results
+            = judgeCriteria(Context::background(), completions, run, " Mend it ", judged, diff, verification);
+        return results ? outline(*results) : std::vector { results.error().text() };
     }
 
     std::vector<acceptanceCriterion> const criteria { { "c1", "It ticks" }, { "c2", "Open a PR" },
@@ -75,22 +83,56 @@ TEST_F(JudgeTest, AsksTheModelOnlyWhatADiffCanShow)
     EXPECT_TRUE(request.Input.ends_with("+401\n\nTEST OUTPUT:\nok\n"));
 }
 
-TEST_F(JudgeTest, AJudgeThatFailsMeetsNothing)
+TEST_F(JudgeTest, LongLinesStillFitIntoTheRequest)
 {
     auto& claude = addProvider();
-    auto all = faults(verdicts("met"));
-    all.push_back({ "invalid_structured_output", [](Turn& turn) { turn.answer("Everything is met!"); } });
-    Lines expected;
-    for (auto const& [failure, script] : all) {
+    claude.setScript([](Turn& turn) { turn.answer(verdicts("met")); });
+    std::string lines;
+    for (int i = 1; i <= 80; ++i)
+        lines += fmt::format("{} {}\n", std::string(10'000, 'x'), i);
+    EXPECT_THAT(judge(criteria, "+a\n" + lines + "+tick", lines + "1 failed"), Contains("c1 met: "));
+
+    auto const input = claude.requests().at(0).Input;
+    EXPECT_LT(input.size(), 50'000u);
+    EXPECT_THAT(input, HasSubstr("SPEC:\nMend it\n"));
+    EXPECT_THAT(input, HasSubstr("x 80\n+tick\n\nTEST OUTPUT:\n"));
+    EXPECT_THAT(input, EndsWith("x 80\n1 failed\n"));
+}
+
+TEST_F(JudgeTest, SaysWhichModelCouldNotJudgeAndWhy)
+{
+    EXPECT_THAT(judge(criteria),
+        ElementsAre("no model could judge the changes: no ready lifecycle runtime satisfies the resolved executor"));
+
+    auto& claude = addProvider();
+    auto signedOut = claude.Describe(Context::background()).value();
+    signedOut.Health.State = "authentication-required";
+    signedOut.Health.Message = "Sign in first";
+    claude.setInstance(signedOut);
+    EXPECT_THAT(
+        judge(criteria), ElementsAre("no model could judge the changes: Fake provider is not ready: Sign in first"));
+
+    signedOut.Health.State = "ready";
+    claude.setInstance(signedOut);
+    Lines expected = stages();
+    for (auto const& [failure, script] : faults(verdicts("met"))) {
         claude.setScript(script);
-        EXPECT_THAT(judge(criteria),
-            ElementsAre("c1 unmet: judge unavailable: model error",
-                "c2 met: handled automatically by the orchestrator after the build",
-                "c3 unmet: judge unavailable: model error"))
+        EXPECT_THAT(judge(criteria), ElementsAre(StartsWith("Fake provider (model-a) could not judge the changes: ")))
             << failure;
         expected.push_back(std::string("judge ") + failure);
     }
     EXPECT_EQ(stages(), expected);
+}
+
+TEST_F(JudgeTest, AnAnswerThatIsNoVerdictIsAskedForOnceMore)
+{
+    auto& claude = addProvider();
+    claude.setScript(
+        [&](Turn& turn) { turn.answer(claude.requests().size() % 2 ? "Everything is met!" : verdicts("met")); });
+    EXPECT_THAT(judge(criteria), Contains("c3 met: tested"));
+    claude.setScript([](Turn& turn) { turn.answer("Everything is met!"); });
+    EXPECT_THAT(judge(criteria), ElementsAre(HasSubstr("invalid JSON")));
+    EXPECT_EQ(claude.requests().size(), 4u);
 }
 
 } // namespace

@@ -47,6 +47,7 @@ PlanPreview authorPlanPreview(Context const& context, completions::Completions& 
             .conversationID = planning.conversationID,
             .delegation = planning.delegation,
             .folder = planning.folder,
+            .sharesFolder = true,
             .fallbackTool = planning.planner,
             .fallbackModel = planning.plannerModel,
             .instructions = std::string(planPreviewPrompt),

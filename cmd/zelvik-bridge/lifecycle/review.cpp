@@ -5,18 +5,17 @@
 
 namespace zelvik::lifecycle {
 
-reviewResult runLifecycleReview(Context const& context, completions::Completions& completions, runs::codeAgentRun& run,
-    std::string_view diff, BaseConventions const& base, std::vector<completions::Skill> const& organisationSkills)
+Result<reviewResult> runLifecycleReview(Context const& context, completions::Completions& completions,
+    runs::codeAgentRun& run, std::string_view diff, BaseConventions const& base,
+    std::vector<completions::Skill> const& organisationSkills)
 {
+    auto const buildInput = [&](auto const& skills) { return buildReviewContext(diff, base, skills); };
     return runLifecycleJudgement(
-        context, completions, run, reviewPrompt,
-        [&](auto const& skills) { return buildReviewContext(diff, base, skills); }, organisationSkills);
+        context, completions, run, { "review the changes", reviewPrompt, buildInput, organisationSkills });
 }
 
-reviewResult runLifecycleJudgement(Context const& context, completions::Completions& completions,
-    runs::codeAgentRun& run, std::string_view systemPrompt,
-    std::function<std::string(std::vector<completions::Skill> const&)> buildInput,
-    std::vector<completions::Skill> const& skills)
+Result<reviewResult> runLifecycleJudgement(
+    Context const& context, completions::Completions& completions, runs::codeAgentRun& run, Judgement const& judgement)
 {
     auto const record = run.record();
     auto const stage = completions.run(context,
@@ -27,22 +26,19 @@ reviewResult runLifecycleJudgement(Context const& context, completions::Completi
             .fallbackTool = record.Cli,
             .fallbackModel = record.CLIModel,
             .preferAnotherTool = true,
-            .instructions = std::string(systemPrompt),
-            .inputWithSkills = std::move(buildInput),
-            .extraSkills = skills });
+            .instructions = std::string(judgement.systemPrompt),
+            .inputWithSkills = judgement.buildInput,
+            .extraSkills = judgement.skills });
     run.recordLifecycleEvidence(stage.evidence);
+    if (!stage.answer)
+        return fail(stage.couldNot(judgement.task));
 
-    reviewResult result { .Reviewer = stage.evidence.SelectedProvider,
+    auto reply = parseReviewReply(*stage.answer);
+    return reviewResult { .Verdict = std::move(reply.verdict),
+        .Findings = std::move(reply.findings),
+        .Reviewer = stage.evidence.SelectedProvider,
         .Degraded = stage.evidence.Degraded,
         .DegradedBy = stage.evidence.DegradedReason };
-    if (!stage.answer) {
-        result.Failure = stage.answer.error();
-        return result;
-    }
-    auto reply = parseReviewReply(*stage.answer);
-    result.Verdict = std::move(reply.verdict);
-    result.Findings = std::move(reply.findings);
-    return result;
 }
 
 } // namespace zelvik::lifecycle

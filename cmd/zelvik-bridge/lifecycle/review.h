@@ -14,16 +14,22 @@ struct reviewResult {
     std::string Reviewer;  // the provider's kind; empty if none was selected
     bool Degraded = false; // the coding tool's own provider had to review
     std::string DegradedBy;
-    std::optional<Error> Failure; // why there was no review; the verdict is then "must-fix"
 };
 
-reviewResult runLifecycleReview(Context const&, completions::Completions&, runs::codeAgentRun&, std::string_view diff,
-    BaseConventions const&, std::vector<completions::Skill> const& organisationSkills);
+// A question to the reviewer. The reply must be a verdict with findings, as parseReviewReply() reads it.
+struct Judgement {
+    std::string task; // for the error: what the reviewer could not do
+    std::string_view systemPrompt;
+    std::function<std::string(std::vector<completions::Skill> const&)>
+        buildInput; // from the profile's skills and these
+    std::vector<completions::Skill> const& skills;
+};
 
-// One question to the reviewer. `buildInput` writes it from the profile's and the given skills; the reply must be a
-// verdict with findings, as parseReviewReply() reads it. The run's lifecycle evidence gets one entry.
-reviewResult runLifecycleJudgement(Context const&, completions::Completions&, runs::codeAgentRun&,
-    std::string_view systemPrompt, std::function<std::string(std::vector<completions::Skill> const&)> buildInput,
-    std::vector<completions::Skill> const& skills);
+// Both fail if no model can answer; the error says who could not and why. The run's lifecycle evidence gets one entry.
+Result<reviewResult> runLifecycleReview(Context const&, completions::Completions&, runs::codeAgentRun&,
+    std::string_view diff, BaseConventions const&, std::vector<completions::Skill> const& organisationSkills);
+
+Result<reviewResult> runLifecycleJudgement(
+    Context const&, completions::Completions&, runs::codeAgentRun&, Judgement const&);
 
 } // namespace zelvik::lifecycle

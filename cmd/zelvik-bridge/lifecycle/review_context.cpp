@@ -11,11 +11,11 @@ constexpr std::string_view truncated = "[... earlier review context truncated to
 
 } // namespace
 
-std::string promptSection(
-    std::string_view heading, std::string_view content, std::size_t maxLines, std::string_view filler)
+std::string promptSection(std::string_view heading, std::string_view content, Extent room, std::string_view filler)
 {
-    auto const lines = text::tailLines(text::trim(content), maxLines);
-    return fmt::format("{}\n{}\n", heading, lines.empty() ? filler : lines);
+    auto const lines = text::tailLines(text::trim(content), room.lines);
+    return fmt::format(
+        "{}\n{}\n", heading, lines.empty() ? std::string(filler) : clampRunes(std::string(lines), room.characters));
 }
 
 std::string skillsSection(std::vector<lifecycleprompt::Skill> const& skills)
@@ -29,14 +29,14 @@ std::string buildReviewContext(
 {
     auto context = promptSection(
         "REPOSITORY CODING CONVENTIONS (rules/, from the base branch - the bar this change must meet):", base.rules,
-        400, "(none provided)");
+        { 400, unlimited }, "(none provided)");
     context += '\n';
-    context
-        += promptSection("CLAUDE.md PROJECT INSTRUCTIONS (from the base branch):", base.claude, 200, "(none provided)");
+    context += promptSection(
+        "CLAUDE.md PROJECT INSTRUCTIONS (from the base branch):", base.claude, { 200, unlimited }, "(none provided)");
     if (auto const section = skillsSection(skills); !section.empty())
         context += "\n" + section;
     context += '\n';
-    context += promptSection("GIT DIFF UNDER REVIEW:", diff, 600, emptyDiff);
+    context += promptSection("GIT DIFF UNDER REVIEW:", diff, { 600, unlimited }, emptyDiff);
     return clampRunes(std::move(context), maxReviewCharacters);
 }
 

@@ -13,9 +13,15 @@ std::string buildReviewContext(
 // At most `count` characters: the last ones, behind a note about the cut if there is room for it.
 std::string clampRunes(std::string text, std::size_t count);
 
-// A heading with the last lines of the content below it, or with the filler if there is none.
-std::string promptSection(
-    std::string_view heading, std::string_view content, std::size_t maxLines, std::string_view filler = {});
+// How much of a text a prompt has room for. The end is kept.
+struct Extent {
+    std::size_t lines;
+    std::size_t characters;
+};
+inline constexpr std::size_t unlimited = std::string::npos;
+
+// A heading with the end of the content below it, or with the filler if there is none.
+std::string promptSection(std::string_view heading, std::string_view content, Extent, std::string_view filler = {});
 
 // Empty without skills.
 std::string skillsSection(std::vector<lifecycleprompt::Skill> const&);

@@ -1,7 +1,6 @@
 #include "lifecycle/review_reply.h"
 
 #include "lifecycle/review_context.h"
-#include "lifecycle/review_limiter.h"
 
 #include <gmock/gmock.h>
 
@@ -48,29 +47,6 @@ TEST(ReviewReply, TheSummaryBeginsWithTheMostSevereFindings)
     EXPECT_EQ(summarizeFindings(
                   { { "minor", "a" }, { "major", "b" }, { "blocker", "c" }, { "major", "d" }, { "unknown", "e" } }),
         "[blocker] c\n[unknown] e\n[major] b\n[major] d\n[minor] a");
-}
-
-TEST(ReviewReply, AReviewEndsForTheBuildAfterARateLimitOrTooManyReviews)
-{
-    reviewLimiter limiter { .ceiling = 2, .count = 1 };
-    EXPECT_EQ(limiter.exceeded(), "");
-    ++limiter.count;
-    EXPECT_EQ(limiter.exceeded(),
-        "Code review limit reached (2 per build). Skipping further review to protect your subscription.");
-    limiter.rateLimited = true;
-    EXPECT_EQ(limiter.exceeded(),
-        "Code review paused: the review model reported a rate limit. Skipping further review to protect your "
-        "subscription.");
-
-    std::pair<char const*, char const*> const errors[] = {
-        { "HTTP status 429", "rate limit" },
-        { "Too Many Requests", "rate limit" },
-        { "503: quota exceeded", "quota" },
-        { "error 529", "overloaded" },
-        { "connection refused", "" },
-    };
-    for (auto const& [text, signal] : errors)
-        EXPECT_EQ(rateLimitSignal(text), signal) << text;
 }
 
 TEST(ReviewContext, NamesWhatIsMissing)

@@ -8,14 +8,15 @@ namespace {
 
 using completions::Skill;
 using ::testing::ElementsAre;
+using ::testing::StartsWith;
 
 struct ReviewTest : testing::TestStages {
-    reviewResult review(std::vector<Skill> const& skills = {})
+    Result<reviewResult> review(std::vector<Skill> const& skills = {})
     {
         return runLifecycleReview(Context::background(), completions, run, "+tick", { .rules = "No tabs." }, skills);
     }
 
-    // "<id> passed" or "<id> <reason>" for each check.
+    // "<id> passed" or "<id> <reason>" for each check, or the error.
     Lines check(std::vector<std::uint64_t> ids, completions::orgSkillFetcher fetcher)
     {
         CheckRequest const request { .skillIDs = std::move(ids),
@@ -23,8 +24,11 @@ struct ReviewTest : testing::TestStages {
             .verification = "all green",
             .contextSkills = { { .Name = "Style", .Body = "Be brief." } },
             .fetcher = std::move(fetcher) };
+        auto const outcomes = runCheckSkillsWithFetcher(Context::background(), completions, run, request);
+        if (!outcomes)
+            return { outcomes.error().text() };
         Lines lines;
-        for (auto const& outcome : runCheckSkillsWithFetcher(Context::background(), completions, run, request))
+        for (auto const& outcome : *outcomes)
             lines.push_back(fmt::format("{} {}", outcome.SkillID, outcome.Passed ? "passed" : outcome.Reason));
         return lines;
     }
@@ -34,7 +38,7 @@ TEST_F(ReviewTest, AnotherProviderReviewsIfThereIsOne)
 {
     auto& claude = addProvider();
     claude.setScript([](Turn& turn) { turn.answer("VERDICT: MUST-FIX\n- [major] No test"); });
-    auto result = review();
+    auto result = review().value();
     EXPECT_EQ(result.Verdict, "must-fix");
     ASSERT_EQ(result.Findings.size(), 1u);
     EXPECT_EQ(result.Findings[0].Message, "No test");
@@ -44,7 +48,7 @@ TEST_F(ReviewTest, AnotherProviderReviewsIfThereIsOne)
 
     auto& codex = addProvider("codex-desktop");
     codex.setScript([](Turn& turn) { turn.answer("VERDICT: PASS"); });
-    result = review({ { .Name = "Style", .Body = "Be brief." } });
+    result = review({ { .Name = "Style", .Body = "Be brief." } }).value();
     EXPECT_EQ(result.Verdict, "pass");
     EXPECT_EQ(result.Reviewer, "codex");
     EXPECT_FALSE(result.Degraded);
@@ -57,24 +61,20 @@ TEST_F(ReviewTest, AnotherProviderReviewsIfThereIsOne)
         << input;
 }
 
-TEST_F(ReviewTest, AReviewerThatFailsNeverPasses)
+TEST_F(ReviewTest, SaysWhichModelCouldNotReviewAndWhy)
 {
     auto& codex = addProvider("codex-desktop");
     Lines expected;
     for (auto const& [failure, script] : faults("VERDICT: PASS")) {
         codex.setScript(script);
-        auto const result = review();
-        EXPECT_EQ(result.Verdict, "must-fix") << failure;
-        EXPECT_TRUE(result.Failure) << failure;
-        EXPECT_EQ(result.Reviewer, "codex");
+        EXPECT_THAT(testing::errorText(review()), StartsWith("Fake provider could not review the changes: "))
+            << failure;
         expected.push_back(std::string("review ") + failure);
     }
     EXPECT_EQ(stages(), expected);
 
     codex.setScript([](Turn& turn) { turn.answer("Where to begin? I like clocks."); });
-    auto const rambling = review();
-    EXPECT_EQ(rambling.Verdict, "must-fix");
-    EXPECT_FALSE(rambling.Failure);
+    EXPECT_EQ(review().value().Verdict, "must-fix");
 }
 
 TEST_F(ReviewTest, EachCheckIsOneJudgement)
@@ -102,7 +102,7 @@ TEST_F(ReviewTest, EachCheckIsOneJudgement)
         "GIT DIFF UNDER CHECK:\n+tick\n");
 }
 
-TEST_F(ReviewTest, ACheckThatCannotRunHasFailed)
+TEST_F(ReviewTest, SaysWhyTheChecksCannotRun)
 {
     auto& codex = addProvider("codex-desktop");
     codex.setFailure("Start", Error("no process"));
@@ -110,10 +110,9 @@ TEST_F(ReviewTest, ACheckThatCannotRunHasFailed)
         return std::vector<Skill> { { .ID = 1, .Name = "Licence" } };
     };
     EXPECT_THAT(check({ 1 }, fetcher),
-        ElementsAre("1 this check could not run on the device: start lifecycle runtime: no process"));
+        ElementsAre("Fake provider could not run the check \"Licence\": start lifecycle runtime: no process"));
     EXPECT_THAT(check({ 1, 2 }, [](Context const&) -> Result<std::vector<Skill>> { return fail("offline"); }),
-        ElementsAre("1 this check could not be loaded on the device: offline",
-            "2 this check could not be loaded on the device: offline"));
+        ElementsAre("load the checks: offline"));
     EXPECT_THAT(check({ 1 }, {}), ElementsAre("1 this check is not available on the device"));
     EXPECT_TRUE(check({}, fetcher).empty());
 }

@@ -9,6 +9,10 @@ using namespace std::chrono_literals;
 using json::Array;
 using json::Object;
 
+// What is built and run, so nothing in it may be hidden.
+constexpr char spec[] = "Mend the clock: its password=9f86d081884c7d65 is in /home/ada/clock.txt";
+constexpr char testCommand[] = "DB_PASSWORD=9f86d081884c7d65 npm test";
+
 class ToolInterview : public testing::RealTools, public ::testing::WithParamInterface<std::string> {
 protected:
     void SetUp() override
@@ -51,8 +55,8 @@ protected:
 
     testing::ModelAnswer plan() const
     {
-        Object const reply { { "done", true }, { "question", "" }, { "options", Array() }, { "spec", "Mend the clock" },
-            { "criteria", Array { "It ticks" } }, { "testCmd", "" }, { "buildCmd", "" } };
+        Object const reply { { "done", true }, { "question", "" }, { "options", Array() }, { "spec", spec },
+            { "criteria", Array { "It ticks" } }, { "testCmd", testCommand }, { "buildCmd", "" } };
         // Claude Code has a tool for structured answers.
         return GetParam() == "claude" ? testing::callMcpTool("StructuredOutput", reply)
                                       : testing::say(json::encode(json::Value(reply)));
@@ -67,7 +71,8 @@ TEST_P(ToolInterview, ReadsTheProjectAndChangesNothing)
     model.script({ readNotes(), testing::writeFile(project / "new.txt", "Mended."),
         testing::runCommand("touch other.txt"), plan(), testing::say("Done.") });
     auto const reply = interview();
-    EXPECT_EQ(reply.textAt("DraftSpec"), "Mend the clock") << json::encode(reply);
+    EXPECT_EQ(reply.textAt("DraftSpec"), spec) << json::encode(reply);
+    EXPECT_EQ(reply.textAt("SuggestedTestCmd"), testCommand);
     auto const requests = model.requests();
     ASSERT_GE(requests.size(), 4u);
     EXPECT_THAT(requests[1].toolResult, ::testing::HasSubstr("The clock is slow."));

@@ -140,6 +140,22 @@ TEST_F(RealSandbox, ConnectsOpenCodeToALocalModel)
     EXPECT_THAT(outputOf(run), HasSubstr("[sandbox] completed in 1 iteration(s)"));
 }
 
+TEST_F(RealSandbox, UsesTheInstalledDependenciesButCannotChangeThem)
+{
+    replaceFile(project / ".gitignore", "node_modules/\n", Access::Private).value();
+    git({ "add", "." });
+    git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "-m", "Ignore" });
+    makeFolder(project / "node_modules/left", Access::Private).value();
+    replaceFile(project / "node_modules/left/index.js", "module.exports = 'left'", Access::Private).value();
+    model.script({ testing::runCommand("node -p \"require('left')\"; echo right > node_modules/left/index.js"),
+        testing::say("<promise>COMPLETE</promise>") });
+    auto const output = outputOf(startWithGateway(claude));
+    ASSERT_EQ(model.requests().size(), 2u) << output;
+    EXPECT_THAT(model.requests()[1].toolResult, AllOf(HasSubstr("left\n"), HasSubstr("Read-only")));
+    EXPECT_EQ(readFile(data / "worktrees/run-1/node_modules/left/index.js").value(), "module.exports = 'left'")
+        << "the commands of a build run outside";
+}
+
 TEST_F(RealSandbox, KeepsTheWorkOfAStoppedRun)
 {
     model.script({ testing::writeFile("/workspace/list.txt", "kettle\n"), testing::runCommand("sleep 1000") });

@@ -43,6 +43,14 @@ struct checkSkillOutcome {
         json::field("passed", &checkSkillOutcome::Passed), json::optional("reason", &checkSkillOutcome::Reason));
 };
 
+// The steps of an iteration, in their order.
+namespace BuildStep {
+inline constexpr char work[] = ""; // the coding tool works, and the commands run
+inline constexpr char judge[] = "judge";
+inline constexpr char review[] = "review";
+inline constexpr char checks[] = "checks";
+}
+
 struct buildReport {
     std::vector<criterionResult> Criteria; // of the last iteration that was judged
     bool TestsPassed = false;              // also if there is no test command
@@ -53,6 +61,7 @@ struct buildReport {
     std::optional<buildCheckResult> BuildResult;
     std::optional<buildCheckResult> TestResult;
     std::string AgentError;  // why the build ended early
+    std::string ResumeAt;    // one of BuildStep: where the build ended early, and a resumed one goes on
     std::string GateVerdict; // of the last review: "pass" or "must-fix"
     bool GateDegraded = false;
     std::string GateReviewer;
@@ -69,7 +78,7 @@ struct buildReport {
         json::optional("stopReason", &buildReport::StopReason),
         json::optional("buildResult", &buildReport::BuildResult),
         json::optional("testResult", &buildReport::TestResult), json::optional("agentError", &buildReport::AgentError),
-        json::optional("gateVerdict", &buildReport::GateVerdict),
+        json::optional("resumeAt", &buildReport::ResumeAt), json::optional("gateVerdict", &buildReport::GateVerdict),
         json::optional("gateDegraded", &buildReport::GateDegraded),
         json::optional("gateReviewer", &buildReport::GateReviewer),
         json::optional("gateFindings", &buildReport::GateFindings),

@@ -15,6 +15,14 @@ bool isIgnoredDepDir(std::string_view name)
     return text::isOneOf(name, { "node_modules", "vendor", "target", ".venv", "venv" });
 }
 
+// Whether it is a link of linkIgnoredDeps(). The project can have links of its own.
+bool isDepLink(Path const& link, Path const& folder)
+{
+    std::error_code failure;
+    auto const target = fs::read_symlink(link, failure);
+    return target.is_absolute() && git::sameWorkspacePath(target, folder);
+}
+
 // A path as a pattern that matches only this path.
 std::string anchoredPattern(std::string_view path)
 {
@@ -69,15 +77,29 @@ void linkIgnoredDeps(
     }
 }
 
+std::vector<Path> linkedDepDirs(Context const& context, Path const& source, Path const& worktree)
+{
+    std::vector<Path> folders;
+    for (auto const& path : ignoredDepPaths(context, source)) {
+        Path const link = worktree / path;
+        std::error_code failure;
+        if (!isDepLink(link, source / path))
+            continue;
+        if (link.filename() == "target")
+            fs::remove(link, failure);
+        else
+            folders.push_back(fs::absolute(source / path));
+    }
+    return folders;
+}
+
 void unlinkDepDirs(Context const& context, Path const& source, Path const& worktree)
 {
     if (git::sameWorkspacePath(source, worktree))
         return;
     for (auto const& path : ignoredDepPaths(context, worktree)) {
         std::error_code failure;
-        auto const target = fs::read_symlink(worktree / path, failure);
-        // The project can have links of its own.
-        if (target.is_absolute() && git::sameWorkspacePath(target, source / path))
+        if (isDepLink(worktree / path, source / path))
             fs::remove(worktree / path, failure);
     }
 }

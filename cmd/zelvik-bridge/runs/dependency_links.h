@@ -19,6 +19,10 @@ std::vector<std::string> ignoredDepPaths(Context const&, Path const& checkout);
 void linkIgnoredDeps(
     Context const&, Path const& source, Path const& worktree, std::vector<std::string> const& ignoredPaths);
 
+// For a container, which doesn't see what the links point to: returns the folders that it needs, each at its own path.
+// Links to folders that every build writes to are removed, so that it makes its own.
+std::vector<Path> linkedDepDirs(Context const&, Path const& source, Path const& worktree);
+
 // Removes the links again, and nothing else.
 void unlinkDepDirs(Context const&, Path const& source, Path const& worktree);
 

@@ -21,7 +21,7 @@ char const* RunEnd::state() const
 {
     if (!error.empty())
         return RunState::error;
-    return kind == Kind::Stopped ? RunState::stopped : RunState::done;
+    return kind == Kind::Done ? RunState::done : RunState::stopped;
 }
 
 Result<> guarded(std::function<Result<>()> const& function)

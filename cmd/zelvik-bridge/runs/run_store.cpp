@@ -99,14 +99,14 @@ Result<> RunStore::persistRunManifest(codeAgentRun const& run)
     return replaceFile(recordOf(record.WorktreeDir), recordText(record), Access::Ordinary);
 }
 
-void RunStore::persistRunEnd(codeAgentRun& run, RunEnd const& end)
+Result<> RunStore::persistRunEnd(codeAgentRun& run, RunEnd const& end)
 {
     run.change([&](RunRecord& record) {
         record.State = end.state();
         record.Error = end.error;
         record.FinishedAt = clock_.now();
     });
-    (void)persistRunManifest(run); // a run that only reads has no folder
+    return persistRunManifest(run);
 }
 
 std::optional<RunRecord> readRunRecord(Path const& folder)

@@ -25,8 +25,8 @@ public:
     // Saves the record. A run in the user's own checkout has none, which is not an error.
     Result<> persistRunManifest(codeAgentRun const&);
 
-    // Brings the run to its final state and saves the record if possible.
-    void persistRunEnd(codeAgentRun&, RunEnd const&);
+    // Brings the run to its final state and saves the record, which fails for a run without a folder.
+    Result<> persistRunEnd(codeAgentRun&, RunEnd const&);
 
     // Adds the runs of earlier processes, and those of other ones that are still alive.
     void restoreCodeAgentRuns(codeAgentRegistry&) const;

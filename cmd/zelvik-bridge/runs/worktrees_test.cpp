@@ -506,6 +506,10 @@ TEST_F(DependenciesTest, RemovesOnlyItsOwnLinks)
     EXPECT_TRUE(fs::is_symlink(source / ".venv"));
     fs::remove(source / ".venv");
 
+    fs::remove(folder / "packages/web/node_modules");
+    fs::create_directory(folder / "packages/web/node_modules"); // installed by the coding tool
+    EXPECT_THAT(linkedDepDirs(forever, source, folder), ElementsAre(source / "node_modules"));
+
     unlinkDepDirs(forever, source, folder);
     EXPECT_FALSE(fs::is_symlink(folder / "node_modules"));
     EXPECT_FALSE(fs::is_symlink(folder / "packages/web/node_modules"));

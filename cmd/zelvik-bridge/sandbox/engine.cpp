@@ -50,9 +50,10 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
 
     auto const record = run.record();
     Path const worktree = record.runDir();
-    runs::unlinkDepDirs(context, record.Workspace, worktree); // the container doesn't see what they link to
     auto const files = std::make_shared<SessionFiles>();
     files->projection = TRY(within("could not resolve the worktree git mounts", containers::ProjectWorktree(worktree)));
+    for (auto const& folder : runs::linkedDepDirs(context, record.Workspace, worktree))
+        files->projection->Mounts.push_back({ folder, folder, true });
     files->socket = TRY(HostSocket::open(std::move(access.server), log_));
 
     // Other users of the engine have runs with the same id.

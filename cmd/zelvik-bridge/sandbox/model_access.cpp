@@ -192,7 +192,7 @@ std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string cons
     } else {
         add({ prompt });
     }
-    return words;
+    return agentcli::withoutNuls(std::move(words));
 }
 
 } // namespace zelvik::sandbox

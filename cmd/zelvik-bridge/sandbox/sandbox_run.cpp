@@ -86,7 +86,7 @@ private:
             emit(fmt::format("\nerror: {}\n", how.error));
         else if (how == runs::RunEnd::Kind::Stopped)
             emit("\nrun stopped\n");
-        services_.runs.store.persistRunEnd(run_, how);
+        (void)services_.runs.store.persistRunEnd(run_, how);
         generation_.record(generation::doneFrame);
         auto const record = run_.record();
         agentcli::persistRunAnswer(services_.engine.untilShutdown(), services_.answers,

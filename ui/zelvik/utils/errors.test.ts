@@ -17,6 +17,8 @@ test.each([
   ['audio stream open failed: Access denied', 'The recording could not start.'],
   ['audio stream stopped unexpectedly', 'The recording stopped unexpectedly.'],
   ['the sandbox is already running 2 task(s); wait for one to finish or raise the limit in settings', 'busy'],
+  ['read-only lifecycle runtime changed the workspace', 'Files in the project changed'],
+  ['Claude Code is not ready: Claude authentication is required', 'is not ready'],
   ['workspace not found: /home/ada/garden', 'This folder is not there any more.'],
 ])('explains "%s"', (message, text) => {
   expect(describeError(new Error(message)).text).toContain(text)

@@ -104,6 +104,16 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
     'None of the assistants that may do this is ready.',
     'Choose another planner, or look at the page Assistants which ones are ready.',
   ],
+  [
+    / is not ready: /,
+    'The assistant that was chosen is not ready.',
+    'Choose another planner, or look at the page Assistants what is missing.',
+  ],
+  [
+    /lifecycle runtime changed the workspace/,
+    'Files in the project changed while the planner was reading it.',
+    'Its answer may not fit them any more. Try again when nothing is being saved there.',
+  ],
   [/^lifecycle profile target is incomplete/, 'You are not signed in.', 'Sign in on the Start page.'],
   [/^the run's worktree is no longer available/, "This build's folder is gone.", 'Start a new build.'],
   [/^run is already in progress/, 'This build is running already.', ''],
@@ -160,16 +170,17 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
 ]
 
-const sentence = (text: string) => text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')
+export const toSentence = (text: string) =>
+  text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')
 
 export function describeError(reason: unknown): UserError {
   const detail = (reason instanceof Error ? reason.message : String(reason)).trim()
   const match = knownErrors.find(([pattern]) => pattern.test(detail))
   if (match) return { text: match[1], advice: match[2], detail }
   // A message of several sentences already contains its own advice.
-  if (/[.!?] /.test(detail)) return { text: sentence(detail), advice: '' }
+  if (/[.!?] /.test(detail)) return { text: toSentence(detail), advice: '' }
   return {
-    text: sentence(detail),
+    text: toSentence(detail),
     advice: 'Try again. If it happens again, open the diagnostics folder from the Start page.',
   }
 }

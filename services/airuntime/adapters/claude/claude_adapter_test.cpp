@@ -234,6 +234,8 @@ TEST_F(ClaudeAdapterTest, TranslatesEvents)
         ElementsAre("status.changed running", "message.delta See a.txt", "tool.started", "tool.failed",
             "message.completed See local path", R"(message.completed {"a":"password: \"[redacted]\""})",
             "usage.updated", "status.changed completed"));
+    EXPECT_EQ(events[4].Data.FullText, "See /home/me/other");
+    EXPECT_FALSE(events[5].Data.FullText.contains("redacted"));
     EXPECT_EQ(json::encode(events[2].Data.Tool), R"({"callId":"t1","name":"Bash","summary":"running"})");
     EXPECT_EQ(json::encode(events[3].Data.Tool), R"({"callId":"t1","name":"Bash","result":"failed"})");
     EXPECT_EQ(events[3].Sequence + 3, events[4].Sequence); // dropped events use their numbers

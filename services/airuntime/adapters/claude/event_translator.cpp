@@ -71,8 +71,10 @@ void EventTranslator::translate(Context const& context, NativeEvent const& event
     } else if (type == "text.delta") {
         emitter_.emit(context, EventKind::messageDelta, { .Text = sanitizeDeltaForWorkspace(event.Text, request_) });
     } else if (type == EventKind::messageCompleted) {
-        emit({ .Text = event.Structured.empty() ? sanitizeAnswer(event.Text, request_)
-                                                : sanitizeStructuredOutput(event.Structured, request_) });
+        if (event.Structured.empty())
+            emit(completedAnswer(event.Text, request_));
+        else
+            emit({ .Text = sanitizeStructuredOutput(event.Structured, request_), .FullText = event.Structured.text });
     } else if (text::isOneOf(type, { EventKind::toolStarted, EventKind::toolCompleted, EventKind::toolFailed })) {
         translateTool(context, event);
     } else if (type == "permission.requested" && event.Permission) {

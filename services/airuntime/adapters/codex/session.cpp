@@ -109,7 +109,7 @@ void Session::handleNotification(RPCMessage const& message, Subject const& subje
 void Session::onTurnStarted(RPCMessage const&, Subject const&, Item const&)
 {
     awaitsTurnStart_ = false;
-    answer_ = {};
+    answer_ = fullAnswer_ = {};
     started_.close();
     emit(EventKind::statusChanged, { .Status = "running" });
 }
@@ -117,6 +117,7 @@ void Session::onTurnStarted(RPCMessage const&, Subject const&, Item const&)
 void Session::onMessageDelta(RPCMessage const&, Subject const& subject, Item const&)
 {
     auto const piece = sanitizeDeltaForWorkspace(subject.delta, request_);
+    fullAnswer_.add(text::trim(subject.itemId), subject.delta);
     emit(EventKind::messageDelta, { .Text = answer_.add(text::trim(subject.itemId), piece) });
 }
 
@@ -130,8 +131,10 @@ void Session::onItemCompleted(RPCMessage const&, Subject const&, Item const& ite
 {
     if (item.type == "reasoning" && !reasoning_.empty())
         return emitReasoning(reasoning_.size());
-    if (item.type == "agentMessage")
+    if (item.type == "agentMessage") {
+        fullAnswer_.complete(text::trim(item.id), item.text);
         return answer_.complete(text::trim(item.id), sanitizeAnswer(item.text, request_));
+    }
     if (item.type == "plan")
         return emit(EventKind::planUpdated, { .Summary = sanitize(item.text) });
     auto name = canonicalToolName(item);
@@ -233,7 +236,7 @@ void Session::complete(Turn const& turn)
     std::lock_guard lock(mutex_);
     if (std::exchange(isOver_, true) || context().ended())
         return;
-    emit(EventKind::messageCompleted, { .Text = answer_.text() });
+    emit(EventKind::messageCompleted, { .Text = answer_.text(), .FullText = fullAnswer_.text() });
     auto const status = text::toLower(text::trim(turn.status));
     if (turn.error || status == "failed")
         emit(EventKind::error,

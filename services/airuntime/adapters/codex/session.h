@@ -98,6 +98,7 @@ private:
     bool isOver_ = false;
     std::vector<RPCMessage> held_;
     AnswerText answer_;
+    AnswerText fullAnswer_; // the same, not sanitised
     std::string reasoning_; // the start of a word
     SubAgents subAgents_;
     std::map<std::pair<std::string, std::string>, std::vector<std::string>> changedPaths_; // by thread and item id

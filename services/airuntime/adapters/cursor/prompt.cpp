@@ -61,9 +61,10 @@ void runPrompt(Sessions& sessions, Session& session, RPCConnection& agent, Tasks
     session.prompted = true;
     auto const response = sendPrompt(session, agent, tasks, content);
     if (response) {
-        auto text = sanitizeAnswer(session.takeMessage(), session.request);
-        if (!text.empty())
-            session.emit(EventKind::messageCompleted, { .Text = std::move(text), .Role = "assistant" });
+        auto answer = completedAnswer(session.takeMessage(), session.request);
+        answer.Role = "assistant";
+        if (!answer.Text.empty())
+            session.emit(EventKind::messageCompleted, std::move(answer));
     }
     sessions.remove(session.request.SegmentID, session);
     if (response)

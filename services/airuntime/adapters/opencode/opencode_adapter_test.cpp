@@ -65,11 +65,13 @@ TEST_F(OpencodeAdapterTest, KeepsALongAnswerWhole)
     server.setScript([&](Turn& turn) { turn.say(answer("9f86d081884c7d65")); });
     auto const completed = [&] {
         auto handle = make()->Start(context, request).value();
-        return next(handle, "message.completed").Text;
+        return next(handle, "message.completed");
     };
-    EXPECT_EQ(completed(), answer("[redacted]"));
+    EXPECT_EQ(completed().Text, answer("[redacted]"));
     request.Profile = "structured";
-    EXPECT_EQ(completed(), answer("[redacted]"));
+    auto const whole = completed();
+    EXPECT_EQ(whole.Text, answer("[redacted]"));
+    EXPECT_EQ(whole.FullText, answer("9f86d081884c7d65"));
 }
 
 TEST_F(OpencodeAdapterTest, SteersARunningTurn)

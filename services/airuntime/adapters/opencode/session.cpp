@@ -124,7 +124,7 @@ void Session::finish(Result<json::Value> const& reply)
 
     translator_.waitUntilIdle(context_.withTimeout(5s));
     if (auto const answer = promptText(*reply); !answer.empty())
-        emitter_.emit(context_, EventKind::messageCompleted, { .Text = sanitizeAnswer(answer, setup_.Request) });
+        emitter_.emit(context_, EventKind::messageCompleted, completedAnswer(answer, setup_.Request));
     if (auto usage = usageOf(reply->find("info")))
         emitter_.emit(context_, EventKind::usageUpdated, { .Usage = *usage });
     emitter_.finish("completed");

@@ -33,5 +33,6 @@ test('an iteration is good once everything has passed', () => {
   expect(summary(...met, criterion('c2', 'unmet'))).toBe('bad: 1 of 2 criteria met')
   expect(summary(command('make', false), criterion('c1', 'met'))).toBe('bad: 1 failed command, 1 of 1 criteria met')
   expect(summary(...met, review('must-fix'))).toBe('bad: 1 of 1 criteria met, review asks for changes')
+  expect(summary(...met, { type: 'warning', message: 'HTTP 429' })).toBe('bad: 1 of 1 criteria met, ended early')
   expect(summary(...met, review('pass'))).toBe('good: 1 of 1 criteria met, review passed')
 })

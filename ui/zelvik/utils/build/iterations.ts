@@ -4,6 +4,7 @@ interface Steps {
   /** A command for building or testing, or for installing dependencies. */
   test: { cmd: string; ok: boolean; output: string }
   criterion: { id: string; status: string; reason: string }
+  /** Why the build ends here. */
   warning: { message: string }
   /** The findings are lines of text. */
   gate: { verdict: string; degraded: boolean; reviewer: string; findings: string }
@@ -16,13 +17,15 @@ export type Step = { [Type in keyof Steps]: { type: Type } & Steps[Type] }[keyof
 export type BuildFrame =
   | Step
   | { type: 'planner'; requested: string; effective: string; reason: string }
-  | { type: 'iteration'; n: number; max: number }
+  /** With the step that a resumed build goes on with, if that is not the work of the tool. */
+  | { type: 'iteration'; n: number; max: number; step?: string }
   /** Added by the page when a stream is opened. The frames that follow may repeat those before it. */
   | { type: 'attached' }
 
 export interface Iteration {
   n: number
   max: number
+  step?: string
   steps: Step[]
 }
 
@@ -57,7 +60,7 @@ function isWithin(frames: BuildFrame[], stream: BuildFrame[]): boolean {
 export function iterationsOf(frames: BuildFrame[]): Iteration[] {
   const iterations: Iteration[] = []
   for (const frame of withoutRepeated(frames)) {
-    if (frame.type === 'iteration') iterations.push({ n: frame.n, max: frame.max, steps: [] })
+    if (frame.type === 'iteration') iterations.push({ n: frame.n, max: frame.max, step: frame.step, steps: [] })
     else if (isStep(frame)) iterations.at(-1)?.steps.push(frame)
   }
   return iterations
@@ -69,11 +72,13 @@ export function summaryOf({ steps }: Iteration): { tone: 'good' | 'bad' | 'busy'
   const criteria = steps.filter((step) => step.type === 'criterion')
   const met = criteria.filter(({ status }) => status === 'met').length
   const review = steps.findLast((step) => step.type === 'gate')
+  const hasEndedEarly = steps.some(({ type }) => type === 'warning')
   const text = [
     failed && `${failed} failed ${failed === 1 ? 'command' : 'commands'}`,
     criteria.length && `${met} of ${criteria.length} criteria met`,
     review && (review.verdict === 'pass' ? 'review passed' : 'review asks for changes'),
+    hasEndedEarly && 'ended early',
   ]
-  const isBad = failed || met < criteria.length || review?.verdict === 'must-fix'
+  const isBad = hasEndedEarly || failed || met < criteria.length || review?.verdict === 'must-fix'
   return { tone: isBad ? 'bad' : review ? 'good' : 'busy', text: text.filter(Boolean).join(', ') }
 }

@@ -20,6 +20,7 @@ test.each<[Partial<BuildReport>, string]>([
   [{ gateVerdict: undefined }, 'Not reviewed'],
   [{ checkOutcomes: [{ skillId: 3, passed: false }] }, 'A check failed'],
   [{ agentError: 'claude: exit status 1' }, 'Failed'],
+  [{ agentError: 'Codex could not review the changes: HTTP 429', resumeAt: 'review' }, 'Not reviewed'],
   [{ stopped: true, stopReason: 'time_limit' }, 'Out of time'],
 ])('a build with %o: %s', (change, text) => {
   const verdict = verdictOf({ ...passed, ...change })

@@ -31,6 +31,8 @@ export interface BuildReport {
   testResult?: CommandResult
   /** Why the build ended early. */
   agentError?: string
+  /** Where it ended early, and goes on when it is resumed. Missing if the coding tool works first. */
+  resumeAt?: 'judge' | 'review' | 'checks'
   /** "pass" or "must-fix"; empty if there was no review. */
   gateVerdict?: string
   /** No other provider was ready, so the coding tool has reviewed its own work. */
@@ -45,6 +47,8 @@ interface Verdict {
   text: string
 }
 
+const openSteps = { judge: 'Not judged', review: 'Not reviewed', checks: 'Not checked' }
+
 /** The first thing that keeps the changes from being finished. A build can end normally without having succeeded. */
 export function verdictOf(report: BuildReport): Verdict {
   const bad = (text: string): Verdict => ({ tone: 'bad', text })
@@ -52,7 +56,7 @@ export function verdictOf(report: BuildReport): Verdict {
   const unmet = criteria.filter(({ status }) => status !== 'met').length
 
   if (report.stopped) return { tone: 'off', text: report.stopReason === 'time_limit' ? 'Out of time' : 'Stopped' }
-  if (report.agentError) return bad('Failed')
+  if (report.agentError) return bad(report.resumeAt ? openSteps[report.resumeAt] : 'Failed')
   if (!report.buildPassed) return bad('Build fails')
   if (!report.testsPassed) return bad('Tests fail')
   if (!criteria.length) return bad('Not judged')

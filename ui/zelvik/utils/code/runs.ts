@@ -3,7 +3,7 @@
 import { verdictOf, type BuildReport } from '../build/report'
 import type { ApprovalPart, QuestionPart } from '../chat/turns'
 import { toolNames } from '../codingTools'
-import type { UserError } from '../errors'
+import { toSentence, type UserError } from '../errors'
 
 export interface CodeRun {
   /** "run-7". The number of a forgotten run may be given to another one, so the pages use keyOf(). */
@@ -114,6 +114,8 @@ export function failureOfRun(run: CodeRun): UserError | undefined {
   // A run that the user has stopped has no error; one that a crash has interrupted has.
   if (run.state === 'stopped' && run.error) return { text: run.error, advice: whereIsTheWorkOf(run) }
   if (run.state !== 'error') return undefined
+  if (run.report?.resumeAt)
+    return { text: toSentence(run.error ?? ''), advice: 'Once that is solved, "Resume" goes on at this step.' }
   return {
     text: `${toolNameOf(run)} could not finish this run.`,
     advice: `The output may say why. ${whereIsTheWorkOf(run)}`.trim(),
