@@ -1,5 +1,6 @@
 // Turns on a coding tool through the real daemon, and what becomes of the tool.
 
+#include "base/log.h"
 #include "device/device.h"
 #include "lib/sealedbox/test_seal.h"
 #include "test_runtime_program.h"
@@ -157,9 +158,11 @@ TEST_F(CodingToolProgram, TheNextStartRemovesTheSecretsOfAKilledBridge)
     auto const deviceKey = device::loadKeys(data, silentLog()).sealing.value();
     json::Object const picture { { "Name", "a" }, { "ContentType", "image/png" }, { "Data", "iVBORw0KGgo=" } };
     json::Object const question { { "role", "user" }, { "content", "Hi" } };
-    json::Object const chat { { "cli", "codex" }, { "messages", json::Array { question } },
-        { "Images", json::Array { picture } }, { "SubscriptionCredentialType", "codex_auth_json" },
-        { "SubscriptionSealedCredential", testing::sealFor(deviceKey, R"({"key":"secret"})") } };
+    json::Object const credential { { "SchemaVersion", 1 }, { "AdapterID", "codex-cli" },
+        { "Format", "codex.auth-json.v1" }, { "SealedPayload", testing::sealFor(deviceKey, R"({"key":"secret"})") } };
+    json::Object const agent { { "AdapterID", "codex-cli" }, { "Credential", credential } };
+    json::Object const chat { { "messages", json::Array { question } }, { "Images", json::Array { picture } },
+        { "Execution", json::Object { { "ProtocolVersion", 2 }, { "Agent", agent } } } };
     auto asking = std::async(
         std::launch::async, [&] { return daemon->send("POST", "/code-agent/chat", json::encode(json::Value(chat))); });
     EXPECT_TRUE(waitUntil([&] { return std::filesystem::exists(home / "started"); }));
@@ -189,8 +192,9 @@ const token = getToken() / 2
     for (auto const& event : turn("written")) {
         if (event.Kind == "message.delta")
             streamed += event.Data.Text;
-        if (event.Kind == "message.completed" && event.Data.Role != "user")
+        if (event.Kind == "message.completed" && event.Data.Role != "user") {
             EXPECT_EQ(event.Data.Text, answer);
+        }
     }
     EXPECT_EQ(streamed, answer);
 }

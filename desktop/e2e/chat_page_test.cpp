@@ -16,7 +16,7 @@ using ::testing::SizeIs;
 
 class ChatPageTest : public ::testing::Test {
 protected:
-    ChatPageTest() { env.shell_program = scripted_shell(); }
+    ChatPageTest() { env.shell_program = testing::scripted_shell(); }
 
     void open_chat()
     {
@@ -291,7 +291,7 @@ TEST_F(ChatPageTest, ChatNeedsASignInAndAMessageThatIsRefusedStaysInTheField)
 
 TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
 {
-    env.shell_program = built_shell();
+    env.shell_program = testing::built_shell();
     open_chat();
     EXPECT_TRUE(page->shows("Install an on-device model to use local AI. Open Models"));
     page->click("Start");

@@ -102,7 +102,7 @@ exec 3>&-
 wait
 echo 'export const litres = 1' >water.ts
 echo 'Less <b>water</b> when it rains.')",
-        (built_shell().parent_path() / "zelvik-bridge").native()));
+        (testing::built_shell().parent_path() / "zelvik-bridge").native()));
     open_page();
     page->evaluate("document.hasFocus = () => false");
     page->evaluate("window.Notification = class extends Notification { constructor(title, { body }) { super(title);"

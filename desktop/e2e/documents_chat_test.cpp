@@ -66,7 +66,7 @@ until [ -e "$HOME/go-on" ]; do sleep 0.05; done
 printf '%s\n' '{{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{{"name":"propose_edit","arguments":{{"op":"insert","content":"## Slugs\n\nCollect them **at dusk**.","explanation":"Slugs were missing."}}}}}}' |
     '{}' --mode stdio --mcp-context "$context" >/dev/null 2>&1
 echo 'Use the <b>finger test</b>, and see [the rota](/documents/4).' >"$answer")",
-            (built_shell().parent_path() / "zelvik-bridge").native()));
+            (testing::built_shell().parent_path() / "zelvik-bridge").native()));
     open_document();
     ask("When do I water?");
     EXPECT_TRUE(page->shows("Inspecting the relevant Zelvik content..."));

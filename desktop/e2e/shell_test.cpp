@@ -1,6 +1,7 @@
 #include "e2e/test_environment.h"
 
 #include "net/http_server.h"
+#include "net/loopback_port.h"
 #include "testing/foreign_server.h"
 #include "testing/sample_workspace.h"
 
@@ -122,10 +123,11 @@ TEST(ShellTest, PagesSendNothingToAnotherUserOnTheBridgesPort)
     env.start_shell();
     auto page = env.page();
     EXPECT_TRUE(page.shows("Running"));
-    auto const port = page.evaluate("zelvik.invoke('bridge_get_port')").integer().value();
+    int const port = int(page.evaluate("zelvik.invoke('bridge_get_port')").integer().value());
 
     kill(env.processes("zelvik-bridge").front().id, SIGKILL);
-    testing::ForeignServer foreign(R"({"name":"zelvik-bridge"})", int(port));
+    while (isPortAlive(port)) { }
+    testing::ForeignServer foreign(R"({"name":"zelvik-bridge"})", port);
     EXPECT_EQ(page.evaluate(fmt::format("fetch('http://127.0.0.1:{}/sync', {{ method: 'POST' }})", port)),
         "TypeError: Failed to fetch");
     EXPECT_EQ(page.evaluate(fmt::format(R"(new Promise((resolve) => {{

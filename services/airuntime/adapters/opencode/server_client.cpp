@@ -28,9 +28,16 @@ Error connectionError(Context const& context, std::string_view message)
     return ended ? Error(std::string(message)) : ended.error();
 }
 
+// Everybody can see in the server's command line on which port it is about to listen, and take the port first.
+http::ClientRequest requestTo(std::string url)
+{
+    return { .url = std::move(url), .redirects = 0, .onlyOwnServer = true };
+}
+
 http::ClientRequest jsonRequest(std::string_view method, std::string url)
 {
-    http::ClientRequest request { .method = std::string(method), .url = std::move(url), .redirects = 0 };
+    auto request = requestTo(std::move(url));
+    request.method = method;
     request.headers.set("Content-Type", "application/json");
     request.headers.set("Accept", "application/json");
     return request;
@@ -272,7 +279,8 @@ Result<> waitForOpencode(Context const& context, std::string_view baseURL, Clock
 
 bool isServerReady(Context const& context, std::string_view baseURL, Duration timeout)
 {
-    http::ClientRequest request { .url = fmt::format("{}/doc", baseURL), .timeout = timeout, .redirects = 0 };
+    auto request = requestTo(fmt::format("{}/doc", baseURL));
+    request.timeout = timeout;
     request.bodyLimit = 0;
     request.truncateAtLimit = true;
     auto const response = http::send(context, request);

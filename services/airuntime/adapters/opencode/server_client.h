@@ -39,8 +39,8 @@ struct ErrorBody {
     std::string Text;
 };
 
-// No call has a timeout of its own, because a prompt may take hours. Errors have Cause::HttpStatus when the server has
-// refused a request, or the context's cause when that has ended.
+// For servers of this user, on this computer. No call has a timeout of its own, because a prompt may take hours. Errors
+// have Cause::HttpStatus when the server has refused a request, or the context's cause when that has ended.
 class ServerClient {
 public:
     // Every request carries the URL's user and password, and names the directory that OpenCode is to work in; empty for

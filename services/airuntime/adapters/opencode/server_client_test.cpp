@@ -3,6 +3,7 @@
 #include "services/airuntime/adapters/opencode/models.h"
 #include "testing/error_text.h"
 #include "testing/fake_opencode.h"
+#include "testing/foreign_server.h"
 #include "testing/test_clock.h"
 
 #include <gmock/gmock.h>
@@ -105,6 +106,19 @@ TEST(OpencodeClient, TellsFailuresApart)
              Case { Error("key sk-1"), "OpenCode request failed" },
          })
         EXPECT_EQ(sanitizeError(error).text(), shown);
+}
+
+TEST(OpencodeClient, SendsNothingToAnotherUsersServer)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    testing::ForeignServer foreign("{}");
+    auto const url = fmt::format("http://opencode:secret@127.0.0.1:{}", foreign.port());
+    ServerClient const client(url, "");
+    EXPECT_FALSE(isServerReady(context, url, 5s));
+    EXPECT_EQ(errorText(client.createSession(context, "")), "OpenCode server is unavailable");
+    EXPECT_EQ(errorText(client.events(context, {})), "OpenCode event stream is unavailable");
+    EXPECT_THAT(foreign.requests.take(), IsEmpty());
 }
 
 TEST(OpencodeClient, GoesOnReadingEventsAfterOneThatIsTooLong)
