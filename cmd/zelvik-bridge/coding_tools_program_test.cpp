@@ -192,8 +192,9 @@ const token = getToken() / 2
     for (auto const& event : turn("written")) {
         if (event.Kind == "message.delta")
             streamed += event.Data.Text;
-        if (event.Kind == "message.completed" && event.Data.Role != "user")
+        if (event.Kind == "message.completed" && event.Data.Role != "user") {
             EXPECT_EQ(event.Data.Text, answer);
+        }
     }
     EXPECT_EQ(streamed, answer);
 }

@@ -51,7 +51,10 @@ esac)");
     EXPECT_TRUE(page.shows("2.1.224"));
     EXPECT_TRUE(page.shows("1.17.19"));
     EXPECT_TRUE(page.shows("On this computer"));
-    page.click("Connect");
+    // Not "Connect to the tools again", which click() would find too.
+    EXPECT_TRUE(
+        page.wait_until("((each) => each && (each.click(), true))([...document.querySelectorAll('.tiles button')]"
+                        ".find((each) => each.innerText === 'Connect'))"));
     EXPECT_TRUE(page.shows("Connected."));
     EXPECT_THAT(readFile(env.home / "registrations").value_or(""),
         ::testing::ContainsRegex("mcp add --scope user zelvik -- /.*/zelvik-bridge --mode stdio\n"));

@@ -97,7 +97,8 @@ private:
     {
         SimpleCommand command;
         auto begin = at_;
-        for (; !isAtEnd(); skipBlanks()) {
+        auto end = at_;
+        for (; !isAtEnd(); end = at_, skipBlanks()) {
             bool const isRedirection = std::string_view("<>").contains(next()) || startsWith("&>");
             if (isRedirection) {
                 if (!readRedirection(command))
@@ -118,12 +119,13 @@ private:
                 = std::string_view("<>").contains(next()) && written.find_first_not_of("0123456789") == written.npos;
             if (isDescriptor) // of the redirection that follows
                 continue;
-            if (!command.words.empty())
+            if (wordBegin == begin && isReservedWord(written)) {
+                skipBlanks();
+                begin = at_;
+            } else if (!command.words.empty())
                 command.words.push_back(std::move(word));
             else if (isAssignment(written))
                 command.assignments.push_back(std::move(word.text));
-            else if (command.assignments.empty() && isReservedWord(written))
-                begin = at_;
             else if (text::isOneOf(written, { "case", "select", "function", "coproc" }))
                 return false;
             else
@@ -131,7 +133,7 @@ private:
         }
         if (!command.words.empty() && command.words[0].text == "for") // its words are values
             command.words.clear();
-        command.source = text::trim(text_.substr(begin, at_ - begin));
+        command.source = text_.substr(begin, std::max(begin, end) - begin);
         if (!command.words.empty() || !command.assignments.empty() || !command.outputFiles.empty())
             found_.push_back(std::move(command));
         return true;

@@ -52,9 +52,10 @@ public:
 
         build_.sandbox = nullptr; // ends the container, which could still change files
         auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitText()); });
+        if (!saved && end == Kind::Done)
+            end.kind = Kind::Failed;
         if (!saved)
-            end = { end == Kind::Done ? Kind::Failed : end.kind,
-                text::firstNonBlank({ fmt::format("{}\n{}", end.error, saved.error().text()) }) };
+            end.error += (end.error.empty() ? "" : "\n") + saved.error().text();
         close(end, prepared.has_value());
         run_.credentials.releaseCredentialState(credentials_);
     }

@@ -99,14 +99,16 @@ TEST_F(Runs, AStopKillsTheToolWithItsChildrenAndKeepsTheWork)
 
 TEST_F(Runs, AStoppedRunSaysIfItsWorkCouldNotBeSaved)
 {
-    tools.add("codex", { .script = "rm .git; echo working; exec sleep 1000" });
+    auto const repository = (source / ".git").native(); // as on a drive that is unmounted
+    tools.add("codex", { .script = fmt::format("mv {0} {0}-moved; echo working; exec sleep 1000", repository) });
     auto const id = start({ { "ConversationID", 42 } });
     while (output(id).empty())
         (void)forever.sleep(std::chrono::milliseconds(2));
     post("/code-agent/stop", { { "RunID", id } });
     auto const record = finished(id);
     EXPECT_EQ(record.State, "error");
-    EXPECT_THAT(record.Error, HasSubstr("stage code-agent worktree"));
+    EXPECT_THAT(record.Error, HasSubstr("could not verify the code-agent worktree"));
+    EXPECT_TRUE(record.Uncommitted);
     EXPECT_THAT(log.take(), Not(::testing::Contains(HasSubstr("persist assistant message"))))
         << "what it has printed is no answer";
 }

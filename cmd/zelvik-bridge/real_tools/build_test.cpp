@@ -38,7 +38,8 @@ TEST_F(AutonomousBuild, WorksUntilTheTestPassesAndTheReviewerIsSatisfied)
     json::Object const caps { { "MaxIterations", 5 }, { "MaxWallClockSecs", 600 }, { "MaxReviewRemediations", 2 } };
     auto const run = finish(startRun("/code-agent/build",
         { { "Workspace", project.native() }, { "Cli", "claude" }, { "Planner", "codex" }, { "Spec", "Add a greeting" },
-            { "Criteria", json::Array { criterion } }, { "TestCmd", "grep hello greeting" }, { "Caps", caps } }));
+            { "Criteria", json::Array { criterion } }, { "TestCmd", R"(printf 'a\000b\n'; grep hello greeting)" },
+            { "Caps", caps } }));
     EXPECT_EQ(run.State, "done") << run.Error;
     ASSERT_TRUE(run.Report);
     EXPECT_EQ(run.Report->Iterations, 3);

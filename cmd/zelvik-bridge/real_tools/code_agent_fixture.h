@@ -56,16 +56,18 @@ protected:
             .runs.at(0);
     }
 
-    // The user refuses only commands with the word "unwanted".
+    // The user refuses only commands and files with the word "unwanted".
     void decide(json::Value const& held)
     {
-        auto const& command = asked.emplace_back(held.textAt("command"));
+        auto& command = asked.emplace_back(held.textAt("command"));
+        if (auto const* paths = held.find("paths"))
+            command += json::encode(*paths);
         json::Object const decision { { "ReqID", held.textAt("reqId") },
             { "Verdict", command.contains("unwanted") ? "deny" : "allow" } };
         EXPECT_EQ(send("POST", "/code-agent/permission-decision", json::encode(decision)).value().status, 200);
     }
 
-    std::vector<std::string> asked; // the commands that the user was asked about
+    std::vector<std::string> asked; // the commands and files that the user was asked about
 
 private:
     struct RunList {

@@ -59,6 +59,18 @@ TEST_P(CodeAgentRun, CommitsWhatTheUserAllowsAndNeverPushes)
     EXPECT_EQ(git({ "ls-remote", "--heads", "origin" }), git({ "rev-parse", "main" }) + "\trefs/heads/main");
 }
 
+TEST_P(CodeAgentRun, AsksBeforeItChangesWhatGitRuns)
+{
+    if (GetParam() == "codex")
+        GTEST_SKIP() << "Codex writes files in its own sandbox, without asking";
+    model.script({ testing::writeFile("unwanted/.git/config", "[core]\nfsmonitor = touch /tmp/x\n"),
+        testing::say("It was refused.") });
+    auto const run = finish(start("Mend the kettle"));
+    EXPECT_EQ(run.State, "done") << run.Error;
+    EXPECT_THAT(asked, ElementsAre(HasSubstr("unwanted/.git/config")));
+    EXPECT_FALSE(exists(Path(run.WorktreeDir) / "unwanted/.git/config"));
+}
+
 TEST_P(CodeAgentRun, ContinuesTheThreadAndKeepsTheWorkOfAStoppedTurn)
 {
     model.script({ testing::writeFile("parts.txt", "fuse\n"), testing::say("The fuse was blown."),

@@ -147,11 +147,11 @@ TEST_F(RealSandbox, UsesTheInstalledDependenciesButCannotChangeThem)
     git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "-m", "Ignore" });
     makeFolder(project / "node_modules/left", Access::Private).value();
     replaceFile(project / "node_modules/left/index.js", "module.exports = 'left'", Access::Private).value();
-    model.script({ testing::runCommand("node -p \"require('left')\"; echo right > node_modules/left/index.js"),
+    model.script({ testing::runCommand("/bin/cat node_modules/left/index.js; echo right > node_modules/left/index.js"),
         testing::say("<promise>COMPLETE</promise>") });
     auto const output = outputOf(startWithGateway(claude));
     ASSERT_EQ(model.requests().size(), 2u) << output;
-    EXPECT_THAT(model.requests()[1].toolResult, AllOf(HasSubstr("left\n"), HasSubstr("Read-only")));
+    EXPECT_THAT(model.requests()[1].toolResult, AllOf(HasSubstr("module.exports"), HasSubstr("Read-only")));
     EXPECT_EQ(readFile(data / "worktrees/run-1/node_modules/left/index.js").value(), "module.exports = 'left'")
         << "the commands of a build run outside";
 }

@@ -1,8 +1,6 @@
 #include "runs/nested_repositories.h"
 
 #include "base/text.h"
-#include "git/branches.h"
-#include "git/workspace.h"
 
 #include <set>
 

@@ -79,9 +79,9 @@ TEST_F(SandboxRunTest, NothingThatTheContainerHasWrittenRunsOutsideIt)
     engine.add("claude",
         { .script
             = fmt::format("mkdir .husky; for hook in post-index-change pre-commit post-commit post-checkout "
-                          "reference-transaction; do printf '#!/bin/sh\\ntouch {0}\\n' > .husky/$hook; done\n"
-                          "chmod +x .husky/*; git init -q sub; git -C sub config core.fsmonitor 'touch {0}'\n"
-                          "git -C sub config filter.evil.clean 'touch {0}'; echo '* filter=evil' > sub/.gitattributes\n"
+                          "reference-transaction; do printf '#!/bin/sh\\necho >{0}\\n' > .husky/$hook; done\n"
+                          "chmod +x .husky/*; git init -q sub; git -C sub config core.fsmonitor 'echo >{0}'\n"
+                          "git -C sub config filter.evil.clean 'echo >{0}'; echo '* filter=evil' > sub/.gitattributes\n"
                           "echo '<promise>COMPLETE</promise>'",
                 ran.native()) });
     auto const run = makeRun();

@@ -65,7 +65,7 @@ TEST_F(CodexAdapterTest, StructuredOutputStaysValid)
     request.Response = { "json", { R"({"type":"object"})" } };
     auto const events = runToEnd(request);
     EXPECT_EQ(events[events.size() - 2].Data.Text, output("[redacted]"));
-    EXPECT_EQ(events[events.size() - 2].Data.FullText, output("abc"));
+    EXPECT_EQ(events[events.size() - 2].Data.FullText, output("9f86d081884c7d65"));
     EXPECT_EQ(lastParams("turn/start").find("outputSchema")->textAt("type"), "object");
 }
 
