@@ -185,7 +185,7 @@ std::string withoutMiddle(std::string text)
     auto const fits = [](std::string const& shown) { return json::encode(shown).size() <= maxApprovalCommand; };
     if (text.size() <= maxApprovalCommand && fits(text))
         return text;
-    for (auto half = maxApprovalCommand / 2;; half /= 2) {
+    for (auto half = maxApprovalCommand / 2 - 100;; half /= 2) { // the warning needs some room too
         auto const begin = text::firstBytes(text, half);
         auto end = std::string_view(text).substr(text.size() - std::min(half, text.size() - begin.size()));
         while (!end.empty() && (end.front() & 0xC0) == 0x80) // the rest of a character
