@@ -7,8 +7,8 @@ using namespace std::chrono_literals;
 bool DataFolderLock::acquire(Path const& folder, Tasks& tasks, Log& log)
 {
     auto const file = folder / "daemon.lock";
-    auto const waitForLock = [this, file](Context const& context) -> Result<> {
-        for (;; TRY(context.sleep(50ms))) {
+    auto const waitForLock = [this, file](Context const& context, Duration interval) -> Result<> {
+        for (;; TRY(context.sleep(interval))) {
             if (auto lock = FileLock::tryAcquire(file)) {
                 lock_ = *std::move(lock);
                 return {};
@@ -17,12 +17,12 @@ bool DataFolderLock::acquire(Path const& folder, Tasks& tasks, Log& log)
             }
         }
     };
-    auto const locked = waitForLock(Context::background().withTimeout(2s));
+    auto const locked = waitForLock(Context::background().withTimeout(2s), 50ms);
     if (locked)
         return true;
     log("warning: another daemon uses {}, so this one neither recovers nor cleans up what earlier ones have left: {}",
         folder.native(), locked.error().text());
-    tasks.start("data folder lock", [=](Context const& context) { (void)waitForLock(context); });
+    tasks.start("data folder lock", [=](Context const& context) { (void)waitForLock(context, 5s); });
     return false;
 }
 
