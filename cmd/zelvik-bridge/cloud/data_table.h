@@ -27,8 +27,8 @@ template <class Row>
 Result<DataTablePage<Row>> fetchDataTablePage(
     Context const& context, CloudAccount const& account, std::string_view path, int page)
 {
-    auto request = account.request("GET",
-        fmt::format("{}?page={}&pageSize={}&sortBy=updated_at&sortOrder=desc", path, page, dataTablePageSize));
+    auto request = account.request(
+        "GET", fmt::format("{}?page={}&pageSize={}&sortBy=updated_at&sortOrder=desc", path, page, dataTablePageSize));
     request.timeout = std::chrono::seconds(30);
     request.bodyLimit = 1 << 30; // documents contain embedded images
     auto const body = sendToCloud(context, request);

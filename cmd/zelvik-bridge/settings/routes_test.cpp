@@ -36,8 +36,10 @@ protected:
     }
 
     testing::TemporaryHome home;
-    ConfigStore config { home / "config.json",
-        { .api_base = "http://127.0.0.1:1/a", .tenant_id = 1, .user_id = 2, .local_data_dir = (home / "data").string() } };
+    ConfigStore config {
+        home / "config.json",
+        { .api_base = "http://127.0.0.1:1/a", .tenant_id = 1, .user_id = 2, .local_data_dir = (home / "data").string() }
+    };
     DeviceState device { home / "device.json", { .InstallID = "id-1" } };
     testing::RecordedLog log;
     runtime::localAIRuntimeRegistry registry { log };

@@ -141,7 +141,8 @@ void SettingsRoutes::handleAuth(http::Request& request, http::Reply& reply)
     auto const current = config_.snapshot();
     auto next = current;
     signIn->applyTo(next);
-    auto const accepted = cloud::checkSignIn(Context::background(), cloud::CloudAccount(next), cloud::CloudAccount(current));
+    auto const accepted
+        = cloud::checkSignIn(Context::background(), cloud::CloudAccount(next), cloud::CloudAccount(current));
     if (!accepted)
         return http::writePlainError(reply, 502, accepted.error().text());
 

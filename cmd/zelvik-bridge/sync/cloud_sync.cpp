@@ -118,8 +118,8 @@ Result<std::size_t> CloudSync::SyncDocuments(Context const& context)
                     "config file");
     }
     auto const requestedAt = now();
-    auto documents
-        = TRY(within("fetch docs", cloud::pullTable<wiki::remoteDoc>(context, account, "/document/datatable", maxDocuments)));
+    auto documents = TRY(
+        within("fetch docs", cloud::pullTable<wiki::remoteDoc>(context, account, "/document/datatable", maxDocuments)));
 
     // FTS5 flushes a segment to disk whenever a row id is lower than the previous one.
     std::ranges::stable_sort(documents, {}, &wiki::remoteDoc::ID);
@@ -142,8 +142,8 @@ Result<std::size_t> CloudSync::SyncSpaces(Context const& context)
     if (account.token.empty())
         return fail("no access token");
     constexpr auto all = std::numeric_limits<std::size_t>::max();
-    auto const spaces
-        = TRY(within("fetch spaces", cloud::pullTable<wiki::remoteSpace>(context, account, "/document-space/datatable", all)));
+    auto const spaces = TRY(within(
+        "fetch spaces", cloud::pullTable<wiki::remoteSpace>(context, account, "/document-space/datatable", all)));
     auto const time = now();
     auto const store = [&](sqlite::Connection& cache) -> Result<> {
         for (auto const& space : spaces)

@@ -18,7 +18,7 @@ struct WikiReport {
 };
 
 struct WikiStatus {
-    int running = 0; // how many syncs
+    int running = 0;                // how many syncs
     std::optional<WikiReport> last; // since the last sign-in, whoever has started the sync
     std::string finishedAt;         // when it ended
 };
@@ -48,7 +48,8 @@ public:
     void onSignedIn();
 
     // Syncs the documents and then the spaces. The callback runs in between, if the documents were synced successfully.
-    WikiReport syncWiki(Context const&, std::function<void()> const& onDocuments = [] {});
+    WikiReport syncWiki(
+        Context const&, std::function<void()> const& onDocuments = [] {});
     WikiStatus status() const;
 
     // These return the number of rows written. Only the 2,000 most recently updated documents are synced.

@@ -155,7 +155,8 @@ TEST_F(CloudSyncTest, ANewerTextFromAnAssistantStays)
 TEST_F(CloudSyncTest, ASyncOfThePreviousSignInStoresNothing)
 {
     cloud.script("/document/datatable", { .body = hundredRows(101), .delay = 30ms });
-    std::jthread syncing([&] { EXPECT_EQ(failure(sync.syncWiki(context).documents), "the sign-in was changed during the sync"); });
+    std::jthread syncing(
+        [&] { EXPECT_EQ(failure(sync.syncWiki(context).documents), "the sign-in was changed during the sync"); });
     cloud.waitForRequests("/document/datatable", 1);
     EXPECT_TRUE(sync.status().running);
     configure([](Config& settings) {

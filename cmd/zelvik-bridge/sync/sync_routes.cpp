@@ -39,9 +39,8 @@ void SyncRoutes::handleSync(http::Request& request, http::Reply& reply)
 
     // The desktop shell disconnects after three seconds, so the sync runs as a background task.
     auto const finished = std::make_shared<Queue<WikiReport>>(1);
-    auto const started = tasks_.start("sync", [&sync = sync_, finished](Context const& context) {
-        finished->tryPush(sync.syncWiki(context));
-    });
+    auto const started = tasks_.start(
+        "sync", [&sync = sync_, finished](Context const& context) { finished->tryPush(sync.syncWiki(context)); });
     if (!started)
         return http::writeError(reply, 503, "the bridge is stopping");
     if (auto const report = finished->pop(request.context)) {

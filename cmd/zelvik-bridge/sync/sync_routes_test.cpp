@@ -66,7 +66,9 @@ TEST_F(SyncRoutesTest, TellsHowTheLastSyncEnded)
         R"("spaces":{"count":1,"error":""}},"running":false})"
         "\n");
     auto const result = send().substr(4);
-    EXPECT_EQ(send("GET"), fmt::format("200 {{\"finishedAt\":\"2026-03-14T09:00:00Z\",\"last\":{},\"running\":false}}\n", text::trim(result)));
+    EXPECT_EQ(send("GET"),
+        fmt::format(
+            "200 {{\"finishedAt\":\"2026-03-14T09:00:00Z\",\"last\":{},\"running\":false}}\n", text::trim(result)));
     sync.onSignedIn();
     EXPECT_EQ(send("GET"), "200 {\"finishedAt\":\"\",\"last\":null,\"running\":false}\n");
 }

@@ -20,7 +20,8 @@ Result<> upsertDoc(
         "INSERT INTO docs (id, tenant_id, title, body, body_text, summary, slug, doc_space_id, parent_id, visibility, "
         "is_published, is_archived, created_at, created_by_id, updated_at, cached_at) "
         "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
-        "ON CONFLICT (id) DO UPDATE SET tenant_id = excluded.tenant_id, title = excluded.title, body = excluded.body, body_text = excluded.body_text, summary = excluded.summary, "
+        "ON CONFLICT (id) DO UPDATE SET tenant_id = excluded.tenant_id, title = excluded.title, body = excluded.body, "
+        "body_text = excluded.body_text, summary = excluded.summary, "
         "slug = excluded.slug, doc_space_id = excluded.doc_space_id, parent_id = excluded.parent_id, "
         "visibility = excluded.visibility, is_published = excluded.is_published, is_archived = excluded.is_archived, "
         "created_at = ifnull(excluded.created_at, created_at), "
@@ -38,10 +39,10 @@ Result<> upsertDoc(
 Result<> upsertSpace(
     sqlite::Connection& cache, std::uint64_t tenant, remoteSpace const& space, std::string_view requestedAt)
 {
-    auto const stored
-        = cache.run("INSERT INTO spaces (id, tenant_id, name, slug, cached_at) VALUES (?, ?, ?, ?, ?) "
-                    "ON CONFLICT (id) DO UPDATE SET tenant_id = excluded.tenant_id, name = excluded.name, slug = excluded.slug, cached_at = excluded.cached_at",
-            space.ID, tenant, space.Name, space.Slug, requestedAt);
+    auto const stored = cache.run("INSERT INTO spaces (id, tenant_id, name, slug, cached_at) VALUES (?, ?, ?, ?, ?) "
+                                  "ON CONFLICT (id) DO UPDATE SET tenant_id = excluded.tenant_id, name = "
+                                  "excluded.name, slug = excluded.slug, cached_at = excluded.cached_at",
+        space.ID, tenant, space.Name, space.Slug, requestedAt);
     if (!stored)
         return fail(stored.error().within(fmt::format("upsert space {}", space.ID)));
     return {};
