@@ -16,7 +16,7 @@ interface SyncStatus {
   last: { documents: Outcome; spaces: Outcome } | null
 }
 
-const POLL_MS = 10_000
+const POLL_MS = 5_000
 const BUSY_POLL_MS = 1_000
 
 export const sync = reactive({
