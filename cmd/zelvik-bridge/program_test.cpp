@@ -22,9 +22,11 @@ namespace zelvik {
 namespace {
 
 using namespace std::chrono_literals;
+using ::testing::AllOf;
 using testing::Daemon;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
+using ::testing::Not;
 using testing::Program;
 using ::testing::StartsWith;
 
@@ -195,6 +197,38 @@ TEST_F(Program, SyncedDocumentsAreSearchableOfflineOverStdio)
         EXPECT_THAT(online.out, HasSubstr("Look up the date, time and place"));
     }
     EXPECT_THAT(runToEnd({}, call("zelvik_search", { { "query", "tomatoes" } })).out, HasSubstr("Watering rota"));
+}
+
+TEST_F(Program, AnAssistantNoticesTheSignInWhileItRuns)
+{
+    auto const workspace = testing::readSampleWorkspace().value();
+    testing::Cloud cloud(workspace);
+    Queue<std::string> responses(1);
+    auto const assistant = ChildProcess::start(command({}), { .onOutputLine = [&](std::string_view line) {
+        (void)responses.tryPush(std::string(line));
+    } }).value();
+    auto const ask = [&](std::string const& request) {
+        EXPECT_TRUE(assistant->write(request));
+        return responses.pop(Context::background().withTimeout(30s)).value_or("");
+    };
+    auto const search = call("zelvik_search", { { "query", "tomatoes" } });
+    EXPECT_THAT(ask(search), HasSubstr("The user is not signed in to Zelvik on this computer"));
+
+    Daemon daemon(command({ "--mode", "daemon" }));
+    auto const signIn = [&](std::string const& token) {
+        json::Object const account { { "api_base", cloud.base() }, { "access_token", token },
+            { "tenant_id", workspace.tenantId } };
+        return daemon.send("POST", "/auth", json::encode(account));
+    };
+    ASSERT_EQ(signIn(cloud.token).status, 200);
+    ASSERT_EQ(daemon.send("POST", "/sync").status, 200);
+    EXPECT_THAT(ask(search), AllOf(HasSubstr("Watering rota"), Not(HasSubstr("not signed in"))));
+
+    // A refused sign-in leaves the one that works.
+    auto const refused = signIn("mistyped");
+    EXPECT_EQ(refused.status, 502);
+    EXPECT_THAT(refused.body, StartsWith("fetch spaces: unauthorised"));
+    EXPECT_EQ(daemon.send("POST", "/sync").status, 200);
 }
 
 TEST_F(Program, ARequestInFlightStillHasTheCacheAfterASignal)

@@ -42,6 +42,47 @@ TEST(ShellTest, ANewUserSignsInFindsADocumentAndReadsIt)
     EXPECT_TRUE(page.shows("The finger test decides"));
 }
 
+TEST(ShellTest, ARefusedSignInChangesNothing)
+{
+    TestEnvironment env;
+    env.sign_in_before_start();
+    env.start_shell();
+    auto page = env.page();
+    EXPECT_TRUE(page.shows("Recently changed"));
+    page.click("Change account");
+    page.type_into("Access token", "mistyped");
+    page.type_into("User number", "7");
+    page.click("Sign in");
+    EXPECT_TRUE(page.shows("The service refused your sign-in. Sign in with a new token or a new link."));
+    page.click("Cancel");
+    page.click("Sync now");
+    EXPECT_TRUE(page.shows("are up to date"));
+    EXPECT_TRUE(page.shows("Signed in"));
+}
+
+TEST(ShellTest, TheWindowShowsHowTheLastSyncEndedWhoeverStartedIt)
+{
+    TestEnvironment env;
+    env.sign_in_before_start();
+    env.cloud.script("/document/datatable", { .status = 401 });
+    env.start_shell();
+    auto page = env.page();
+    EXPECT_TRUE(page.shows("Sync failed"));
+    EXPECT_TRUE(page.shows("Sign-in refused"));
+
+    env.cloud.script("/document/datatable", { .status = 503, .times = 1 });
+    auto const sync_elsewhere = [&] {
+        page.evaluate("zelvik.invoke('bridge_get_port').then((port) => "
+                      "fetch(`http://127.0.0.1:${port}/sync`, { method: 'POST' })).then(({ status }) => status)");
+    };
+    sync_elsewhere();
+    EXPECT_TRUE(page.shows("The Zelvik service has a problem."));
+    EXPECT_TRUE(page.shows("Not up to date"));
+    sync_elsewhere();
+    EXPECT_TRUE(page.shows("Ready"));
+    EXPECT_TRUE(page.shows("Signed in"));
+}
+
 TEST(ShellTest, IdsAboveTwoToThe31AreNotTruncated)
 {
     TestEnvironment env;

@@ -18,6 +18,7 @@ struct CloudAccount {
     std::uint64_t user = 0;
 
     explicit CloudAccount(Config const& config);
+    bool operator==(CloudAccount const&) const = default;
 
     // A request to base + path with the bearer token. The caller adds other headers, the body and the timeout. Only a
     // GET follows redirects.

@@ -75,6 +75,27 @@ Result<std::unique_ptr<ConfigStore>> LoadConfig(Path const& overridePath)
     return std::make_unique<ConfigStore>(path, std::move(config));
 }
 
+Config ConfigStore::snapshot() const
+{
+    if (followsFile_)
+        readAgain();
+    return SavedRecord::snapshot();
+}
+
+// A file that can't be read, perhaps because the user is just editing it, changes nothing.
+void ConfigStore::readAgain() const
+{
+    auto const text = readFile(path());
+    std::lock_guard lock(reading_);
+    if (!text || *text == lastText_)
+        return;
+    lastText_ = *text;
+    if (auto config = json::decode<Config>(*text)) {
+        config->local_data_dir = SavedRecord::snapshot().local_data_dir; // the cache in it is already open
+        replace(*std::move(config));
+    }
+}
+
 Path ConfigStore::DBPath() const
 {
     Path const folder = snapshot().local_data_dir;

@@ -3,6 +3,7 @@
 
 #include "core/saved_record.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -92,9 +93,22 @@ class ConfigStore : public SavedRecord<Config> {
 public:
     using SavedRecord::SavedRecord;
 
+    // From now on, each snapshot has what the file says at that moment. For a process that runs for days beside the one
+    // that stores the sign-in, and changes no settings itself.
+    void followFile() { followsFile_ = true; }
+
+    Config snapshot() const;
+
     // The cache file's path. Creates the local data folder if it is missing; a failure is reported when the file is
     // opened.
     Path DBPath() const;
+
+private:
+    void readAgain() const;
+
+    std::atomic<bool> followsFile_ = false;
+    mutable std::mutex reading_;   // guards lastText_; taken before the record's own lock
+    mutable std::string lastText_; // that was read from the file
 };
 
 // Reads the given file, or the default one, and creates it if it is missing. An invalid file is an error and is never

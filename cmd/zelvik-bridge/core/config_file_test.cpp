@@ -174,6 +174,28 @@ TEST(ConfigFile, AFailedSaveKeepsTheNewValuesInMemory)
     EXPECT_EQ(store.snapshot().user_id, 7u);
 }
 
+TEST(ConfigFile, AFollowedFileIsReadAgainWhenItHasChanged)
+{
+    TemporaryHome const home;
+    auto const path = home / "config.json";
+    auto const daemon = LoadConfig(path).value();
+    auto const assistant = LoadConfig(path).value();
+    assistant->followFile();
+    auto const folder = assistant->snapshot().local_data_dir;
+    for (auto const* const token : { "first", "other" }) { // of the same length
+        ASSERT_TRUE(daemon->change([&](Config& config) { config.access_token = token; }));
+        EXPECT_EQ(assistant->snapshot().access_token, token);
+    }
+    for (auto const* const text : { "{\"access_token\": \"thi", "", "[]" }) {
+        ASSERT_TRUE(replaceFile(path, text, Access::Private));
+        EXPECT_EQ(assistant->snapshot().access_token, "other") << text;
+    }
+    ASSERT_TRUE(replaceFile(path, R"({"local_data_dir": "/elsewhere"})", Access::Private));
+    EXPECT_EQ(assistant->snapshot().access_token, "") << "signed out";
+    EXPECT_EQ(assistant->snapshot().local_data_dir, folder);
+    EXPECT_EQ(daemon->snapshot().access_token, "other") << "the daemon owns the settings";
+}
+
 TEST(ConfigFile, TheCacheIsInTheDataFolder)
 {
     TemporaryHome const home;

@@ -48,11 +48,19 @@ public:
         return savePrivately(path_, text);
     }
 
+protected:
+    // Takes over values that another process has saved.
+    void replace(Record record) const
+    {
+        std::lock_guard lock(mutex_);
+        record_ = std::move(record);
+    }
+
 private:
     Path const path_;
     std::mutex saving_;        // taken before mutex_; held until the file is written
     mutable std::mutex mutex_; // guards record_
-    Record record_;
+    mutable Record record_;
 };
 
 } // namespace zelvik

@@ -52,6 +52,8 @@ Bridge::Bridge(Foundation prepared)
           runtime.registry, foundation.log,
           { .onSignedIn =
                   [this] {
+                      sync.onSignedIn();
+                      skills.onSignedIn();
                       providers.refreshManagedCataloguesInBackground();
                       device.registerWithCloud();
                   },

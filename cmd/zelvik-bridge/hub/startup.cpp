@@ -28,6 +28,9 @@ Result<> checkAndApplyFlags(CommandLine const& flags)
 Result<std::unique_ptr<ConfigStore>> loadConfig(CommandLine const& flags)
 {
     auto config = TRY(LoadConfig(flags.config));
+    // An assistant keeps its bridge for days, and the user may sign in meanwhile.
+    if (flags.mode == "stdio")
+        config->followFile();
     // Without a data folder, keys and cache would end up wherever the bridge was started.
     if (config->snapshot().local_data_dir.empty())
         TRY(DefaultDataDir());

@@ -1,13 +1,16 @@
 #include "settings/settings_routes.h"
 #include "settings/status_routes.h"
+#include "testing/cloud.h"
 #include "testing/fake_adapter.h"
 #include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace zelvik::settings {
 namespace {
+
+using ::testing::StartsWith;
 
 http::RecordedReply callHandler(
     http::Handler const& handler, std::string method, std::string path, std::string body = {})
@@ -33,8 +36,10 @@ protected:
     }
 
     testing::TemporaryHome home;
-    ConfigStore config { home / "config.json",
-        { .api_base = "http://a", .tenant_id = 1, .user_id = 2, .local_data_dir = (home / "data").string() } };
+    ConfigStore config {
+        home / "config.json",
+        { .api_base = "http://127.0.0.1:1/a", .tenant_id = 1, .user_id = 2, .local_data_dir = (home / "data").string() }
+    };
     DeviceState device { home / "device.json", { .InstallID = "id-1" } };
     testing::RecordedLog log;
     runtime::localAIRuntimeRegistry registry { log };
@@ -60,7 +65,7 @@ TEST_F(SettingsTest, SignInKeepsOmittedValuesAndDetectsAnAccountChange)
         { R"({"access_token":"t"} trailing)", "200 {\"ok\":true,\"tenant_id\":1}\n", 0, 1 },
         { R"({"access_token":"","tenant_id":1,"api_base":""})", "200 {\"ok\":true,\"tenant_id\":1}\n", 0, 2 },
         { R"({"tenant_id":5})", "200 {\"ok\":true,\"tenant_id\":5}\n", 1, 3 },
-        { R"({"api_base":"http://b"})", "200 {\"ok\":true,\"tenant_id\":5}\n", 2, 4 },
+        { R"({"api_base":"http://127.0.0.1:1/b"})", "200 {\"ok\":true,\"tenant_id\":5}\n", 2, 4 },
         { R"({"tenant_id":"5"})", "400 bad JSON: \"tenant_id\": expected a number\n", 2, 4 },
         { "", "400 bad JSON: unexpected end of JSON input\n", 2, 4 },
     };
@@ -71,8 +76,37 @@ TEST_F(SettingsTest, SignInKeepsOmittedValuesAndDetectsAnAccountChange)
     }
     auto const stored = config.snapshot();
     EXPECT_EQ(stored.access_token, "t");
-    EXPECT_EQ(stored.api_base, "http://b");
+    EXPECT_EQ(stored.api_base, "http://127.0.0.1:1/b");
     EXPECT_EQ(send("GET", "/auth"), "405 method not allowed\n");
+}
+
+TEST_F(SettingsTest, OnlyAnAcceptedSignInReplacesTheStoredOne)
+{
+    testing::Cloud cloud;
+    auto const signIn = [&](std::string const& address, std::string const& token) {
+        return send("POST", "/auth", json::encode(json::Object { { "api_base", address }, { "access_token", token } }));
+    };
+    EXPECT_THAT(signIn("http://127.0.0.1:1", "offline"), StartsWith("200 ")) << "nobody can be asked";
+    EXPECT_THAT(signIn(cloud.base(), cloud.token), StartsWith("200 "));
+    auto const accepted = config.snapshot();
+    int const noticed = signIns;
+
+    cloud.script("/elsewhere/document-space/datatable", { .body = "<html>" });
+    struct {
+        std::string address;
+        std::string token;
+        char const* message;
+    } const refused[] = {
+        { cloud.base(), "mistyped", "502 fetch spaces: unauthorised" },
+        { cloud.base() + "/nowhere", cloud.token, "502 fetch spaces: HTTP 404" },
+        { cloud.base() + "/elsewhere", cloud.token, "502 fetch spaces: " },
+        { "http://127.0.0.1:1", cloud.token, "502 fetch spaces: " },
+    };
+    for (auto const& [address, token, message] : refused) {
+        EXPECT_THAT(signIn(address, token), StartsWith(message));
+        EXPECT_EQ(json::encode(config.snapshot()), json::encode(accepted));
+    }
+    EXPECT_EQ(signIns, noticed);
 }
 
 TEST_F(SettingsTest, StoresSettingsAndReturnsTheStoredValues)

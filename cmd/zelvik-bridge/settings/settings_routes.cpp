@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "cloud/sign_in_check.h"
 #include "launch/wsl.h"
 
 namespace zelvik::settings {
@@ -20,6 +21,22 @@ struct SignIn {
     static constexpr auto fields
         = json::fields(json::field("access_token", &SignIn::access_token), json::field("tenant_id", &SignIn::tenant_id),
             json::field("user_id", &SignIn::user_id), json::field("api_base", &SignIn::api_base));
+
+    // An empty value keeps the stored one. Returns whether the account is another one; a new token alone changes none.
+    bool applyTo(Config& config) const
+    {
+        auto const update = [](auto& value, auto const& next) {
+            bool const differs = next != std::remove_cvref_t<decltype(next)>() && next != value;
+            if (differs)
+                value = next;
+            return differs;
+        };
+        update(config.access_token, access_token);
+        bool changed = update(config.tenant_id, tenant_id);
+        changed |= update(config.user_id, user_id);
+        changed |= update(config.api_base, api_base);
+        return changed;
+    }
 };
 
 struct WebAccess {
@@ -119,20 +136,20 @@ void SettingsRoutes::handleAuth(http::Request& request, http::Reply& reply)
     if (!signIn)
         return writeBadJSON(reply, signIn.error());
 
+    // A wrong token or address must not cost the user a sign-in that works. The check doesn't end with the request: the
+    // desktop shell disconnects after three seconds.
+    auto const current = config_.snapshot();
+    auto next = current;
+    signIn->applyTo(next);
+    auto const accepted
+        = cloud::checkSignIn(Context::background(), cloud::CloudAccount(next), cloud::CloudAccount(current));
+    if (!accepted)
+        return http::writePlainError(reply, 502, accepted.error().text());
+
     bool accountChanged = false;
     Config stored;
     auto const saved = config_.change([&](Config& config) {
-        // An empty value keeps the stored one. A new token alone is not an account change.
-        auto const update = [](auto& value, auto const& next) {
-            bool const differs = next != std::remove_cvref_t<decltype(next)>() && next != value;
-            if (differs)
-                value = next;
-            return differs;
-        };
-        update(config.access_token, signIn->access_token);
-        accountChanged |= update(config.tenant_id, signIn->tenant_id);
-        accountChanged |= update(config.user_id, signIn->user_id);
-        accountChanged |= update(config.api_base, signIn->api_base);
+        accountChanged = signIn->applyTo(config);
         stored = config;
     });
     if (!saved)

@@ -72,9 +72,15 @@ Result<Skill> fetchSkillBody(
         .ContentHash = entry.ContentHash });
 }
 
+// Not so a skill that the cloud refuses to send or that can't be decoded.
+bool mayPass(Error const& error)
+{
+    return error.is(Cause::HttpStatus) ? error.code() >= 500 : !error.is(Cause::Syntax);
+}
+
 } // namespace
 
-Result<> SkillSync::RefreshSkills(Context const& context)
+Result<std::size_t> SkillSync::RefreshSkills(Context const& context)
 {
     cloud::CloudAccount const account(config_.snapshot());
     if (account.token.empty())
@@ -82,6 +88,7 @@ Result<> SkillSync::RefreshSkills(Context const& context)
     auto const manifest = TRY(fetchSkillManifest(context, account));
 
     skillCache::ByKey skills;
+    std::size_t missing = 0;
     for (auto const& entry : manifest) {
         if (entry.Deleted) {
             skills[entry.Key] = std::make_shared<cachedSkill const>(cachedSkill { .ID = entry.ID,
@@ -93,42 +100,44 @@ Result<> SkillSync::RefreshSkills(Context const& context)
         }
         auto skill = fetchSkillBody(context, account, entry);
         TRY(context.check()); // a cancelled refresh must not empty the cache
-        if (skill)
+        if (skill) {
             skills[entry.Key] = *std::move(skill);
-        else
-            log_("skill refresh: {}", skill.error().text());
+            continue;
+        }
+        missing += mayPass(skill.error());
+        log_("skill refresh: {}", skill.error().text());
     }
     auto const count = skills.size();
     cache_.replace(std::move(skills));
     log_("skills refreshed: {} entries", count);
-    return {};
+    return missing;
 }
 
 void SkillSync::runSkillSyncLoop(Context const& context)
 {
-    // Events only announce changes, so the initial load is retried until it succeeds, for example after a start without
-    // a network or with an expired token.
+    loop_.run(context, std::bind_front(&SkillSync::syncAccount, this));
+}
+
+void SkillSync::syncAccount(Context const& context)
+{
+    // Events only announce changes, so the stream waits until everything is loaded.
     bool loaded = false;
-    while (!context.ended()) {
-        if (config_.snapshot().access_token.empty()) {
-            if (!clock_.sleep(context, retryInterval))
-                return;
+    do {
+        if (config_.snapshot().access_token.empty())
             continue;
-        }
         if (!loaded) {
             loaded = refresh(context, "initial skill refresh");
             std::lock_guard lock(mutex_);
             firstRefreshDone_ = true;
             refreshed_.notify_all();
         }
+        if (!loaded)
+            continue;
         if (auto const streamed = streamSkillEvents(context); !streamed && !context.ended())
             log_("skill SSE dropped ({}) - falling back to poll", streamed.error().text());
-        if (context.ended())
-            return;
-        loaded |= refresh(context, "poll refresh");
-        if (!clock_.sleep(context, retryInterval))
-            return;
-    }
+        if (!context.ended())
+            loaded = refresh(context, "poll refresh");
+    } while (clock_.sleep(context, retryInterval));
 }
 
 bool SkillSync::refresh(Context const& context, std::string_view trigger)
@@ -136,7 +145,7 @@ bool SkillSync::refresh(Context const& context, std::string_view trigger)
     auto const refreshed = RefreshSkills(context);
     if (!refreshed && !context.ended())
         log_("{}: {}", trigger, refreshed.error().text());
-    return refreshed.has_value();
+    return refreshed == 0u;
 }
 
 void SkillSync::awaitFirstRefresh(Context const& context, Duration timeout)
@@ -150,18 +159,25 @@ void SkillSync::awaitFirstRefresh(Context const& context, Duration timeout)
 // Reads the cloud's event stream. The stream should never end, so this always returns an error.
 Result<> SkillSync::streamSkillEvents(Context const& context)
 {
-    auto request = cloud::CloudAccount(config_.snapshot()).request("GET", "/ai-skill/sse");
+    cloud::CloudAccount const account(config_.snapshot());
+    auto request = account.request("GET", "/ai-skill/sse");
     request.headers.set("Accept", "text/event-stream");
     request.onHeaders = [&](http::ClientResponse const& response) {
         if (response.status == 200)
             log_("skill SSE connected");
     };
     auto const onEventEnd = [&]() -> Result<> {
-        refresh(context, "sse-triggered refresh");
+        if (!refresh(context, "sse-triggered refresh"))
+            return fail("not all skills could be loaded");
         return {};
     };
     http::EventStreamReader reader(lineLimit, { .onEventEnd = onEventEnd });
-    request.onBody = std::bind_front(&http::EventStreamReader::feed, &reader);
+    request.onBody = [&](std::string_view piece) -> Result<> {
+        // The bridge of an assistant learns of a new sign-in only from the settings.
+        if (cloud::CloudAccount(config_.snapshot()) != account)
+            return fail("the sign-in was changed");
+        return reader.feed(piece);
+    };
     auto const response = TRY(http::send(context, request));
     if (response.status != 200)
         return fail("sse HTTP {}: {}", response.status, response.body);

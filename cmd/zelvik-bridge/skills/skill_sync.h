@@ -3,6 +3,7 @@
 
 #include "base/clock.h"
 #include "base/log.h"
+#include "cloud/account_loop.h"
 #include "core/config_file.h"
 #include "skills/skill_cache.h"
 
@@ -21,12 +22,13 @@ public:
     }
 
     // Rebuilds the cache from the cloud. On failure the cache is unchanged. A skill that can't be fetched is left out
-    // until a later refresh.
-    Result<> RefreshSkills(Context const&);
+    // until a later refresh. Returns how many of these a retry may bring.
+    Result<std::size_t> RefreshSkills(Context const&);
 
-    // While signed in, refreshes once and then on every event of the cloud's stream. If the stream drops, refreshes and
-    // reconnects a minute later. Returns when the context ends.
+    // While signed in, refreshes until all skills are there, and then on every event of the cloud's stream. If the
+    // stream drops or a refresh fails, refreshes and reconnects a minute later. Returns when the context ends.
     void runSkillSyncLoop(Context const&);
+    void onSignedIn() { loop_.onSignedIn(); }
 
     // Waits for the loop's first refresh to finish. Returns immediately while signed out.
     void awaitFirstRefresh(Context const&, Duration timeout);
@@ -35,13 +37,15 @@ public:
     void reportSkillDelivery(Context const&, cachedSkill const&, std::string_view action);
 
 private:
-    bool refresh(Context const&, std::string_view trigger); // false after a failure, which is logged
+    void syncAccount(Context const&);
+    bool refresh(Context const&, std::string_view trigger); // false if it has to be repeated; failures are logged
     Result<> streamSkillEvents(Context const&);
 
     ConfigStore const& config_;
     skillCache& cache_;
     Log& log_;
     Clock& clock_;
+    cloud::AccountLoop loop_;
 
     std::mutex mutex_; // guards firstRefreshDone_
     std::condition_variable_any refreshed_;

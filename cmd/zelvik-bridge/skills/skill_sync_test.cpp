@@ -100,8 +100,49 @@ TEST_F(SkillSyncTest, RetriesTheInitialLoadAfterAnExpiredToken)
 
     signIn(cloud_.token);
     clock_.advance(60s);
-    cloud_.waitForRequests("/ai-skill/sse", 2);
+    cloud_.waitForRequests("/ai-skill/sse", 1);
     EXPECT_EQ(cache_.snapshot().triggered.size(), 2u);
+}
+
+TEST_F(SkillSyncTest, RepeatsARefreshThatLeftSomethingOut)
+{
+    cloud_.script("/ai-skill/cli/manifest", { .status = 503, .times = 1 });
+    startLoop();
+    EXPECT_EQ(clock_.waitForSleeper(), 60s);
+
+    cloud_.script("/ai-skill/cli/skill/3", { .status = 500, .times = 1 });
+    clock_.advance(60s);
+    cloud_.waitForRequests("/ai-skill/cli/manifest", 2);
+    EXPECT_EQ(clock_.waitForSleeper(), 60s);
+    EXPECT_FALSE(cache_.get("glue"));
+
+    cloud_.script("/ai-skill/cli/skill/4", { .status = 403 }); // no retry would help
+    clock_.advance(60s);
+    cloud_.waitForRequests("/ai-skill/sse", 1);
+    EXPECT_TRUE(cache_.get("glue"));
+    EXPECT_FALSE(cache_.get("solder"));
+    EXPECT_EQ(refreshes(), 3u);
+
+    cloud_.script("/ai-skill/cli/manifest", { .status = 503, .times = 1 });
+    cloud_.service.sendToSkillStreams("data: 1\n\n");
+    cloud_.waitForRequests("/ai-skill/cli/manifest", 5);
+}
+
+TEST_F(SkillSyncTest, ASignInLoadsTheSkillsAtOnce)
+{
+    signIn("");
+    startLoop();
+    EXPECT_EQ(clock_.waitForSleeper(), 60s);
+    signIn(cloud_.token);
+    sync_.onSignedIn();
+    cloud_.waitForRequests("/ai-skill/sse", 1);
+    EXPECT_EQ(cache_.snapshot().triggered.size(), 2u);
+
+    // An assistant's bridge learns of it with the next sign of life on the stream.
+    signIn("another");
+    cloud_.service.sendToSkillStreams(": still here\n\n");
+    EXPECT_EQ(clock_.waitForSleeper(), 60s);
+    EXPECT_EQ(cloud_.requests("/ai-skill/cli/manifest").back().headers.get("Authorization"), "Bearer another");
 }
 
 TEST_F(SkillSyncTest, RefreshesOnEveryEvent)

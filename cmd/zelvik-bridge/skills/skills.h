@@ -15,6 +15,7 @@ public:
     }
 
     void start() { tasks_.start("skill sync", std::bind_front(&SkillSync::runSkillSyncLoop, &sync_)); }
+    void onSignedIn() { sync_.onSignedIn(); }
 
     skillCache const& cache() const { return cache_; }
     SkillSync& sync() { return sync_; }

@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time_text.h"
-#include "cloud/cloud_client.h"
+#include "cloud/data_table.h"
 #include "wiki/document_writer.h"
 #include "wiki/synced_tools.h"
 
@@ -17,47 +17,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto interval = 300s;
-constexpr std::size_t pageSize = 100;
 constexpr std::size_t maxDocuments = 2000;
-constexpr std::size_t maxPageBytes = 1 << 30; // documents contain embedded images
-
-template <class Row>
-struct DataTablePage {
-    std::vector<Row> rows;
-    std::int64_t total = 0; // of all pages
-
-    static constexpr auto fields
-        = json::fields(json::field("rows", &DataTablePage::rows), json::field("total", &DataTablePage::total));
-};
-
-template <class Row>
-Result<DataTablePage<Row>> fetchDataTablePage(
-    Context const& context, cloud::CloudAccount const& account, std::string_view path, int page)
-{
-    auto request = account.request(
-        "GET", fmt::format("{}?page={}&pageSize={}&sortBy=updated_at&sortOrder=desc", path, page, pageSize));
-    request.timeout = 30s;
-    request.bodyLimit = maxPageBytes;
-    auto const body = cloud::sendToCloud(context, request);
-    if (!body && body.error().is(Cause::HttpStatus) && body.error().code() == 401)
-        return fail("unauthorised - access token may be expired; sign in again in the web app");
-    return json::decode<DataTablePage<Row>>(TRY(body));
-}
-
-// Fetches pages, most recently updated rows first, until the table ends or there are `maxRows` rows.
-template <class Row>
-Result<std::vector<Row>> pullTable(
-    Context const& context, cloud::CloudAccount const& account, std::string_view path, std::size_t maxRows)
-{
-    std::vector<Row> all;
-    for (int number = 1; all.size() < maxRows; ++number) {
-        auto page = TRY(fetchDataTablePage<Row>(context, account, path, number));
-        std::ranges::move(page.rows, std::back_inserter(all));
-        if (page.rows.size() < pageSize || std::cmp_greater_equal(all.size(), page.total))
-            break;
-    }
-    return all;
-}
 
 // A setting as the cloud returns it.
 struct VersionedText {
@@ -72,13 +32,25 @@ struct VersionedText {
 
 void CloudSync::runSyncLoop(Context const& context)
 {
-    syncAll(context);
-    auto next = clock_.steadyNow() + interval;
-    while (clock_.sleep(context, next - clock_.steadyNow())) {
-        while (next <= clock_.steadyNow()) // skip the ticks missed during a long sync
-            next += interval;
-        syncAll(context);
+    loop_.run(context, [&](Context const& account) {
+        syncAll(account);
+        auto next = clock_.steadyNow() + interval;
+        while (clock_.sleep(account, next - clock_.steadyNow())) {
+            while (next <= clock_.steadyNow()) // skip the ticks missed during a long sync
+                next += interval;
+            syncAll(account);
+        }
+    });
+}
+
+void CloudSync::onSignedIn()
+{
+    {
+        std::lock_guard lock(mutex_);
+        status_.last.reset();
+        status_.finishedAt.clear();
     }
+    loop_.onSignedIn();
 }
 
 // Each step runs even if an earlier one failed.
@@ -102,14 +74,40 @@ void CloudSync::syncAll(Context const& context)
         else if (*version > 0)
             log_("synced {} v{}", what, *version);
     };
-    auto const documents = SyncDocuments(context);
-    logCount("docs", "documents", documents);
-    if (documents)
-        callbacks_.flushPendingMessages(context);
-    logCount("spaces", "spaces", SyncSpaces(context));
+    auto const wiki = syncWiki(context, [&] { callbacks_.flushPendingMessages(context); });
+    logCount("docs", "documents", wiki.documents);
+    logCount("spaces", "spaces", wiki.spaces);
     logVersion("chat prompt", SyncSystemPrompt(context));
     logVersion("permission ruleset", SyncPermissionRuleset(context));
     logVersion("cli tools", SyncCLITools(context));
+}
+
+WikiReport CloudSync::syncWiki(Context const& context, std::function<void()> const& onDocuments)
+{
+    cloud::CloudAccount const account(config_.snapshot());
+    {
+        std::lock_guard lock(mutex_);
+        ++status_.running;
+    }
+    auto documents = SyncDocuments(context);
+    if (documents)
+        onDocuments();
+    WikiReport report { std::move(documents), SyncSpaces(context) };
+
+    bool const isCurrent = !context.ended() && isSignedIn(account);
+    std::lock_guard lock(mutex_);
+    --status_.running;
+    if (isCurrent) {
+        status_.last = report;
+        status_.finishedAt = formatRfc3339(clock_.now());
+    }
+    return report;
+}
+
+WikiStatus CloudSync::status() const
+{
+    std::lock_guard lock(mutex_);
+    return status_;
 }
 
 Result<std::size_t> CloudSync::SyncDocuments(Context const& context)
@@ -119,21 +117,21 @@ Result<std::size_t> CloudSync::SyncDocuments(Context const& context)
         return fail("no access token - run zelvik-bridge daemon and sign in via the web app, or paste a token into the "
                     "config file");
     }
-    auto documents
-        = TRY(within("fetch docs", pullTable<wiki::remoteDoc>(context, account, "/document/datatable", maxDocuments)));
+    auto const requestedAt = now();
+    auto documents = TRY(
+        within("fetch docs", cloud::pullTable<wiki::remoteDoc>(context, account, "/document/datatable", maxDocuments)));
 
     // FTS5 flushes a segment to disk whenever a row id is lower than the previous one.
     std::ranges::stable_sort(documents, {}, &wiki::remoteDoc::ID);
-    auto const time = now();
     auto const store = [&](sqlite::Connection& cache) -> Result<> {
         for (auto const& document : documents)
-            TRY(wiki::upsertDoc(cache, account.tenant, document, time));
+            TRY(wiki::upsertDoc(cache, account.tenant, document, requestedAt));
         TRY(cache.run("INSERT INTO sync_state (resource, last_synced_at) VALUES ('docs', ?) "
                       "ON CONFLICT (resource) DO UPDATE SET last_synced_at = excluded.last_synced_at",
-            time));
+            now()));
         return {};
     };
-    TRY(cache_.write(context, store));
+    TRY(writeFor(account, context, store));
     callbacks_.onDocuments();
     return documents.size();
 }
@@ -144,15 +142,15 @@ Result<std::size_t> CloudSync::SyncSpaces(Context const& context)
     if (account.token.empty())
         return fail("no access token");
     constexpr auto all = std::numeric_limits<std::size_t>::max();
-    auto const spaces
-        = TRY(within("fetch spaces", pullTable<wiki::remoteSpace>(context, account, "/document-space/datatable", all)));
+    auto const spaces = TRY(within(
+        "fetch spaces", cloud::pullTable<wiki::remoteSpace>(context, account, "/document-space/datatable", all)));
     auto const time = now();
     auto const store = [&](sqlite::Connection& cache) -> Result<> {
         for (auto const& space : spaces)
             TRY(wiki::upsertSpace(cache, account.tenant, space, time));
         return {};
     };
-    TRY(cache_.write(context, store));
+    TRY(writeFor(account, context, store));
     return spaces.size();
 }
 
@@ -209,8 +207,24 @@ Result<std::int64_t> CloudSync::syncSetting(Context const& context, Setting cons
         TRY(cache.run(upsert, text.Version, text.Body, now()));
         return {};
     };
-    TRY(within("upsert " + setting.name, cache_.write(context, store)));
+    TRY(within("upsert " + setting.name, writeFor(account, context, store)));
     return text.Version;
+}
+
+// The next sign-in has begun a sync of its own, whose rows this one must not replace.
+Result<> CloudSync::writeFor(cloud::CloudAccount const& account, Context const& context,
+    std::function<Result<>(sqlite::Connection&)> const& store)
+{
+    return cache_.write(context, [&](sqlite::Connection& cache) -> Result<> {
+        if (!isSignedIn(account))
+            return fail("the sign-in was changed during the sync");
+        return store(cache);
+    });
+}
+
+bool CloudSync::isSignedIn(cloud::CloudAccount const& account) const
+{
+    return cloud::CloudAccount(config_.snapshot()) == account;
 }
 
 std::string CloudSync::now() const

@@ -3,10 +3,25 @@
 
 #include "base/clock.h"
 #include "base/log.h"
+#include "cloud/account_loop.h"
+#include "cloud/cloud_client.h"
 #include "core/cache_schema.h"
-#include "core/config_file.h"
+
+#include <optional>
 
 namespace zelvik::sync {
+
+// How many rows were written, or why none.
+struct WikiReport {
+    Result<std::size_t> documents;
+    Result<std::size_t> spaces;
+};
+
+struct WikiStatus {
+    int running = 0;                // how many syncs
+    std::optional<WikiReport> last; // since the last sign-in, whoever has started the sync
+    std::string finishedAt;         // when it ended
+};
 
 struct SyncCallbacks {
     std::function<void()> onDocuments = [] {}; // after each successful document sync
@@ -15,8 +30,8 @@ struct SyncCallbacks {
     std::function<void(Context const&)> flushPendingMessages = [](Context const&) {};
 };
 
-// Each step uses one snapshot of the account and writes in one transaction. Rows are never deleted: what was deleted in
-// the cloud stays in the cache. Thread-safe.
+// Each step uses one snapshot of the account and writes in one transaction, or nothing if another sign-in was stored
+// meanwhile. Rows are never deleted: what was deleted in the cloud stays in the cache. Thread-safe.
 class CloudSync {
 public:
     CloudSync(ConfigStore const& config, DB& cache, Log& log, SyncCallbacks callbacks, Clock& clock = systemClock())
@@ -28,8 +43,14 @@ public:
     {
     }
 
-    // Runs all steps immediately and then every five minutes, while signed in. Returns when the context ends.
+    // Runs all steps immediately, every five minutes, and after each sign-in. Returns when the context ends.
     void runSyncLoop(Context const&);
+    void onSignedIn();
+
+    // Syncs the documents and then the spaces. The callback runs in between, if the documents were synced successfully.
+    WikiReport syncWiki(
+        Context const&, std::function<void()> const& onDocuments = [] {});
+    WikiStatus status() const;
 
     // These return the number of rows written. Only the 2,000 most recently updated documents are synced.
     Result<std::size_t> SyncDocuments(Context const&);
@@ -45,6 +66,8 @@ private:
 
     void syncAll(Context const&);
     Result<std::int64_t> syncSetting(Context const&, Setting const&);
+    Result<> writeFor(cloud::CloudAccount const&, Context const&, std::function<Result<>(sqlite::Connection&)> const&);
+    bool isSignedIn(cloud::CloudAccount const&) const;
     std::string now() const;
 
     ConfigStore const& config_;
@@ -52,6 +75,10 @@ private:
     Log& log_;
     SyncCallbacks const callbacks_;
     Clock& clock_;
+    cloud::AccountLoop loop_;
+
+    mutable std::mutex mutex_; // guards status_
+    WikiStatus status_;
 };
 
 } // namespace zelvik::sync

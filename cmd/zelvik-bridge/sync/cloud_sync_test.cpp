@@ -3,6 +3,7 @@
 #include "testing/recorded_log.h"
 #include "testing/test_clock.h"
 #include "wiki/test_signed_in.h"
+#include "wiki/write_tools.h"
 
 #include <thread>
 
@@ -102,47 +103,71 @@ TEST_F(CloudSyncTest, ReplacesTheAuthorEvenWithoutACreationDate)
 {
     fill({ { .ID = 7, .CreatedAt = "2026-01-02T03:04:05Z", .CreatedByID = 2 } });
     ASSERT_TRUE(sync.SyncDocuments(context));
+    clock.advance(1s);
     cloud.script("/document/datatable", { .body = R"({"rows": [{"ID": 7, "CreatedByID": 3}]})" });
     ASSERT_TRUE(sync.SyncDocuments(context));
     EXPECT_THAT(column("SELECT json_array(created_at, created_by_id) FROM docs"), ElementsAre(R"(["",3])"));
 }
 
-TEST_F(CloudSyncTest, RowsKeepTheirTenantUnlessTheyHadNone)
+TEST_F(CloudSyncTest, RowsBelongToTheWorkspaceThatTheyWereLastSyncedFor)
 {
-    configure([](Config& settings) { settings.tenant_id = 0; }); // a token that was pasted into the file
     fill(documents(1));
     cloud.service.change([](testing::Workspace& workspace) { workspace.spaces = { { .ID = 4, .Name = "Shed" } }; });
-    auto const tenants = [&](std::uint64_t tenant) {
+    for (std::uint64_t const tenant : { 0, 8, 5 }) { // a token pasted into the file, a mistyped number, the right one
         configure([&](Config& settings) { settings.tenant_id = tenant; });
         EXPECT_TRUE(sync.SyncDocuments(context));
         EXPECT_TRUE(sync.SyncSpaces(context));
-        return column(
-            "SELECT title || ' ' || tenant_id FROM docs UNION ALL SELECT name || ' ' || tenant_id FROM spaces");
-    };
-    EXPECT_THAT(tenants(0), ElementsAre("Bench 1 0", "Shed 0"));
-    EXPECT_THAT(tenants(5), ElementsAre("Bench 1 5", "Shed 5"));
-    cloud.service.change([](testing::Workspace& workspace) {
-        workspace.documents[0].Title = "Stool";
-        workspace.spaces[0].Name = "Barn";
-    });
-    EXPECT_THAT(tenants(6), ElementsAre("Stool 5", "Barn 5"));
-    EXPECT_THAT(tenants(0), ElementsAre("Stool 5", "Barn 5"));
+        EXPECT_THAT(ids(wiki.listRecent(context, { .tenant = tenant }, 5)), ElementsAre(1));
+        EXPECT_EQ(wiki.listSpaces(context, tenant).value().size(), 1u);
+    }
     fill({});
-    EXPECT_THAT(tenants(5), ElementsAre("Stool 5", "Barn 5")) << "rows deleted in the cloud are kept";
+    EXPECT_EQ(sync.SyncDocuments(context), 0u);
+    EXPECT_THAT(column("SELECT title || ' ' || tenant_id FROM docs"), ElementsAre("Bench 1 5"))
+        << "rows deleted in the cloud are kept";
 }
 
-TEST_F(CloudSyncTest, ASignInDoesNotAffectARunningSync)
+TEST_F(CloudSyncTest, ANewerTextFromAnAssistantStays)
+{
+    configure([](Config& settings) { settings.write_enabled = true; });
+    wiki::WriteTools tools(config, *cache, clock);
+    auto const texts = [&] { return column("SELECT body FROM docs"); };
+    for (auto const passed : { 0s, 2s }) { // between the start of the sync and the append
+        fill({ { .ID = 7, .Body = "Tea", .UpdatedAt = "2026-01-02T03:04:05Z" } });
+        ASSERT_TRUE(sync.SyncDocuments(context));
+        cloud.script("/document/datatable",
+            { .body = R"({"rows": [{"ID": 7, "Body": "Tea", "UpdatedAt": "2026-01-02T03:04:05Z"}]})",
+                .delay = 300ms,
+                .times = 1 });
+        std::jthread syncing([&] { EXPECT_TRUE(sync.SyncDocuments(context)); });
+        cloud.waitForRequests("/document/datatable", cloud.requests("/document/datatable").size() + 1);
+        clock.advance(passed);
+        ASSERT_TRUE(tools.call(context, "zelvik_append_to_doc", { { "id", 7 }, { "content", "Milk" } })->has_value());
+        syncing.join();
+        EXPECT_THAT(texts(), ElementsAre(::testing::HasSubstr("Milk")));
+        clock.advance(5min);
+    }
+    // The cloud may also go back to an older version.
+    fill({ { .ID = 7, .Body = "Tea", .UpdatedAt = "2026-01-02T03:04:05Z" } });
+    ASSERT_TRUE(sync.SyncDocuments(context));
+    EXPECT_THAT(texts(), ElementsAre("Tea"));
+}
+
+TEST_F(CloudSyncTest, ASyncOfThePreviousSignInStoresNothing)
 {
     cloud.script("/document/datatable", { .body = hundredRows(101), .delay = 30ms });
-    std::jthread syncing([&] { EXPECT_EQ(sync.SyncDocuments(context), 200u); });
+    std::jthread syncing(
+        [&] { EXPECT_EQ(failure(sync.syncWiki(context).documents), "the sign-in was changed during the sync"); });
     cloud.waitForRequests("/document/datatable", 1);
+    EXPECT_TRUE(sync.status().running);
     configure([](Config& settings) {
         settings.access_token = "another";
         settings.tenant_id = 2;
     });
     syncing.join();
-    EXPECT_THAT(column("SELECT DISTINCT tenant_id FROM docs"), ElementsAre("1"));
-    EXPECT_EQ(cloud.requests().at(1).headers.get("Authorization"), "Bearer " + cloud.token);
+    EXPECT_THAT(column("SELECT id FROM docs"), IsEmpty());
+    EXPECT_EQ(cloud.requests().at(1).headers.get("Authorization"), "Bearer " + cloud.token) << "one account throughout";
+    EXPECT_FALSE(sync.status().running);
+    EXPECT_FALSE(sync.status().last);
 }
 
 TEST_F(CloudSyncTest, PullsTheNewestTwoThousand)
@@ -302,6 +327,40 @@ TEST_F(CloudSyncTest, TheLoopSyncsImmediatelyAndEveryFiveMinutes)
     clock.advance(700s);
     EXPECT_EQ(clock.waitForSleeper(), 200s);
     EXPECT_THAT(log.take(), AllOf(Contains("sync docs: fetch docs: HTTP 500: slow"), Contains("synced 1 spaces")));
+    stop.cancel();
+}
+
+TEST_F(CloudSyncTest, ASignInRunsAWholeCycleAtOnce)
+{
+    fill(documents(1));
+    cloud.service.change([](testing::Workspace& workspace) {
+        workspace.systemPrompt = { .Body = "Be brief.", .Version = 2 };
+        workspace.permissionRuleset = { .Body = "allow", .Version = 3 };
+    });
+    auto const signIn = [&](std::string const& token) {
+        configure([&](Config& settings) { settings.access_token = token; });
+        sync.onSignedIn();
+    };
+    auto const cycleEnds = [&](std::size_t count) { return cloud.waitForRequests("/cli-tools/cli/config", count); };
+    configure([](Config& settings) { settings.access_token = ""; });
+    Cancellation stop(context);
+    std::jthread loop([&] { sync.runSyncLoop(stop.context()); });
+    EXPECT_EQ(clock.waitForSleeper(), 300s);
+
+    signIn("expired");
+    cycleEnds(1);
+    ASSERT_TRUE(sync.status().last);
+    EXPECT_THAT(failure(sync.status().last->documents), StartsWith("fetch docs: unauthorised"));
+
+    // A request that hangs doesn't hold up the next sign-in.
+    cloud.script("/document/datatable", { .sent = Script::Nothing, .times = 1 });
+    signIn(cloud.token);
+    cloud.waitForRequests("/document/datatable", 2);
+    signIn(cloud.token);
+    cycleEnds(2);
+    EXPECT_EQ(sync.status().last->documents, 1u);
+    EXPECT_THAT(column("SELECT body FROM system_prompt_cache UNION ALL SELECT body FROM permission_ruleset_cache"),
+        ElementsAre("Be brief.", "allow"));
     stop.cancel();
 }
 

@@ -16,6 +16,7 @@ public:
 
     void registerRoutes(api::RouteTable& routes) { routes_.registerRoutes(routes); }
     void start() { tasks_.start("cloud sync", std::bind_front(&CloudSync::runSyncLoop, &sync_)); }
+    void onSignedIn() { sync_.onSignedIn(); }
 
 private:
     Tasks& tasks_;

@@ -1,4 +1,4 @@
-// POST /sync, which syncs the wiki immediately.
+// /sync: POST syncs the wiki immediately, GET tells how the last sync ended.
 #pragma once
 
 #include "api/route_table.h"

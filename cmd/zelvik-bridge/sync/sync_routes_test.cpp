@@ -1,6 +1,8 @@
 #include "sync/sync_routes.h"
 
 #include "base/log.h"
+#include "base/text.h"
+#include "testing/test_clock.h"
 #include "wiki/test_signed_in.h"
 
 #include <thread>
@@ -33,7 +35,8 @@ protected:
     }
     std::string send(std::string method = "POST") { return send(std::move(method), context); }
 
-    CloudSync sync { config, *cache, silentLog(), {} };
+    testing::TestClock clock;
+    CloudSync sync { config, *cache, silentLog(), {}, clock };
     Cancellation root { context };
     Tasks tasks { root.context(), silentLog() };
     SyncRoutes handlers { sync, tasks };
@@ -50,7 +53,24 @@ TEST_F(SyncRoutesTest, ReportsTheResultOfBothSteps)
         R"(206 {"documents":{"count":0,"error":"fetch docs: HTTP 500: late"},"spaces":{"count":1,"error":""}})"
         "\n");
     EXPECT_EQ(send("OPTIONS"), "204 ");
-    EXPECT_EQ(send("GET"), "405 method not allowed\n");
+    EXPECT_EQ(send("PUT"), "405 method not allowed\n");
+}
+
+TEST_F(SyncRoutesTest, TellsHowTheLastSyncEnded)
+{
+    EXPECT_EQ(send("GET"), "200 {\"finishedAt\":\"\",\"last\":null,\"running\":false}\n");
+    cloud.script("/document/datatable", { .status = 500, .body = "late", .times = 1 });
+    sync.syncWiki(context);
+    EXPECT_EQ(send("GET"),
+        R"(200 {"finishedAt":"2026-03-14T09:00:00Z","last":{"documents":{"count":0,"error":"fetch docs: HTTP 500: late"},)"
+        R"("spaces":{"count":1,"error":""}},"running":false})"
+        "\n");
+    auto const result = send().substr(4);
+    EXPECT_EQ(send("GET"),
+        fmt::format(
+            "200 {{\"finishedAt\":\"2026-03-14T09:00:00Z\",\"last\":{},\"running\":false}}\n", text::trim(result)));
+    sync.onSignedIn();
+    EXPECT_EQ(send("GET"), "200 {\"finishedAt\":\"\",\"last\":null,\"running\":false}\n");
 }
 
 TEST_F(SyncRoutesTest, ContinuesWhenTheClientDisconnects)

@@ -14,35 +14,35 @@ std::optional<std::uint64_t> optionalId(sqlite::Rows const& rows, int column)
 } // namespace
 
 Result<> upsertDoc(
-    sqlite::Connection& cache, std::uint64_t tenant, remoteDoc const& document, std::string_view cachedAt)
+    sqlite::Connection& cache, std::uint64_t tenant, remoteDoc const& document, std::string_view requestedAt)
 {
     auto const stored = cache.run(
         "INSERT INTO docs (id, tenant_id, title, body, body_text, summary, slug, doc_space_id, parent_id, visibility, "
         "is_published, is_archived, created_at, created_by_id, updated_at, cached_at) "
         "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
-        "ON CONFLICT (id) DO UPDATE SET tenant_id = iif(tenant_id = 0, excluded.tenant_id, tenant_id), "
-        "title = excluded.title, body = excluded.body, body_text = excluded.body_text, summary = excluded.summary, "
+        "ON CONFLICT (id) DO UPDATE SET tenant_id = excluded.tenant_id, title = excluded.title, body = excluded.body, "
+        "body_text = excluded.body_text, summary = excluded.summary, "
         "slug = excluded.slug, doc_space_id = excluded.doc_space_id, parent_id = excluded.parent_id, "
         "visibility = excluded.visibility, is_published = excluded.is_published, is_archived = excluded.is_archived, "
         "created_at = ifnull(excluded.created_at, created_at), "
         "created_by_id = iif(excluded.created_at IS NULL, created_by_id, excluded.created_by_id), "
-        "updated_at = excluded.updated_at, cached_at = excluded.cached_at",
+        "updated_at = excluded.updated_at, cached_at = excluded.cached_at "
+        "WHERE docs.cached_at < excluded.cached_at OR docs.updated_at <= excluded.updated_at",
         document.ID, tenant, document.Title, document.Body, flattenBodyText(document.Body), document.Summary,
         document.Slug, document.DocumentSpaceID, document.ParentDocumentID, document.Visibility, document.IsPublished,
-        document.IsArchived, document.CreatedAt, document.CreatedByID, document.UpdatedAt, cachedAt);
+        document.IsArchived, document.CreatedAt, document.CreatedByID, document.UpdatedAt, requestedAt);
     if (!stored)
         return fail(stored.error().within(fmt::format("upsert doc {}", document.ID)));
     return {};
 }
 
 Result<> upsertSpace(
-    sqlite::Connection& cache, std::uint64_t tenant, remoteSpace const& space, std::string_view cachedAt)
+    sqlite::Connection& cache, std::uint64_t tenant, remoteSpace const& space, std::string_view requestedAt)
 {
-    auto const stored
-        = cache.run("INSERT INTO spaces (id, tenant_id, name, slug, cached_at) VALUES (?, ?, ?, ?, ?) "
-                    "ON CONFLICT (id) DO UPDATE SET tenant_id = iif(tenant_id = 0, excluded.tenant_id, tenant_id), "
-                    "name = excluded.name, slug = excluded.slug, cached_at = excluded.cached_at",
-            space.ID, tenant, space.Name, space.Slug, cachedAt);
+    auto const stored = cache.run("INSERT INTO spaces (id, tenant_id, name, slug, cached_at) VALUES (?, ?, ?, ?, ?) "
+                                  "ON CONFLICT (id) DO UPDATE SET tenant_id = excluded.tenant_id, name = "
+                                  "excluded.name, slug = excluded.slug, cached_at = excluded.cached_at",
+        space.ID, tenant, space.Name, space.Slug, requestedAt);
     if (!stored)
         return fail(stored.error().within(fmt::format("upsert space {}", space.ID)));
     return {};

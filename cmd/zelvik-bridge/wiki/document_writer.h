@@ -44,10 +44,11 @@ struct remoteSpace {
         json::field("Name", &remoteSpace::Name), json::field("Slug", &remoteSpace::Slug));
 };
 
-// Insert or update the row. An existing row keeps its tenant, unless it was stored before the first sign-in (tenant 0).
-// If CreatedAt is nullopt, an existing row also keeps its creation time and author.
-Result<> upsertDoc(sqlite::Connection&, std::uint64_t tenant, remoteDoc const&, std::string_view cachedAt);
-Result<> upsertSpace(sqlite::Connection&, std::uint64_t tenant, remoteSpace const&, std::string_view cachedAt);
+// Insert or update the row, which then belongs to this tenant. `requestedAt` is when the cloud was asked for the
+// record: a document that was stored since then, perhaps because an assistant has written to it, stays if it is newer.
+// If CreatedAt is nullopt, an existing row keeps its creation time and author.
+Result<> upsertDoc(sqlite::Connection&, std::uint64_t tenant, remoteDoc const&, std::string_view requestedAt);
+Result<> upsertSpace(sqlite::Connection&, std::uint64_t tenant, remoteSpace const&, std::string_view requestedAt);
 
 // Reads a document from the cache. Fails with Cause::NotFound if the tenant has no such document.
 Result<remoteDoc> readStoredDoc(Context const&, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id);

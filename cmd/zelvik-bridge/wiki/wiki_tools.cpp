@@ -2,6 +2,8 @@
 
 #include "wiki/wiki_results.h"
 
+#include <algorithm>
+
 namespace zelvik::wiki {
 
 namespace {
@@ -10,6 +12,10 @@ constexpr auto scopedNote
     = "\n\nNote: this was scoped to one space and the local cache holds a recent snapshot, not necessarily every "
       "document. Retry the same query without space_id before telling the user there are none, and say \"none found in "
       "this space\" rather than \"none exist\".";
+
+constexpr auto signedOutNote
+    = "The user is not signed in to Zelvik on this computer, so documents may be missing or out of date. To get them, "
+      "the user signs in on the Start page of Zelvik.";
 
 // Models tend to conclude from an empty space that there are no results at all, so add a note.
 mcp::mcpResult scopedRows(std::string_view label, std::vector<docRow> const& rows, WikiScope scope)
@@ -72,11 +78,19 @@ std::optional<Result<mcp::mcpResult>> WikiTools::call(
         { "zelvik_list_documents", &WikiTools::toolListDocuments },
         { "zelvik_list_spaces", &WikiTools::toolListSpaces },
     };
-    for (auto const& tool : tools) {
-        if (tool.name == name)
-            return (this->*tool.run)(context, arguments);
-    }
-    return std::nullopt;
+    auto const tool = std::ranges::find(tools, name, [](auto const& entry) { return entry.name; });
+    if (tool == std::end(tools))
+        return std::nullopt;
+    auto result = (this->*tool->run)(context, arguments);
+    if (!config_.snapshot().access_token.empty())
+        return result;
+    if (!result && result.error().is(Cause::NotFound))
+        return fail(Error(fmt::format("{}. {}", result.error().text(), signedOutNote), Cause::NotFound));
+    if (!result)
+        return result;
+    result->object()->find("content")->second.array()->push_back(
+        json::Object { { "type", "text" }, { "text", signedOutNote } });
+    return result;
 }
 
 Result<mcp::mcpResult> WikiTools::toolSearch(Context const& context, json::Object const& arguments)

@@ -12,10 +12,19 @@ namespace zelvik::wiki {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
 using ::testing::StartsWith;
 
 class WikiToolsTest : public testing::TestWiki {
 protected:
+    WikiToolsTest() { signIn("token"); }
+
+    void signIn(std::string const& token)
+    {
+        EXPECT_TRUE(config.change([&](Config& settings) { settings.access_token = token; }));
+    }
+
     // The text of the result, or of the error.
     std::string text(std::string const& name, json::Object const& arguments = {})
     {
@@ -82,6 +91,30 @@ TEST_F(WikiToolsTest, SearchesAndListsRecentDocuments)
     EXPECT_EQ(data("zelvik_search", { { "query", "coffee" } }), R"({"rows":[]})");
     EXPECT_EQ(text("zelvik_search", { { "query", 5 } }), "error: query is required");
     EXPECT_THAT(text("zelvik_search", { { "query", "\"" } }), StartsWith("error: search: "));
+}
+
+TEST_F(WikiToolsTest, SayThatNobodyIsSignedIn)
+{
+    add({ { 42, "Compost", "worms" } });
+    auto const result = [&](std::string const& name, json::Object const& arguments) {
+        auto const called = catalogue.invokeTool(context, name, arguments);
+        return called ? json::encode(*called) : called.error().text();
+    };
+    std::pair<std::string, json::Object> const calls[] = {
+        { "zelvik_search", { { "query", "worms" } } },
+        { "zelvik_list_recent", {} },
+        { "zelvik_list_documents", {} },
+        { "zelvik_list_spaces", {} },
+        { "zelvik_read_doc", { { "id", 42 } } },
+        { "zelvik_read_doc", { { "id", 43 } } },
+    };
+    for (auto const& [name, arguments] : calls) {
+        signIn("token");
+        EXPECT_THAT(result(name, arguments), Not(HasSubstr("not signed in")));
+        signIn("");
+        EXPECT_THAT(result(name, arguments), HasSubstr("The user is not signed in to Zelvik on this computer"));
+    }
+    EXPECT_THAT(text("zelvik_read_doc", { { "id", 42 } }), "# Compost\n\nworms") << "the page shows the first text";
 }
 
 TEST_F(WikiToolsTest, ReadsDocumentsOfTheSignedInTenant)

@@ -44,7 +44,7 @@ protected:
     {
         run("INSERT INTO docs (id, tenant_id, title, body, body_text, summary, slug, doc_space_id, visibility, "
             "is_published, is_archived, created_at, created_by_id, updated_at, cached_at) "
-            "VALUES (7, 1, 'Old tea', ?, '', 'Cold', 'tea', 4, 'team', 1, 1, 'then', 2, 'before', 'before')",
+            "VALUES (7, 1, 'Old tea', ?, '', 'Cold', 'tea', 4, 'team', 1, 1, 'then', 2, '2025', '2025')",
             body);
     }
 
@@ -157,7 +157,7 @@ TEST_F(WriteToolsTest, AnUnusableResponseUpdatesOnlyTheCachedBody)
         EXPECT_THAT(column("SELECT json_array(id, tenant_id, title, body, body_text, summary, slug, doc_space_id, "
                            "visibility, is_published, is_archived, created_at, created_by_id, updated_at, cached_at) "
                            "FROM docs"),
-            ElementsAre(R"([7,1,"Old tea","Old.\nNew.","Old.\nNew.","Cold","tea",4,"team",1,1,"then",2,"before",)"
+            ElementsAre(R"([7,1,"Old tea","Old.\nNew.","Old.\nNew.","Cold","tea",4,"team",1,1,"then",2,"2025",)"
                         R"("2026-03-14T09:00:00Z"])"))
             << response;
         run("DELETE FROM docs");

@@ -3,9 +3,9 @@
 
 import { reactive } from 'vue'
 import { parseSignInLink, parseServiceUrl } from '../utils/urls'
-import { bridge, sleep, refreshInfo } from './useBridge'
+import { refreshInfo, requestBridge, sleep } from './useBridge'
 import { invoke } from './useShell'
-import { sync } from './useSync'
+import { refreshSync, sync } from './useSync'
 
 const empty = { address: '', token: '', tenant: '', user: '', fromLink: false, idsFromLink: false }
 const isId = (text: string) => /^[1-9]\d{0,9}$/.test(text)
@@ -23,26 +23,26 @@ export async function takeSignInLink(): Promise<boolean> {
 
 const SYNC_WAIT_MS = 2000
 
-/** Signs in and starts the first sync. */
+/** Signs in. The bridge stores the sign-in only if the cloud accepts it, or if there is no connection. */
 export async function submitSignIn() {
   const apiBase = signIn.address.trim()
-  const tenantId = Number(signIn.tenant)
   if (!parseServiceUrl(apiBase)) throw new Error('The service address must begin with https:// or http://.')
-  try {
-    await invoke('bridge_push_auth', {
-      accessToken: signIn.token.trim(),
-      tenantId,
-      userId: Number(signIn.user),
-      apiBase,
-    })
-  } catch (reason) {
-    // The shell's command times out after three seconds, so check whether the bridge stored the sign-in anyway.
-    if (!/^read: /.test((reason as Error).message)) throw reason
-    await refreshInfo()
-    if (bridge.info?.tenant_id !== tenantId || bridge.info.api_base !== apiBase) throw reason
-  }
-  // The sync is the first use of the token. A rejection arrives quickly; a long sync continues in the background.
-  await Promise.race([sync.run(), sleep(SYNC_WAIT_MS)])
+  // Calls the bridge directly: asking a slow cloud exceeds the timeout of the shell's command.
+  await requestBridge('/auth', {
+    method: 'POST',
+    body: {
+      access_token: signIn.token.trim(),
+      tenant_id: Number(signIn.tenant),
+      user_id: Number(signIn.user),
+      api_base: apiBase,
+    },
+  })
+  // This has started a sync, which fails quickly without a connection. A long one continues in the background.
+  const startedAt = Date.now()
+  do {
+    await sleep(100)
+    await refreshSync()
+  } while (!sync.finishedAt && Date.now() - startedAt < SYNC_WAIT_MS)
   await refreshInfo()
   if (sync.error) throw new Error(sync.error.detail ?? sync.error.text)
   clearSignIn()

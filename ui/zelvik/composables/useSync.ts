@@ -1,7 +1,8 @@
-// The document sync, started from the Start page or the tray.
+// How the bridge's last document sync ended, whoever started it: the bridge itself, a window or the tray.
 
-import { requestBridge } from './useBridge'
-import { useTask } from './useTask'
+import { reactive } from 'vue'
+import { requestBridge, sleep } from './useBridge'
+import { describeError, type UserError } from '../utils/errors'
 import { countOf } from '../utils/quantities'
 
 interface Outcome {
@@ -9,12 +10,57 @@ interface Outcome {
   error: string
 }
 
-// Calls the bridge directly: the first sync of a large workspace exceeds the timeout of the shell's command.
-export const sync = useTask(async () => {
-  const { documents, spaces } = await requestBridge<{ documents: Outcome; spaces: Outcome }>('/sync', {
-    method: 'POST',
-  })
-  const failure = documents.error || spaces.error
-  if (failure) throw new Error(failure)
-  return `${countOf(documents.count, 'document')} and ${countOf(spaces.count, 'space')} are up to date.`
+interface SyncStatus {
+  running: boolean
+  finishedAt: string
+  last: { documents: Outcome; spaces: Outcome } | null
+}
+
+const POLL_MS = 5_000
+const BUSY_POLL_MS = 1_000
+
+export const sync = reactive({
+  busy: false,
+  /** Changes with the end of each sync. Empty until the first one of this sign-in has ended. */
+  finishedAt: '',
+  error: undefined as UserError | undefined,
+  result: undefined as string | undefined,
 })
+
+export async function refreshSync() {
+  const { running, finishedAt, last } = await requestBridge<SyncStatus>('/sync')
+  const failure = last && (last.documents.error || last.spaces.error)
+  Object.assign(sync, {
+    busy: running,
+    finishedAt,
+    error: failure ? describeError(failure) : undefined,
+    result:
+      last && !failure
+        ? `${countOf(last.documents.count, 'document')} and ${countOf(last.spaces.count, 'space')} are up to date.`
+        : undefined,
+  })
+}
+
+export async function syncNow() {
+  if (sync.busy) return
+  sync.busy = true
+  try {
+    // Calls the bridge directly: the first sync of a large workspace exceeds the timeout of the shell's command.
+    await requestBridge('/sync', { method: 'POST' })
+    await refreshSync()
+  } catch (reason) {
+    Object.assign(sync, { busy: false, error: describeError(reason) })
+  }
+}
+
+let watching = false
+
+/** Keeps the state up to date from now on. Later calls do nothing. */
+export async function watchSync() {
+  if (watching || !window.zelvik) return
+  watching = true
+  for (;;) {
+    await refreshSync().catch(() => {}) // the layout shows that the bridge doesn't answer
+    await sleep(sync.busy ? BUSY_POLL_MS : POLL_MS)
+  }
+}

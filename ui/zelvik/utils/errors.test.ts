@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { describeError } from './errors'
+import { adviceOn, describeError } from './errors'
 
 test.each([
   ['fetch docs: Could not resolve host: wiki.example', 'The Zelvik service cannot be reached.'],
@@ -33,4 +33,10 @@ test('shows an unknown message as a sentence, with general advice unless it has 
     text: 'Two answers are being written. Wait for one.',
     advice: '',
   })
+})
+
+test('advice does not send people to the page that they are on', () => {
+  const { advice } = describeError('fetch docs: unauthorised - access token may be expired')
+  expect(adviceOn('/documents', advice)).toBe('Sign in on the Start page with a new token or a new link.')
+  expect(adviceOn('/', advice)).toBe('Sign in with a new token or a new link.')
 })

@@ -170,6 +170,10 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
 ]
 
+/** Advice that leads to the Start page, as it reads there and on the other pages. */
+export const adviceOn = (path: string, advice: string) =>
+  path === '/' ? advice.replace(/ (on|from) the Start page/, '') : advice
+
 export const toSentence = (text: string) =>
   text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')
 
