@@ -113,7 +113,8 @@ TEST_F(ProgramWithModels, ASearchNeverWaitsForTheEmbeddingModel)
         Daemon daemon(bridge("daemon"));
         ASSERT_EQ(daemon.send("POST", "/sync").status, 200);
         EXPECT_TRUE(model.waitForRequests(2));
-        EXPECT_TRUE(eventually([&] { return daemon.send("POST", "/mcp/messages", searchCall).body.contains("Descal"); }));
+        EXPECT_TRUE(
+            eventually([&] { return daemon.send("POST", "/mcp/messages", searchCall).body.contains("Descal"); }));
     }
     EXPECT_THAT(searchOverStdio(), Not(HasSubstr("Descaling")));
     EXPECT_EQ(model.starts().size(), 1u) << "without the daemon there is only the full-text search";
@@ -134,7 +135,8 @@ TEST_F(ProgramWithModels, ASearchNeverWaitsForTheEmbeddingModel)
     }
     EXPECT_TRUE(model.waitForStarts(2));
     ASSERT_TRUE(createFile(ready, "", Access::Ordinary));
-    EXPECT_TRUE(eventually([&] { return daemon.send("GET", "/local-models/warm?model=embedding").body.contains("true"); }));
+    EXPECT_TRUE(
+        eventually([&] { return daemon.send("GET", "/local-models/warm?model=embedding").body.contains("true"); }));
     auto const [found, time] = search();
     EXPECT_FALSE(found);
     EXPECT_LT(time, 10s) << "while the server is busy";

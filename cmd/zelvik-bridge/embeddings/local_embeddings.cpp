@@ -137,8 +137,8 @@ Result<> LocalEmbeddings::store(
                     "ON CONFLICT (tenant_id, doc_id, chunk_index, model) DO UPDATE SET "
                     "dimensions = excluded.dimensions, vector = excluded.vector, content_hash = excluded.content_hash, "
                     "text_snippet = excluded.text_snippet, created_at = excluded.created_at",
-                    tenant, document.doc, model, document.vector.size() / sizeof(float), sqlite::Blob { document.vector },
-                    document.hash, document.snippet, now)));
+                    tenant, document.doc, model, document.vector.size() / sizeof(float),
+                    sqlite::Blob { document.vector }, document.hash, document.snippet, now)));
         }
         return {};
     });

@@ -38,8 +38,8 @@ Path modelPathOf(std::vector<SourceDir> const& folders, ManifestModel const& ent
         / (entry.id + (entry.format.empty() ? std::string(modelSuffix) : "." + entry.format));
 }
 
-Result<> installModel(Context const& context, std::vector<SourceDir> const& folders, ManifestModel const& entry,
-    OnProgress const& report)
+Result<> installModel(
+    Context const& context, std::vector<SourceDir> const& folders, ManifestModel const& entry, OnProgress const& report)
 {
     if (entry.id.empty())
         return fail("install: manifest entry missing id");
@@ -66,8 +66,9 @@ Result<> checkInstalled(std::vector<SourceDir> const& folders, ManifestModel con
 {
     auto const model = modelPathOf(folders, entry);
     std::error_code ignored;
-    auto const checked = std::filesystem::exists(model, ignored) ? checkNameIsFree(folders, entry.id)
-                                                                 : fail("the model was deleted during its installation");
+    auto const checked = std::filesystem::exists(model, ignored)
+        ? checkNameIsFree(folders, entry.id)
+        : fail("the model was deleted during its installation");
     if (!checked)
         (void)RemoveFiles(model);
     return checked;

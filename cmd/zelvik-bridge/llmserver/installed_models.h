@@ -29,9 +29,9 @@ enum class Source {
     Registry, // downloaded from the catalogue
 };
 
-std::string_view toString(ModelKind); // "llm", "speech"
+std::string_view toString(ModelKind);    // "llm", "speech"
 std::string_view toString(ModelPurpose); // "chat", "embeddings", "speech", "other"
-std::string_view toString(Source);    // "bundled", "imported", "registry"
+std::string_view toString(Source);       // "bundled", "imported", "registry"
 
 inline constexpr std::string_view modelSuffix = ".gguf";
 inline constexpr std::string_view projectorSuffix = ".mmproj.gguf";

@@ -70,8 +70,8 @@ Result<std::vector<Installed>> LocalModels::chatModels() const
     std::erase_if(models, [&](Installed const& model) {
         return model.Purpose != ModelPurpose::Chat && !(model.canChat() && model.ID == preferred);
     });
-    std::ranges::stable_sort(
-        models, {}, [&](Installed const& model) { return std::pair(model.ID != preferred, model.ID == embeddingModel); });
+    std::ranges::stable_sort(models, {},
+        [&](Installed const& model) { return std::pair(model.ID != preferred, model.ID == embeddingModel); });
     return models;
 }
 

@@ -22,7 +22,7 @@ public:
 
     // ---- Installed models
 
-    Path modelsDir() const; // downloads go here
+    Path modelsDir() const;                             // downloads go here
     std::vector<SourceDir> installedSourceDirs() const; // in order of precedence
 
     Result<std::vector<Installed>> ListInstalled() const; // sorted by id
@@ -81,7 +81,7 @@ private:
     Log& log_;
     Lazy<Manager> manager_;
 
-    std::mutex mutex_; // guards starting_
+    std::mutex mutex_;                                      // guards starting_
     std::set<std::pair<std::string, serverMode>> starting_; // in the background
 };
 

@@ -71,9 +71,9 @@ std::string_view idInPath(Request const& request, std::string_view prefix)
 
 Object toJSON(Installed const& model)
 {
-    Object object { { "id", model.ID }, { "kind", toString(model.Kind) },
-        { "purpose", toString(model.Purpose) }, { "model_path", model.ModelPath.string() }, { "size_bytes", model.SizeBytes }, { "installed_at", formatLocalRfc3339(model.InstalledAt) },
-        { "source", toString(model.Source) } };
+    Object object { { "id", model.ID }, { "kind", toString(model.Kind) }, { "purpose", toString(model.Purpose) },
+        { "model_path", model.ModelPath.string() }, { "size_bytes", model.SizeBytes },
+        { "installed_at", formatLocalRfc3339(model.InstalledAt) }, { "source", toString(model.Source) } };
     if (!model.MmprojPath.empty())
         object["mmproj_path"] = model.MmprojPath.string();
     return object;
