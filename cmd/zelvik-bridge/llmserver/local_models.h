@@ -22,7 +22,8 @@ public:
 
     // ---- Installed models
 
-    Path modelsDir() const;                             // downloads go here
+    Path modelsDir() const; // downloads go here
+
     std::vector<SourceDir> installedSourceDirs() const; // in order of precedence
 
     Result<std::vector<Installed>> ListInstalled() const; // sorted by id
