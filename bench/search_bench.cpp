@@ -37,6 +37,10 @@ public:
     {
         return std::vector(texts.size(), sampleVector(sample_));
     }
+    Result<embeddings::EmbeddingVector> embedQuery(Context const&, std::string const&) override
+    {
+        return sampleVector(sample_);
+    }
     std::string const& ModelID() const override { return id_; }
 
 private:

@@ -98,12 +98,51 @@ TEST_F(ProgramWithModels, AnInstalledEmbeddingModelFindsDocumentsByMeaning)
 
     FakeModel const model(data / "models/vectors.gguf", script);
     EXPECT_THAT(searchOverStdio(), HasSubstr("Descaling"));
-    EXPECT_EQ(model.starts().size(), 2u) << "a stdio bridge starts its own server";
-    EXPECT_EQ(model.runningServers(), 1) << "and stops it";
+    EXPECT_EQ(model.starts().size(), 1u) << "a stdio bridge asks the daemon, even if an assistant has started it";
 
     ASSERT_EQ(daemon.send("PUT", "/local-models/embedding", R"({"model":""})").status, 200);
     EXPECT_EQ(model.runningServers(), 0);
     EXPECT_THAT(search(), Not(HasSubstr("Descaling")));
+}
+
+TEST_F(ProgramWithModels, ASearchNeverWaitsForTheEmbeddingModel)
+{
+    FakeModel const model(data / "models/embedding.gguf");
+    configure("");
+    {
+        Daemon daemon(bridge("daemon"));
+        ASSERT_EQ(daemon.send("POST", "/sync").status, 200);
+        EXPECT_TRUE(model.waitForRequests(2));
+        EXPECT_TRUE(
+            eventually([&] { return daemon.send("POST", "/mcp/messages", searchCall).body.contains("Descal"); }));
+    }
+    EXPECT_THAT(searchOverStdio(), Not(HasSubstr("Descaling")));
+    EXPECT_EQ(model.starts().size(), 1u) << "without the daemon there is only the full-text search";
+
+    auto const ready = home / "ready", answer = home / "answer";
+    FakeModel const slow(model.path(),
+        { .readyWhenFile = ready, .responses = { { { { .waitForFile = answer } } } }, .repeatLast = true });
+    Daemon daemon(bridge("daemon"));
+    auto const search = [&] {
+        auto const start = SteadyClock::now();
+        auto const found = daemon.send("POST", "/mcp/messages", searchCall).body.contains("Descaling");
+        return std::pair(found, SteadyClock::now() - start);
+    };
+    for (int i = 0; i < 3; ++i) {
+        auto const [found, time] = search();
+        EXPECT_FALSE(found);
+        EXPECT_LT(time, 1500ms) << "while the server starts";
+    }
+    EXPECT_TRUE(model.waitForStarts(2));
+    ASSERT_TRUE(createFile(ready, "", Access::Ordinary));
+    EXPECT_TRUE(
+        eventually([&] { return daemon.send("GET", "/local-models/warm?model=embedding").body.contains("true"); }));
+    auto const [found, time] = search();
+    EXPECT_FALSE(found);
+    EXPECT_LT(time, 10s) << "while the server is busy";
+    ASSERT_TRUE(createFile(answer, "", Access::Ordinary));
+    EXPECT_TRUE(eventually([&] { return search().first; }));
+    EXPECT_EQ(model.starts().size(), 2u) << "searches share one start";
 }
 
 TEST_F(ProgramWithModels, OnlyTheDaemonWarmsAModelAndItStopsItAtExit)

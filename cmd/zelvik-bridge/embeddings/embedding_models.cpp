@@ -1,5 +1,6 @@
 #include "embeddings/embedding_models.h"
 
+#include "api/daemon_client.h"
 #include "base/text.h"
 #include "llmserver/chat_client.h"
 
@@ -66,12 +67,33 @@ public:
         return requestLocalEmbeddingVectors(context, endpoint->BaseURL, model_.ID, texts);
     }
 
+    Result<EmbeddingVector> embedQuery(Context const& context, std::string const& query) override
+    {
+        auto const endpoint = models_.readyServer(model_, llmserver::serverMode::Embedding);
+        if (!endpoint)
+            return fail("the embedding model is not loaded yet");
+        return TRY(requestLocalEmbeddingVectors(context, endpoint->BaseURL, model_.ID, { query })).front();
+    }
+
     std::string const& ModelID() const override { return model_.ID; }
 
 private:
     llmserver::LocalModels& models_;
     llmserver::Installed const model_;
 };
+
+Result<EmbeddingVector> requestFromDaemon(Context const& context, ConfigStore const& config, QueryVectorRequest query)
+{
+    // Any program of the user may ask for a vector. An assistant that was started by itself has no internal secret.
+    auto const response = TRY(api::postToDaemon(context, config,
+        { .path = queryVectorPath,
+            .body = { { "model", std::move(query.model) }, { "query", std::move(query.query) } },
+            .withInternalSecret = false,
+            .timeout = queryTimeout }));
+    if (response.status != 200)
+        return fail("the daemon gave no vector (HTTP {})", response.status);
+    return TRY(json::decode<QueryVectorResponse>(response.body)).vector;
+}
 
 } // namespace
 
@@ -84,7 +106,7 @@ Result<llmserver::Installed> EmbeddingModels::localEmbeddingInstalled() const
     if (!wanted.empty())
         return findInstalledModel(wanted);
     for (auto const& model : TRY(within("list installed embedding models", models_.ListInstalled()))) {
-        if (isNamedForEmbeddings(model))
+        if (model.Purpose == llmserver::ModelPurpose::Embeddings)
             return model;
     }
     return fail(errNoEmbeddingModel);
@@ -101,6 +123,14 @@ Result<std::shared_ptr<localEmbeddingProvider>> EmbeddingModels::provider() cons
         return localEmbeddingOverride_;
     auto model = TRY(localEmbeddingInstalled());
     return std::make_shared<llamaEmbeddingProvider>(models_, std::move(model));
+}
+
+Result<EmbeddingVector> EmbeddingModels::embedQuery(
+    Context const& context, localEmbeddingProvider& provider, std::string const& query) const
+{
+    if (queryVectors_ == QueryVectors::OfDaemon)
+        return requestFromDaemon(context, config_, { provider.ModelID(), query });
+    return provider.embedQuery(context.withTimeout(queryTimeout), query);
 }
 
 void EmbeddingModels::stopServers() const

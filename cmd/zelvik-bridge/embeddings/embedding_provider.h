@@ -17,9 +17,12 @@ class localEmbeddingProvider {
 public:
     virtual ~localEmbeddingProvider() = default;
 
-    // One vector per text, in order. Fails with errModelUnavailable if the model's server cannot be started, and with
-    // errTextTooLong if it refuses a text for its length.
+    // One vector per text, in order. Starts the model's server if necessary. Fails with errModelUnavailable if it
+    // cannot be started, and with errTextTooLong if it refuses a text for its length.
     virtual Result<std::vector<EmbeddingVector>> Embed(Context const&, std::vector<std::string> const& texts) = 0;
+
+    // The vector of a search query. Never waits for a server to start: fails, and starts it in the background.
+    virtual Result<EmbeddingVector> embedQuery(Context const&, std::string const& query) = 0;
 
     // Vectors are stored under this id; those of different models can't be compared.
     virtual std::string const& ModelID() const = 0;

@@ -1,4 +1,4 @@
-// The route that reads and sets the embedding model.
+// The routes that read and set the embedding model, and compute vectors for stdio bridges.
 #pragma once
 
 #include "api/route_table.h"
@@ -20,6 +20,7 @@ public:
 private:
     void handleLocalEmbeddingModel(http::Request&, http::Reply&);
     void setModel(http::Request&, http::Reply&);
+    void handleQueryVector(http::Request&, http::Reply&);
 
     ConfigStore& config_;
     EmbeddingModels const& models_;

@@ -7,8 +7,9 @@ namespace zelvik::embeddings {
 
 class Embeddings {
 public:
-    Embeddings(ConfigStore& config, DB& cache, llmserver::LocalModels& localModels, Tasks& tasks, Log& log)
-        : models(config, localModels)
+    Embeddings(ConfigStore& config, DB& cache, llmserver::LocalModels& localModels, QueryVectors queryVectors,
+        Tasks& tasks, Log& log)
+        : models(config, localModels, nullptr, queryVectors)
         , index(config, cache, models, tasks, log)
         , routes_(config, models, index)
     {

@@ -12,7 +12,7 @@ namespace zelvik::embeddings {
 
 namespace {
 
-constexpr std::size_t fullBatchSize = 16;
+constexpr std::size_t documentsPerTransaction = 16;
 constexpr std::size_t minimumTextBytes = 256; // fits every model, so a shorter text is not halved
 constexpr auto refreshTimeout = std::chrono::minutes(30);
 
@@ -38,6 +38,7 @@ struct LocalEmbeddings::Pending {
     std::string text;
     std::string hash;
     std::string snippet;
+    std::string vector; // encoded; empty until it is computed
 };
 
 Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& context)
@@ -45,60 +46,59 @@ Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& conte
     auto const provider = TRY(models_.provider());
     auto const& model = provider->ModelID();
     auto const tenant = config_.snapshot().tenant_id;
-    auto const pending = TRY(findChanged(context, tenant, model));
+    auto pending = TRY(findChanged(context, tenant, model));
 
     std::size_t stored = 0, skipped = 0;
     std::string lastFailure;
-    auto batchSize = fullBatchSize;
-    for (auto rest = std::span(pending); !rest.empty() && !embeddingDisabled_;) {
-        auto const batch = rest.first(std::min(batchSize, rest.size()));
-        auto const vectors = embed(context, *provider, batch);
-        if (vectors) {
-            TRY(store(context, tenant, model, batch, *vectors));
-            stored += batch.size();
+    std::vector<Pending> unsaved;
+    auto const save = [&]() -> Result<> {
+        // Also after a cancellation, because a slow computer has spent minutes on them.
+        TRY(store(Context::background(), tenant, model, unsaved));
+        stored += unsaved.size();
+        unsaved.clear();
+        return {};
+    };
+    for (auto& document : pending) {
+        if (embeddingDisabled_)
+            break;
+        if (auto vector = embed(context, *provider, document)) {
+            document.vector = *std::move(vector);
+            unsaved.push_back(std::move(document));
+            if (unsaved.size() == documentsPerTransaction)
+                TRY(save());
         } else if (embeddingDisabled_) {
             break; // disabling stops the server in the middle of a request
-        } else if (context.ended() || vectors.error().is(errModelUnavailable)) {
-            return fail(vectors.error());
-        } else if (batch.size() > 1) {
-            // One text made the batch fail, or this computer is too slow for a full one.
-            batchSize = 1;
-            continue;
+        } else if (context.ended() || vector.error().is(errModelUnavailable)) {
+            TRY(save());
+            return fail(vector.error());
         } else {
             ++skipped;
-            lastFailure = fmt::format("document {}: {}", batch.front().doc, vectors.error().text());
+            lastFailure = fmt::format("document {}: {}", document.doc, vector.error().text());
         }
-        rest = rest.subspan(batch.size());
     }
+    TRY(save());
     if (skipped > 0)
         log_("local embeddings: skipped {} document(s), the last was {}", skipped, lastFailure);
     return stored;
 }
 
-// Returns the encoded vectors. A single text that is too long for the model is halved until it fits.
-Result<std::vector<std::string>> LocalEmbeddings::embed(
-    Context const& context, localEmbeddingProvider& provider, std::span<Pending const> documents) const
+// Returns the encoded vector. A text that is too long for the model is halved until it fits. Each request has one text,
+// so that the query of a search waits for no more than that.
+Result<std::string> LocalEmbeddings::embed(
+    Context const& context, localEmbeddingProvider& provider, Pending const& document) const
 {
-    std::vector<std::string> texts;
-    for (auto const& document : documents)
-        texts.push_back(document.text);
+    std::vector texts { document.text };
     auto vectors = provider.Embed(context, texts);
-    while (!vectors && vectors.error().is(errTextTooLong) && texts.size() == 1
-        && texts.front().size() > minimumTextBytes && !embeddingDisabled_) {
+    while (!vectors && vectors.error().is(errTextTooLong) && texts.front().size() > minimumTextBytes
+        && !embeddingDisabled_) {
         texts.front().resize(text::firstBytes(texts.front(), texts.front().size() / 2).size());
         vectors = provider.Embed(context, texts);
     }
     if (!vectors)
         return fail(vectors.error());
-    if (vectors->size() != texts.size())
-        return fail("embedding provider returned {} vectors for batch of {}", vectors->size(), texts.size());
-
-    std::vector<std::string> encoded;
-    for (std::size_t i = 0; i < documents.size(); ++i) {
-        encoded.push_back(TRY(within(
-            fmt::format("encode embedding for document {}", documents[i].doc), encodeLocalVector((*vectors)[i]))));
-    }
-    return encoded;
+    if (vectors->size() != 1)
+        return fail("embedding provider returned {} vectors for one text", vectors->size());
+    return within("encode embedding", encodeLocalVector(vectors->front()));
 }
 
 Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::findChanged(
@@ -124,13 +124,12 @@ Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::findChanged(
     return changed;
 }
 
-Result<> LocalEmbeddings::store(Context const& context, std::uint64_t tenant, std::string const& model,
-    std::span<Pending const> documents, std::vector<std::string> const& vectors)
+Result<> LocalEmbeddings::store(
+    Context const& context, std::uint64_t tenant, std::string const& model, std::span<Pending const> documents)
 {
     auto const now = formatRfc3339(std::chrono::floor<std::chrono::seconds>(clock_.now()));
     return cache_.write(context, [&](sqlite::Connection& connection) -> Result<> {
-        for (std::size_t i = 0; i < documents.size(); ++i) {
-            auto const& document = documents[i];
+        for (auto const& document : documents) {
             TRY(within(fmt::format("store local embedding for document {}", document.doc),
                 connection.run(
                     "INSERT INTO embeddings (tenant_id, doc_id, chunk_index, model, dimensions, vector, content_hash, "
@@ -138,8 +137,8 @@ Result<> LocalEmbeddings::store(Context const& context, std::uint64_t tenant, st
                     "ON CONFLICT (tenant_id, doc_id, chunk_index, model) DO UPDATE SET "
                     "dimensions = excluded.dimensions, vector = excluded.vector, content_hash = excluded.content_hash, "
                     "text_snippet = excluded.text_snippet, created_at = excluded.created_at",
-                    tenant, document.doc, model, vectors[i].size() / sizeof(float), sqlite::Blob { vectors[i] },
-                    document.hash, document.snippet, now)));
+                    tenant, document.doc, model, document.vector.size() / sizeof(float),
+                    sqlite::Blob { document.vector }, document.hash, document.snippet, now)));
         }
         return {};
     });

@@ -25,7 +25,7 @@ public:
     }
 
     // Embeds new and changed documents and returns their number. A document that the model fails on is skipped until
-    // the next refresh. Batches stored before an error are kept.
+    // the next refresh. What was embedded before an error is kept.
     Result<std::size_t> refreshLocalEmbeddings(Context const&);
 
     // Starts a refresh in the background. Any number of calls during a refresh cause exactly one more.
@@ -37,9 +37,8 @@ public:
 private:
     struct Pending;
     Result<std::vector<Pending>> findChanged(Context const&, std::uint64_t tenant, std::string const& model) const;
-    Result<> store(Context const&, std::uint64_t tenant, std::string const& model, std::span<Pending const> documents,
-        std::vector<std::string> const& vectors);
-    Result<std::vector<std::string>> embed(Context const&, localEmbeddingProvider&, std::span<Pending const>) const;
+    Result<> store(Context const&, std::uint64_t tenant, std::string const& model, std::span<Pending const>);
+    Result<std::string> embed(Context const&, localEmbeddingProvider&, Pending const&) const;
     void runRefresh(Context const&);
     bool runAgain();
 

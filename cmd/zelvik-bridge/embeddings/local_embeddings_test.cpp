@@ -47,14 +47,15 @@ public:
 
     Result<std::vector<EmbeddingVector>> Embed(Context const& context, std::vector<std::string> const& texts) override
     {
-        if (batchesTimeOut && texts.size() > 1)
-            return fail(context.withTimeout(0s).check().error());
         return requestLocalEmbeddingVectors(context, fmt::format("http://127.0.0.1:{}/", server_->port()), id_, texts);
+    }
+    Result<EmbeddingVector> embedQuery(Context const& context, std::string const& query) override
+    {
+        return TRY(Embed(context, { query })).front();
     }
     std::string const& ModelID() const override { return id_; }
 
     http::Handler handler = respondWithLengths; // set it only between requests
-    bool batchesTimeOut = false;
 
 private:
     std::string const id_ = "e-Embedding";
@@ -141,14 +142,15 @@ TEST_F(LocalEmbeddingsTest, EmbedsNewAndChangedDocuments)
     EXPECT_THAT(stored(), ::testing::SizeIs(17));
 }
 
-TEST_F(LocalEmbeddingsTest, ContinuesOneTextAtATimeAfterAFailedBatch)
+TEST_F(LocalEmbeddingsTest, SendsOneTextPerRequestAndSkipsWhatFails)
 {
     for (std::int64_t id = 1; id <= 40; ++id)
         add({ { id, id == 20 ? "refused" : id == 21 ? "infinite" : "a", "" } });
-    std::vector<std::size_t> batchSizes;
+    std::size_t requests = 0;
     provider->handler = [&](http::Request& request, http::Reply& reply) {
         auto const texts = inputOf(request);
-        batchSizes.push_back(texts.size());
+        EXPECT_EQ(texts.size(), 1u);
+        ++requests;
         if (std::ranges::count(texts, "refused") > 0)
             return reply.send(503, " busy\n");
         if (texts.front() == "infinite")
@@ -157,20 +159,24 @@ TEST_F(LocalEmbeddingsTest, ContinuesOneTextAtATimeAfterAFailedBatch)
     };
     EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 38u);
     EXPECT_THAT(stored(), ::testing::SizeIs(38));
-    std::vector<std::size_t> expected { 16, 16 };
-    expected.resize(2 + 24, 1);
-    EXPECT_EQ(batchSizes, expected);
+    EXPECT_EQ(requests, 40u);
     EXPECT_THAT(log.take(), ElementsAre(::testing::StartsWith("local embeddings: skipped 2 document(s)")));
 
     provider->handler = respondWithLengths;
     EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 2u) << "skipped documents are tried again";
 }
 
-TEST_F(LocalEmbeddingsTest, ATimeoutOfOneBatchDoesNotEndTheRefresh)
+TEST_F(LocalEmbeddingsTest, KeepsWhatWasEmbeddedBeforeACancellation)
 {
-    add({ { 1, "a", "" }, { 2, "b", "" } });
-    provider->batchesTimeOut = true;
-    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 2u);
+    add({ { 1, "a", "" }, { 2, "b", "" }, { 3, "c", "" } });
+    Cancellation refresh(context);
+    provider->handler = [&, requests = 0](http::Request& request, http::Reply& reply) mutable {
+        if (++requests == 3)
+            refresh.cancel();
+        respondWithLengths(request, reply);
+    };
+    EXPECT_TRUE(embeddings.refreshLocalEmbeddings(refresh.context()).error().is(Cause::Cancelled));
+    EXPECT_THAT(stored(), ::testing::SizeIs(2));
 }
 
 TEST_F(LocalEmbeddingsTest, HalvesATextThatOverflowsTheContext)
@@ -206,7 +212,7 @@ TEST_F(LocalEmbeddingsTest, EndsTheRefreshWhenTheServerCannotStart)
     EXPECT_THAT(refreshed.error().text(), ::testing::StartsWith("start local embedding model: locate binary"));
 }
 
-TEST_F(LocalEmbeddingsTest, StopsBetweenBatchesWhenDisabled)
+TEST_F(LocalEmbeddingsTest, StopsAfterTheCurrentRequestWhenDisabled)
 {
     for (std::int64_t id = 1; id <= 17; ++id)
         add({ { id, "a", "" } });
@@ -214,7 +220,7 @@ TEST_F(LocalEmbeddingsTest, StopsBetweenBatchesWhenDisabled)
         embeddings.disable(true);
         respondWithLengths(request, reply);
     };
-    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 16u);
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 1u);
 }
 
 TEST_F(LocalEmbeddingsTest, RejectsInvalidResponses)

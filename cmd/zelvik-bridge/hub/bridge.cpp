@@ -21,7 +21,9 @@ Bridge::Bridge(Foundation prepared)
     , webTools(*foundation.config)
     , runtime(*foundation.ledger, foundation.device->InstallID(), foundation.log)
     , permission(*foundation.config, *foundation.cache, tasks)
-    , embeddings(*foundation.config, *foundation.cache, localModels, tasks, foundation.log)
+    , embeddings(*foundation.config, *foundation.cache, localModels,
+          foundation.isDaemon ? embeddings::QueryVectors::Own : embeddings::QueryVectors::OfDaemon, tasks,
+          foundation.log)
     , modelSetup(*foundation.config, localModels, foundation.log, [this] { embeddings.onModelInstalled(); })
     , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)
     , builder(*foundation.config, generation.registry, diagnostics)

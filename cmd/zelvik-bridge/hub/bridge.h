@@ -42,6 +42,7 @@ namespace zelvik {
 struct Foundation {
     BuildStamps stamps;
     std::string runtime; // "desktop" or "hosted"
+    bool isDaemon = true;
     ConsoleLog& log;
     launch::Environment environment; // for finding and starting tools
     std::unique_ptr<ConfigStore> config;

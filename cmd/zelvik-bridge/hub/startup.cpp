@@ -71,6 +71,7 @@ Result<Foundation> prepare(BuildStamps stamps, CommandLine const& flags, Console
     return Foundation {
         .stamps = std::move(stamps),
         .runtime = std::string(bridgeprotocol::NormalizeRuntime(flags.runtime)),
+        .isDaemon = flags.mode != "stdio",
         .log = log,
         .environment = launch::Environment::ofThisProcess(),
         .config = std::move(configStore),

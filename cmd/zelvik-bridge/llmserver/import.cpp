@@ -3,7 +3,6 @@
 #include "base/crypto.h"
 #include "base/keyed_lock.h"
 #include "base/text.h"
-#include "llmserver/installed_models.h"
 #include "platform/large_file.h"
 
 namespace zelvik::llmserver {
@@ -40,9 +39,10 @@ Result<> checkSources(Path const& modelPath, Path const& mmprojPath)
 }
 
 // There is one alternative per source path, so importing the same file a third time replaces the second copy.
-std::string uniqueID(Path const& folder, std::string const& id, Path const& source)
+std::string uniqueID(std::vector<SourceDir> const& folders, std::string const& id, Path const& source)
 {
-    if (!statusOf(fileOf(folder, id, modelSuffix)))
+    if (!statusOf(fileOf(folderOf(folders, Source::Imported), id, modelSuffix))
+        && !isNameTaken(folders, id, Source::Imported))
         return id;
     return id + "-" + crypto::sha256Hex(source.string()).substr(0, 6);
 }
@@ -59,15 +59,17 @@ Result<> copyFile(Context const& context, Path const& source, Path const& destin
     return copied;
 }
 
-Result<std::string> copyModel(Context const& context, Path const& folder, Path const& modelPath, Path const& mmprojPath)
+Result<std::string> copyModel(
+    Context const& context, std::vector<SourceDir> const& folders, Path const& modelPath, Path const& mmprojPath)
 {
+    auto const folder = folderOf(folders, Source::Imported);
     TRY(checkSources(modelPath, mmprojPath));
     TRY(makeFolder(folder, Access::Ordinary));
 
     // Held until the files exist, so that no other import chooses the same id.
-    static auto& folders = *new KeyedLock; // never destroyed: imports may still run while the process exits
-    auto const guard = TRY(folders.acquire(context, folder.string()));
-    auto id = uniqueID(folder, importIDFromPath(modelPath), modelPath);
+    static auto& imports = *new KeyedLock; // never destroyed: imports may still run while the process exits
+    auto const guard = TRY(imports.acquire(context, folder.string()));
+    auto id = uniqueID(folders, importIDFromPath(modelPath), modelPath);
     auto const modelCopy = fileOf(folder, id, modelSuffix);
     TRY(within("copy model", copyFile(context, modelPath, modelCopy)));
     if (mmprojPath.empty())
@@ -82,9 +84,9 @@ Result<std::string> copyModel(Context const& context, Path const& folder, Path c
 } // namespace
 
 Result<std::string> ImportModel(
-    Context const& context, Path const& importedDir, Path const& modelPath, Path const& mmprojPath)
+    Context const& context, std::vector<SourceDir> const& folders, Path const& modelPath, Path const& mmprojPath)
 {
-    return within("import", copyModel(context, importedDir, modelPath, mmprojPath));
+    return within("import", copyModel(context, folders, modelPath, mmprojPath));
 }
 
 std::string importIDFromPath(Path const& path)

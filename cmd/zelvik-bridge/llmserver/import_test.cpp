@@ -22,6 +22,8 @@ protected:
     Context const context = Context::background();
     testing::TemporaryHome const home;
     Path const imported = home / "models/imported";
+    std::vector<SourceDir> const folders { { home / "bundled", Source::Bundled }, { imported, Source::Imported },
+        { home / "models", Source::Registry } };
 };
 
 TEST(ImportID, KeepsOnlySafeCharacters)
@@ -36,11 +38,22 @@ TEST(ImportID, KeepsOnlySafeCharacters)
 TEST_F(ImportTest, CopiesTheFilesAndHasOneAlternativeID)
 {
     auto const model = write("Chat.GGUF", "weights");
-    EXPECT_EQ(ImportModel(context, imported, model, write("projector.dat", "vision")), "chat");
+    EXPECT_EQ(ImportModel(context, folders, model, write("projector.dat", "vision")), "chat");
     EXPECT_EQ(readFile(imported / "chat.gguf"), "weights");
     EXPECT_EQ(readFile(imported / "chat.mmproj.gguf"), "vision");
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(ImportModel(context, imported, model, {}), "chat-" + crypto::sha256Hex(model.string()).substr(0, 6));
+        EXPECT_EQ(ImportModel(context, folders, model, {}), "chat-" + crypto::sha256Hex(model.string()).substr(0, 6));
+}
+
+TEST_F(ImportTest, HidesNoModelOfAnotherFolder)
+{
+    for (auto const* other : { "bundled/a.gguf", "models/b.gguf", "models/c.bin", "models/d.gguf.partial" }) {
+        write(other, "other");
+        auto const name = Path(other).filename().string().substr(0, 1);
+        auto const id = ImportModel(context, folders, write("files/" + name + ".gguf", "weights"), {}).value();
+        EXPECT_THAT(id, ::testing::StartsWith(name + "-")) << other;
+        EXPECT_EQ(readFile(imported / (id + ".gguf")), "weights");
+    }
 }
 
 TEST_F(ImportTest, ConcurrentImportsOfEquallyNamedFilesKeepAll)
@@ -51,7 +64,7 @@ TEST_F(ImportTest, ConcurrentImportsOfEquallyNamedFilesKeepAll)
         sources.push_back(write(Path(std::to_string(i)) / "chat.gguf", contentOf(i)));
     std::vector<std::future<Result<std::string>>> imports;
     for (auto const& source : sources)
-        imports.push_back(std::async([&] { return ImportModel(context, imported, source, {}); }));
+        imports.push_back(std::async([&] { return ImportModel(context, folders, source, {}); }));
     for (int i = 0; i < 4; ++i)
         EXPECT_TRUE(readFile(imported / (imports[i].get().value() + ".gguf")) == contentOf(i)) << i;
 }
@@ -75,10 +88,10 @@ TEST_F(ImportTest, AFailureLeavesNothing)
         { model, "/dev/zero", "import: copy mmproj: " },
     };
     for (auto const& [source, projector, error] : cases) {
-        auto const id = ImportModel(context, imported, source, projector);
+        auto const id = ImportModel(context, folders, source, projector);
         EXPECT_THAT(id ? *id : id.error().text(), ::testing::StartsWith(error));
     }
-    EXPECT_TRUE(ImportModel(context.withTimeout({}), imported, model, {}).error().is(Cause::DeadlineExceeded));
+    EXPECT_TRUE(ImportModel(context.withTimeout({}), folders, model, {}).error().is(Cause::DeadlineExceeded));
     EXPECT_TRUE(std::filesystem::is_empty(imported));
 }
 

@@ -1,7 +1,6 @@
 #include "llmserver/install.h"
 
 #include "base/text.h"
-#include "llmserver/installed_models.h"
 #include "net/download.h"
 
 #include <algorithm>
@@ -26,16 +25,30 @@ auto reportAs(std::string file, OnProgress const& onProgress)
     };
 }
 
-Result<> installModel(Context const& context, Path const& folder, ManifestModel const& entry, OnProgress const& report)
+Result<> checkNameIsFree(std::vector<SourceDir> const& folders, std::string const& id)
+{
+    if (isNameTaken(folders, id, Source::Registry))
+        return fail("another installed model is named {}; delete it first", id);
+    return {};
+}
+
+Path modelPathOf(std::vector<SourceDir> const& folders, ManifestModel const& entry)
+{
+    return folderOf(folders, Source::Registry)
+        / (entry.id + (entry.format.empty() ? std::string(modelSuffix) : "." + entry.format));
+}
+
+Result<> installModel(
+    Context const& context, std::vector<SourceDir> const& folders, ManifestModel const& entry, OnProgress const& report)
 {
     if (entry.id.empty())
         return fail("install: manifest entry missing id");
     TRY(checkNamePart("id", entry.id));
     TRY(checkNamePart("format", entry.format));
-    TRY(makeFolder(folder, Access::Ordinary));
-    auto const name = entry.id + (entry.format.empty() ? std::string(modelSuffix) : "." + entry.format);
+    TRY(checkNameIsFree(folders, entry.id));
+    TRY(makeFolder(folderOf(folders, Source::Registry), Access::Ordinary));
     return http::downloadAndVerify(
-        context, { folder / name, entry.model_url, entry.model_sha256, reportAs("model", report) });
+        context, { modelPathOf(folders, entry), entry.model_url, entry.model_sha256, reportAs("model", report) });
 }
 
 Result<> installProjector(
@@ -48,10 +61,23 @@ Result<> installProjector(
         context, { folder / name, entry.mmproj_url, entry.mmproj_sha256, reportAs("mmproj", report) });
 }
 
+// Much can happen during a download. What no list would show is deleted.
+Result<> checkInstalled(std::vector<SourceDir> const& folders, ManifestModel const& entry)
+{
+    auto const model = modelPathOf(folders, entry);
+    std::error_code ignored;
+    auto const checked = std::filesystem::exists(model, ignored)
+        ? checkNameIsFree(folders, entry.id)
+        : fail("the model was deleted during its installation");
+    if (!checked)
+        (void)RemoveFiles(model);
+    return checked;
+}
+
 } // namespace
 
-Result<> Install(
-    Context const& context, Path const& modelsDir, ManifestModel const& entry, OnProgress const& onProgress)
+Result<> Install(Context const& context, std::vector<SourceDir> const& folders, ManifestModel const& entry,
+    OnProgress const& onProgress)
 {
     OnProgress const report = onProgress ? onProgress : [](Progress const&) {};
     auto const reportError = [&](std::string file, Result<> result) {
@@ -59,9 +85,10 @@ Result<> Install(
             report({ .file = std::move(file), .phase = "error", .error = result.error().text() });
         return result;
     };
-    TRY(reportError("model", installModel(context, modelsDir, entry, report)));
+    TRY(reportError("model", installModel(context, folders, entry, report)));
     if (entry.vision)
-        TRY(reportError("mmproj", installProjector(context, modelsDir, entry, report)));
+        TRY(reportError("mmproj", installProjector(context, folderOf(folders, Source::Registry), entry, report)));
+    TRY(reportError("model", checkInstalled(folders, entry)));
     report({ .file = "model", .phase = "done", .percent = 100 });
     return {};
 }

@@ -1,8 +1,8 @@
 // Downloads a catalogue entry into the models folder.
 #pragma once
 
+#include "llmserver/installed_models.h"
 #include "llmserver/manifest.h"
-#include "platform/files.h"
 
 namespace zelvik::llmserver {
 
@@ -22,8 +22,9 @@ struct Progress {
 
 using OnProgress = std::function<void(Progress const&)>;
 
-// Resumes an interrupted install, and waits for one of the same entry that is still running. The last report is either
-// the error or ("model", "done", 0, 0, 100). The callback may be empty.
-Result<> Install(Context const&, Path const& modelsDir, ManifestModel const&, OnProgress const&);
+// Resumes an interrupted install, and waits for one of the same entry that is still running. Fails if a model in
+// another folder has the entry's id, or if the model was deleted in the meantime. The last report is either the error
+// or ("model", "done", 0, 0, 100). The callback may be empty.
+Result<> Install(Context const&, std::vector<SourceDir> const& folders, ManifestModel const&, OnProgress const&);
 
 } // namespace zelvik::llmserver

@@ -1,9 +1,11 @@
 #include "llmserver/installed_models.h"
 
 #include "base/text.h"
+#include "llmserver/gguf_header.h"
 #include "llmserver/system_probes.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 
 namespace zelvik::llmserver {
@@ -13,6 +15,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view speechSuffix = ".bin";
+constexpr std::string_view partialSuffix = ".partial"; // of a download
 
 struct fileEntry {
     Path path;
@@ -54,6 +57,18 @@ struct FolderContents {
     }
 };
 
+ModelPurpose purposeOf(std::string const& id, fileEntry const& file)
+{
+    if (file.kind == ModelKind::Speech)
+        return ModelPurpose::Speech;
+    auto const header = readGgufHeader(file.path);
+    if (header.poolingType == poolingRank || header.architecture == "clip")
+        return ModelPurpose::Other;
+    bool const givesVectors
+        = header.poolingType.value_or(poolingNone) != poolingNone || header.architecture.contains("bert");
+    return givesVectors || text::toLower(id).contains("embedding") ? ModelPurpose::Embeddings : ModelPurpose::Chat;
+}
+
 Result<std::vector<Installed>> scanDir(Path const& folder)
 {
     if (folder.empty())
@@ -69,9 +84,12 @@ Result<std::vector<Installed>> scanDir(Path const& folder)
 
     std::vector<Installed> found;
     for (auto const& [id, file] : contents.models) {
-        Installed model {
-            .ID = id, .Kind = file.kind, .ModelPath = file.path, .SizeBytes = file.size, .InstalledAt = file.mtime
-        };
+        Installed model { .ID = id,
+            .Kind = file.kind,
+            .Purpose = purposeOf(id, file),
+            .ModelPath = file.path,
+            .SizeBytes = file.size,
+            .InstalledAt = file.mtime };
         if (auto const projector = contents.projectors.find(id); projector != contents.projectors.end()) {
             model.MmprojPath = projector->second.path;
             model.SizeBytes += projector->second.size;
@@ -86,6 +104,12 @@ Result<std::vector<Installed>> scanDir(Path const& folder)
 std::string_view toString(ModelKind kind)
 {
     return kind == ModelKind::Llm ? "llm" : "speech";
+}
+
+std::string_view toString(ModelPurpose purpose)
+{
+    constexpr std::string_view names[] = { "chat", "embeddings", "speech", "other" };
+    return names[std::to_underlying(purpose)];
 }
 
 std::string_view toString(Source source)
@@ -108,16 +132,36 @@ Result<std::vector<Installed>> ListInstalled(std::vector<SourceDir> const& folde
     return all;
 }
 
-bool isNamedForEmbeddings(Installed const& model)
+bool isNameTaken(std::vector<SourceDir> const& folders, std::string const& id, Source except)
 {
-    return text::toLower(model.ID).contains("embedding");
+    auto const exists = [&](Path const& folder, std::string_view suffix) {
+        std::error_code ignored;
+        return fs::exists(folder / (id + std::string(suffix)), ignored);
+    };
+    return std::ranges::any_of(folders, [&](SourceDir const& folder) {
+        if (folder.Path.empty() || folder.Source == except)
+            return false;
+        return std::ranges::any_of(std::array { modelSuffix, speechSuffix }, [&](std::string_view suffix) {
+            return exists(folder.Path, suffix)
+                || (folder.Source == Source::Registry
+                    && exists(folder.Path, std::string(suffix).append(partialSuffix)));
+        });
+    });
 }
 
-Result<> RemoveFiles(Path const& modelPath, Path const& mmprojPath)
+Path folderOf(std::vector<SourceDir> const& folders, Source source)
 {
-    for (auto const& path : { modelPath, mmprojPath }) {
+    auto const found = std::ranges::find(folders, source, &SourceDir::Source);
+    return found == folders.end() ? Path() : found->Path;
+}
+
+Result<> RemoveFiles(Path const& modelPath)
+{
+    // The model comes first: an install looks for it once the projector is there.
+    auto const projector = Path(modelPath).replace_extension(projectorSuffix);
+    for (auto const& path : { modelPath, projector, Path(projector) += partialSuffix }) {
         std::error_code error;
-        if (!path.empty() && !fs::remove(path, error) && error)
+        if (!fs::remove(path, error) && error)
             return fail("remove {}: {}", path.string(), error.message());
     }
     return {};

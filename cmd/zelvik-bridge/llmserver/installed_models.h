@@ -15,14 +15,23 @@ enum class ModelKind {
     Speech, // a ".bin" file
 };
 
+// Decided by the file's header where it says so, else by the name.
+enum class ModelPurpose {
+    Chat,
+    Embeddings,
+    Speech,
+    Other, // of no use by itself: it rates texts, or reads pictures for another model
+};
+
 enum class Source {
     Bundled, // part of the installation; never removed
     Imported,
     Registry, // downloaded from the catalogue
 };
 
-std::string_view toString(ModelKind); // "llm", "speech"
-std::string_view toString(Source);    // "bundled", "imported", "registry"
+std::string_view toString(ModelKind);    // "llm", "speech"
+std::string_view toString(ModelPurpose); // "chat", "embeddings", "speech", "other"
+std::string_view toString(Source);       // "bundled", "imported", "registry"
 
 inline constexpr std::string_view modelSuffix = ".gguf";
 inline constexpr std::string_view projectorSuffix = ".mmproj.gguf";
@@ -30,11 +39,15 @@ inline constexpr std::string_view projectorSuffix = ".mmproj.gguf";
 struct Installed {
     std::string ID; // the file name without its suffix
     ModelKind Kind = ModelKind::Llm;
+    ModelPurpose Purpose = ModelPurpose::Chat;
     Path ModelPath;
     Path MmprojPath;            // the vision projector; empty when there is none
     std::int64_t SizeBytes = 0; // of both files
     Time InstalledAt {};        // the model file's modification time
     llmserver::Source Source = Source::Registry;
+
+    // Embedding models can, though not well.
+    bool canChat() const { return Purpose == ModelPurpose::Chat || Purpose == ModelPurpose::Embeddings; }
 };
 
 struct SourceDir {
@@ -45,11 +58,15 @@ struct SourceDir {
 // Sorted by id. A model in an earlier folder hides one with the same id in a later folder.
 Result<std::vector<Installed>> ListInstalled(std::vector<SourceDir> const&);
 
-// Embedding models are of the kind Llm too; only their name tells them apart from chat models.
-bool isNamedForEmbeddings(Installed const&);
+// Whether a folder other than `except` has a model with this id, which would hide that of `except` or be hidden by it.
+// A download that has not finished counts too.
+bool isNameTaken(std::vector<SourceDir> const&, std::string const& id, Source except);
 
-// Empty paths and missing files are skipped.
-Result<> RemoveFiles(Path const& modelPath, Path const& mmprojPath);
+// The first folder of this source.
+Path folderOf(std::vector<SourceDir> const&, Source);
+
+// Also removes the projector, even if its download has not finished. Missing files are skipped.
+Result<> RemoveFiles(Path const& modelPath);
 
 std::uint64_t totalRAMBytes(); // 0 when it is unknown
 

@@ -41,6 +41,70 @@ TEST(InstalledModels, ListsModelFilesWithEarlierFoldersFirst)
     EXPECT_THAT(ListInstalled({ { home / "models/both.bin", Source::Registry } }).error().text(), StartsWith("read "));
 }
 
+// A GGUF file as converters write it: the model's parameters, then its vocabulary.
+std::string ggufFile(std::string const& architecture, std::optional<std::uint32_t> pooling)
+{
+    std::string file = "GGUF";
+    auto const number = [&](auto value) { file.append(reinterpret_cast<char const*>(&value), sizeof value); };
+    auto const text = [&](std::string const& value) {
+        number(std::uint64_t(value.size()));
+        file += value;
+    };
+    auto const key = [&](std::string const& name, std::uint32_t type) {
+        text(name);
+        number(type);
+    };
+    auto const list = [&](std::vector<std::string> const& values) {
+        number(std::uint32_t(8));
+        number(std::uint64_t(values.size()));
+        for (auto const& value : values)
+            text(value);
+    };
+    number(std::uint32_t(3));
+    number(std::uint64_t(100));
+    number(std::uint64_t(pooling ? 5 : 4));
+    key("general.architecture", 8);
+    text(architecture);
+    key("general.tags", 9);
+    list({ "one", "two" });
+    key(architecture + ".attention.causal", 7);
+    number(true);
+    if (pooling) {
+        key(architecture + ".pooling_type", 4);
+        number(*pooling);
+    }
+    key("tokenizer.ggml.tokens", 9);
+    list(std::vector<std::string>(20'000, "token"));
+    return file;
+}
+
+TEST(InstalledModels, TheFilesHeaderTellsWhatAModelIsFor)
+{
+    struct {
+        std::string name, content, purpose;
+    } const cases[] = {
+        { "llama.gguf", ggufFile("llama", {}), "chat" },
+        { "nomic-v2.gguf", ggufFile("nomic-bert-moe", 1), "embeddings" },
+        { "bge-small.gguf", ggufFile("bert", {}), "embeddings" },
+        { "qwen3-0.6b.gguf", ggufFile("qwen3", 3), "embeddings" },
+        { "reranker.gguf", ggufFile("qwen3", 4), "other" },
+        { "projector.gguf", ggufFile("clip", {}), "other" },
+        { "Embedding-old.gguf", ggufFile("llama", {}), "embeddings" },
+        { "empty.gguf", "", "chat" },
+        { "damaged.gguf", ggufFile("bert", 1).substr(0, 40), "chat" },
+        { "first-version.gguf", std::string("GGUF\1\0\0\0", 8), "chat" },
+        { "speech.bin", "lmgg", "speech" },
+    };
+    testing::TemporaryHome const home;
+    for (auto const& [name, content, purpose] : cases) {
+        ASSERT_TRUE(createFile(home / name, content, Access::Ordinary));
+        auto const installed = ListInstalled({ { home.path(), Source::Registry } }).value();
+        ASSERT_EQ(installed.size(), 1u);
+        EXPECT_EQ(toString(installed.front().Purpose), purpose) << name;
+        ASSERT_TRUE(RemoveFiles(installed.front().ModelPath));
+    }
+}
+
 TEST(InstalledModels, ContextSizeFollowsMemoryAndModelSize)
 {
     constexpr double GiB = 1 << 30;

@@ -37,14 +37,9 @@ Path LocalModels::modelsDir() const
     return config.local_models_dir.empty() ? Path(config.local_data_dir) / "models" : Path(config.local_models_dir);
 }
 
-Path LocalModels::importedModelsDir() const
-{
-    return modelsDir() / "imported";
-}
-
 std::vector<SourceDir> LocalModels::installedSourceDirs() const
 {
-    return { { bundledModelsDir(), Source::Bundled }, { importedModelsDir(), Source::Imported },
+    return { { bundledModelsDir(), Source::Bundled }, { modelsDir() / "imported", Source::Imported },
         { modelsDir(), Source::Registry } };
 }
 
@@ -61,32 +56,29 @@ Result<Installed> LocalModels::findInstalledModel(std::string_view id) const
     auto const model = std::ranges::find(installed, id, &Installed::ID);
     if (model == installed.end())
         return fail("model {} not installed; visit Setup → Local Models", text::quote(id));
-    if (model->Kind != ModelKind::Llm)
+    if (!model->canChat())
         return fail("model {} is not a chat model", text::quote(id));
     return *model;
 }
 
-std::optional<Installed> LocalModels::preferredInstalledModel() const
+Result<std::vector<Installed>> LocalModels::chatModels() const
 {
     auto const config = config_.snapshot();
-    if (auto preferred = findInstalledModel(text::trim(config.preferred_local_model)))
-        return *std::move(preferred);
-    return firstChatModel().value_or(std::nullopt);
+    auto const preferred = text::trim(config.preferred_local_model);
+    auto const embeddingModel = text::trim(config.embedding_model);
+    auto models = TRY(ListInstalled());
+    std::erase_if(models, [&](Installed const& model) {
+        return model.Purpose != ModelPurpose::Chat && !(model.canChat() && model.ID == preferred);
+    });
+    std::ranges::stable_sort(models, {},
+        [&](Installed const& model) { return std::pair(model.ID != preferred, model.ID == embeddingModel); });
+    return models;
 }
 
-Result<std::optional<Installed>> LocalModels::firstChatModel() const
+std::optional<Installed> LocalModels::preferredInstalledModel() const
 {
-    auto const config = config_.snapshot();
-    auto const embeddingModel = text::trim(config.embedding_model);
-    std::optional<Installed> lastChoice; // the model selected for embeddings may still be a chat model
-    for (auto& model : TRY(ListInstalled())) {
-        if (model.Kind != ModelKind::Llm || isNamedForEmbeddings(model))
-            continue;
-        if (model.ID != embeddingModel)
-            return std::move(model);
-        lastChoice = std::move(model);
-    }
-    return lastChoice;
+    auto models = chatModels().value_or(std::vector<Installed>());
+    return models.empty() ? std::nullopt : std::optional(std::move(models.front()));
 }
 
 Result<std::string> LocalModels::pickLocalModel() const
@@ -94,10 +86,10 @@ Result<std::string> LocalModels::pickLocalModel() const
     auto const config = config_.snapshot();
     if (auto const preferred = text::trim(config.preferred_local_model); !preferred.empty())
         return std::string(preferred);
-    auto const model = TRY(within("list installed models", firstChatModel()));
-    if (!model)
+    auto const models = TRY(within("list installed models", chatModels()));
+    if (models.empty())
         return fail("no local model installed; visit Setup -> Local Models");
-    return model->ID;
+    return models.front().ID;
 }
 
 bool LocalModels::localModelAvailable() const
@@ -105,10 +97,10 @@ bool LocalModels::localModelAvailable() const
     auto const config = config_.snapshot();
     if (!text::isBlank(config.preferred_local_model))
         return true;
-    auto const model = firstChatModel();
-    if (!model)
-        log_("[code-agent] list installed models failed, treating as no local model: {}", model.error().text());
-    return model && *model;
+    auto const models = chatModels();
+    if (!models)
+        log_("[code-agent] list installed models failed, treating as no local model: {}", models.error().text());
+    return models && !models->empty();
 }
 
 bool LocalModels::isServerInstalled() const
@@ -131,6 +123,32 @@ Result<Endpoint> LocalModels::ensureRunning(Context const& context, Installed co
     return servers->ensureRunning(context, model, resolvedEngine(context), mode);
 }
 
+std::optional<Endpoint> LocalModels::readyServer(Installed const& model, serverMode mode)
+{
+    auto const servers = manager();
+    auto endpoint = servers ? servers->running(model, mode) : std::nullopt;
+    if (!endpoint)
+        startInBackground(model, mode);
+    return endpoint;
+}
+
+void LocalModels::startInBackground(Installed const& model, serverMode mode)
+{
+    std::pair const key(model.ID, mode);
+    std::lock_guard lock(mutex_);
+    if (!starting_.insert(key).second)
+        return;
+    auto const task = tasks_.start("pre-warm", [this, model, mode, key](Context const& context) {
+        auto const started = ensureRunning(context, model, mode);
+        if (!started && !started.error().is(errShuttingDown))
+            log_("[local-llm] pre-warm of {} failed: {}", model.ID, started.error().text());
+        std::lock_guard ended(mutex_);
+        starting_.erase(key);
+    });
+    if (!task)
+        starting_.erase(key);
+}
+
 Result<std::string> LocalModels::localCompleteModel(
     Context const& context, std::string_view modelID, CompletionPrompt const& prompt)
 {
@@ -150,11 +168,7 @@ void LocalModels::prewarm()
     if (!servers)
         return;
     servers->KeepWarm(keepWarmWindow);
-    tasks_.start("pre-warm", [this, model = *model](Context const& context) {
-        auto const started = ensureRunning(context, model, serverMode::Chat);
-        if (!started && !started.error().is(errShuttingDown))
-            log_("[local-llm] pre-warm of {} failed: {}", model.ID, started.error().text());
-    });
+    startInBackground(*model, serverMode::Chat);
 }
 
 void LocalModels::Shutdown()

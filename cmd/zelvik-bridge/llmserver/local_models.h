@@ -10,6 +10,9 @@
 #include "llmserver/manager.h"
 #include "llmserver/tool_support.h"
 
+#include <mutex>
+#include <set>
+
 namespace zelvik::llmserver {
 
 // Thread-safe. Constructing it reads no folder and starts no thread. The settings are read at every call.
@@ -20,15 +23,19 @@ public:
     // ---- Installed models
 
     Path modelsDir() const; // downloads go here
-    Path importedModelsDir() const;
+
     std::vector<SourceDir> installedSourceDirs() const; // in order of precedence
 
     Result<std::vector<Installed>> ListInstalled() const; // sorted by id
 
-    // Fails for a speech model, but not for an embedding model.
+    // Fails for a model that writes no text, but not for an embedding model.
     Result<Installed> findInstalledModel(std::string_view id) const;
 
-    // The model that the settings prefer, else the first chat model; an embedding model only if it is preferred.
+    // The models to offer for chat. The one that the settings prefer comes first, even if it is an embedding model; one
+    // that is selected for embeddings comes last.
+    Result<std::vector<Installed>> chatModels() const;
+
+    // The first of them.
     std::optional<Installed> preferredInstalledModel() const;
 
     // The id of the model that the settings prefer, even if it is not installed, else of the first chat model.
@@ -53,6 +60,9 @@ public:
     // Manager::ensureRunning() with the resolved engine. Fails with errShuttingDown after Shutdown().
     Result<Endpoint> ensureRunning(Context const&, Installed const&, serverMode);
 
+    // The model's server if it is ready. Otherwise it is started in the background, for a later call.
+    std::optional<Endpoint> readyServer(Installed const&, serverMode);
+
     // One answer of an installed chat model, whose server is started if necessary.
     Result<std::string> localCompleteModel(Context const&, std::string_view modelID, CompletionPrompt const&);
 
@@ -65,12 +75,15 @@ public:
     ToolSupport toolSupport;
 
 private:
-    Result<std::optional<Installed>> firstChatModel() const;
+    void startInBackground(Installed const&, serverMode);
 
     ConfigStore const& config_;
     Tasks& tasks_;
     Log& log_;
     Lazy<Manager> manager_;
+
+    std::mutex mutex_;                                      // guards starting_
+    std::set<std::pair<std::string, serverMode>> starting_; // in the background
 };
 
 } // namespace zelvik::llmserver

@@ -22,6 +22,12 @@ public:
         return ensureRunning(context, model, engine, serverMode::Chat);
     }
 
+    // The model's server if it is ready, on whatever engine. Starts none, and doesn't wait for one that is starting.
+    std::optional<Endpoint> running(Installed const& model, serverMode mode)
+    {
+        return pool_.running({ model.ID, mode });
+    }
+
     // Counts as a use of the model's servers, in every mode.
     void Touch(std::string_view modelID) { pool_.Touch(modelID); }
 

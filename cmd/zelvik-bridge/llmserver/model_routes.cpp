@@ -71,9 +71,9 @@ std::string_view idInPath(Request const& request, std::string_view prefix)
 
 Object toJSON(Installed const& model)
 {
-    Object object { { "id", model.ID }, { "kind", toString(model.Kind) }, { "model_path", model.ModelPath.string() },
-        { "size_bytes", model.SizeBytes }, { "installed_at", formatLocalRfc3339(model.InstalledAt) },
-        { "source", toString(model.Source) } };
+    Object object { { "id", model.ID }, { "kind", toString(model.Kind) }, { "purpose", toString(model.Purpose) },
+        { "model_path", model.ModelPath.string() }, { "size_bytes", model.SizeBytes },
+        { "installed_at", formatLocalRfc3339(model.InstalledAt) }, { "source", toString(model.Source) } };
     if (!model.MmprojPath.empty())
         object["mmproj_path"] = model.MmprojPath.string();
     return object;
@@ -141,7 +141,7 @@ void handleLocalModelsImport(ModelSetup& setup, Request& request, Reply& reply)
     if (text::isBlank(body->model_path))
         return http::writeError(reply, 400, "model_path required");
     auto const id
-        = ImportModel(request.context, setup.models().importedModelsDir(), body->model_path, body->mmproj_path);
+        = ImportModel(request.context, setup.models().installedSourceDirs(), body->model_path, body->mmproj_path);
     if (!id)
         return http::writeError(reply, 400, id.error().text());
     http::writeJSON(reply, 200, Object { { "id", *id } });

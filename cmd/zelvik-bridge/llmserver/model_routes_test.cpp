@@ -9,6 +9,7 @@
 #include "testing/temporary_home.h"
 #include "testing/test_clock.h"
 
+#include <future>
 #include <gmock/gmock.h>
 
 namespace zelvik::llmserver {
@@ -185,6 +186,33 @@ TEST_F(ModelRoutesTest, InstallsListsAndDeletes)
     EXPECT_TRUE(fs::is_empty(home / "models"));
 }
 
+TEST_F(ModelRoutesTest, AModelDeletedDuringItsInstallationLeavesNothing)
+{
+    auto vision = entry("vision");
+    vision.vision = true;
+    vision.mmproj_url = server.put("/projector", "projector", { .pauseAt = 4 });
+    vision.mmproj_sha256 = crypto::sha256Hex("projector");
+    publish(Manifest { 1, { vision } });
+    auto const partial = home / "models/vision.mmproj.gguf.partial";
+    auto installing = std::async(std::launch::async, [&] { return install("vision"); });
+    for (auto const timeout = Context::background().withTimeout(20s); readFile(partial) != "proj";)
+        ASSERT_TRUE(timeout.sleep(1ms));
+    EXPECT_EQ(call("DELETE", "vision"), R"(200 {"ok":true})");
+    server.resume();
+    EXPECT_THAT(installing.get().back(), HasSubstr("error: "));
+    EXPECT_TRUE(fs::is_empty(home / "models"));
+}
+
+TEST_F(ModelRoutesTest, ADownloadIsNeverHiddenByAnImport)
+{
+    publish(Manifest { 1, { entry("chat") } });
+    FakeModel const imported(home / "models/imported/chat.gguf");
+    EXPECT_THAT(install("chat").back(), HasSubstr("another installed model is named chat"));
+    EXPECT_THAT(server.ranges("/weights"), IsEmpty());
+    EXPECT_EQ(call("DELETE", "chat"), R"(200 {"ok":true})");
+    EXPECT_EQ(install("chat").back(), "model done 0/0 100%");
+}
+
 TEST_F(ModelRoutesTest, AFailedInstallEndsWithTwoErrorFrames)
 {
     auto tampered = entry("tampered"), vision = entry("vision");
@@ -206,7 +234,8 @@ TEST_F(ModelRoutesTest, ACatalogueCannotWriteOutsideTheModelsFolder)
     for (auto const* name : { "x/../../y", "/tmp/y", "..\\y", "c:y", "a\nb", "a\x7f", ".", ".." }) {
         auto badID = entry(name), badFormat = entry("chat");
         badFormat.format = name;
-        EXPECT_THAT(Install(Context::background(), home / "models", badID, {}).error().text(), HasSubstr("invalid id"));
+        auto const installed = Install(Context::background(), models.installedSourceDirs(), badID, {});
+        EXPECT_THAT(installed.error().text(), HasSubstr("invalid id"));
         publish(Manifest { 1, { badFormat } });
         EXPECT_THAT(install("chat"), ElementsAre(HasSubstr("invalid format"), HasSubstr("invalid format"))) << name;
     }

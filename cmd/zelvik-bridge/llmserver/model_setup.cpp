@@ -27,7 +27,7 @@ Result<Manifest> ModelSetup::catalogue(Context const& context) const
 
 Result<> ModelSetup::install(Context const& context, ManifestModel const& entry, OnProgress const& onProgress)
 {
-    TRY(Install(context, models_.modelsDir(), entry, onProgress));
+    TRY(Install(context, models_.installedSourceDirs(), entry, onProgress));
     if (!isForEmbeddings(entry))
         return {};
     if (auto const saved = config_.change([&](Config& config) { config.embedding_model = entry.id; }); !saved)
@@ -44,7 +44,7 @@ Result<> ModelSetup::remove(std::string_view id)
         return {};
     if (model->Source == Source::Bundled)
         return fail(errBundledModel);
-    TRY(RemoveFiles(model->ModelPath, model->MmprojPath));
+    TRY(RemoveFiles(model->ModelPath));
     if (config_.snapshot().embedding_model != id)
         return {};
     return save([](Config& config) { config.embedding_model.clear(); });
@@ -96,7 +96,7 @@ Result<> ModelSetup::setPreferred(std::string_view id)
         auto const model = std::ranges::find(installed, id, &Installed::ID);
         if (model == installed.end())
             return fail(Error(fmt::format("model not installed: {}", id), errInvalidChoice));
-        if (model->Kind != ModelKind::Llm)
+        if (!model->canChat())
             return fail(Error(fmt::format("model {} is not a chat model", id), errInvalidChoice));
     }
     TRY(save([&](Config& config) { config.preferred_local_model = id; }));

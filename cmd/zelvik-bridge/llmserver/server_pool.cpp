@@ -57,11 +57,11 @@ Result<Endpoint> ServerPool::ensureRunning(
     return endpoint;
 }
 
-std::optional<Endpoint> ServerPool::reuse(Key const& key, Engine engine)
+std::optional<Endpoint> ServerPool::reuse(Key const& key, std::optional<Engine> engine)
 {
     std::unique_lock lock(mutex_);
     auto const found = servers_.find(key);
-    if (found == servers_.end() || found->second.engine != engine || !found->second.server->isRunning())
+    if (found == servers_.end() || (engine && found->second.engine != *engine) || !found->second.server->isRunning())
         return std::nullopt;
     Endpoint endpoint { found->second.server->baseURL(), key.modelID, Usage::hold(found->second.usage) };
     int const port = found->second.server->port();

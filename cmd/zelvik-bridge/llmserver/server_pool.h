@@ -35,6 +35,9 @@ public:
     Result<Endpoint> ensureRunning(
         Context const&, Key const&, Engine, std::function<Result<ServerLaunch>()> const& prepare);
 
+    // The server of this key if it accepts connections, on whatever engine.
+    std::optional<Endpoint> running(Key const& key) { return reuse(key, std::nullopt); }
+
     void Touch(std::string_view modelID);
     void KeepWarm(Duration);
     bool IsWarm(std::string_view modelID) const;
@@ -50,7 +53,7 @@ private:
     };
 
     Result<KeyedLock::Guard> lockStarts(Context const& context) { return startLock_.acquire(context, ""); }
-    std::optional<Endpoint> reuse(Key const&, Engine);
+    std::optional<Endpoint> reuse(Key const&, std::optional<Engine>);
     Result<Endpoint> start(Context const&, Key const&, Engine, std::function<Result<ServerLaunch>()> const& prepare);
     void stopIf(std::function<bool(Key const&, Entry const&)> const&); // the function runs under mutex_
     void idleSweeper(Context const&);

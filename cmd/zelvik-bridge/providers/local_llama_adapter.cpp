@@ -15,7 +15,7 @@ namespace {
 constexpr llmserver::StreamOptions streamOptions { .lineLimit = 2 << 20, .timeout = {} }; // ends with the turn
 
 ProviderInstance describeInstance(
-    std::string runnerID, std::vector<llmserver::Installed> const& installed, bool isServerInstalled, Time now)
+    std::string runnerID, std::vector<llmserver::Installed> const& models, bool isServerInstalled, Time now)
 {
     ProviderInstance instance {
         .SchemaVersion = SchemaVersion,
@@ -29,7 +29,7 @@ ProviderInstance describeInstance(
         .Capabilities = { .TextOutput = true, .StructuredOutput = true, .Interrupt = true },
         .Health = { .State = "ready", .Version = "llama.cpp", .CheckedAt = now },
     };
-    for (auto const& model : installed) {
+    for (auto const& model : models) {
         if (!text::isBlank(model.ID)) // a stray file must not make the whole descriptor invalid
             instance.Models.push_back({ .ID = model.ID, .Label = model.ID });
     }
@@ -111,8 +111,8 @@ public:
 
     Result<ProviderInstance> Describe(Context const&) override
     {
-        auto const installed = models_.ListInstalled().value_or(std::vector<llmserver::Installed>());
-        return describeInstance(runnerID_, installed, models_.isServerInstalled(), clock_.now());
+        auto const chatModels = models_.chatModels().value_or(std::vector<llmserver::Installed>());
+        return describeInstance(runnerID_, chatModels, models_.isServerInstalled(), clock_.now());
     }
 
     Result<> Interrupt(Context const& context, std::string_view segmentId) override

@@ -11,6 +11,8 @@ namespace zelvik::wiki {
 
 namespace {
 
+constexpr std::size_t maxTextBytes = 256 << 10; // a retry makes several copies
+
 // Runs a full-text search. A document must have all words of a query, and text like "C++" is invalid FTS5 syntax, so a
 // query that fails or finds nothing is repeated with any of its words. What stands in quotes is meant exactly. `query`
 // is updated to the one that was used.
@@ -30,11 +32,11 @@ auto searchWithRetry(std::string& query, Search const& search)
 } // namespace
 
 Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
-    Context const& context, WikiScope scope, std::string_view text, std::int64_t limit)
+    Context const& context, WikiScope scope, std::string_view text, std::int64_t limit, std::string_view question)
 {
     if (limit <= 0)
         limit = 10;
-    text = text::firstBytes(text, 256 << 10); // a retry makes several copies
+    text = text::firstBytes(text, maxTextBytes);
     std::string query(text);
 
     auto const provider = models_.provider();
@@ -48,7 +50,8 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
     auto const candidates = std::min(limit, std::numeric_limits<std::int64_t>::max() / 4) * 4;
     auto const matches = TRY(searchWithRetry(
         query, [&](std::string const& words) { return wiki_.rankFTS(context, scope, words, candidates); }));
-    auto const similar = semanticSearch(context, **provider, **vectors, text);
+    auto const similar = semanticSearch(
+        context, **provider, **vectors, text::isBlank(question) ? text : text::firstBytes(question, maxTextBytes));
 
     std::vector<docRow> rows;
     for (auto const& best : fuseLocalRanks(matches, similar, limit)) {
@@ -62,12 +65,10 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
 }
 
 std::vector<localSemanticRow> HybridSearch::semanticSearch(Context const& context,
-    embeddings::localEmbeddingProvider& provider, DocumentVectors const& vectors, std::string_view query)
+    embeddings::localEmbeddingProvider& provider, DocumentVectors const& vectors, std::string_view question)
 {
-    auto const embedded = provider.Embed(context, { std::string(text::trim(query)) });
-    if (!embedded || embedded->size() != 1)
-        return {};
-    return vectors.localSemanticRows(embedded->front());
+    auto const embedded = models_.embedQuery(context, provider, std::string(text::trim(question)));
+    return embedded ? vectors.localSemanticRows(*embedded) : std::vector<localSemanticRow>();
 }
 
 Result<std::optional<docRow>> HybridSearch::readSemanticMatch(

@@ -18,13 +18,14 @@ public:
     }
 
     // Best first; a limit of 0 or less means 10. The query may use FTS5 syntax; an invalid one is retried as plain
-    // words. Errors of the semantic search are ignored.
+    // words. `question` is the text that the semantic search compares with, by default the query. That search only
+    // joins if a ready model server answers soon; its errors are ignored.
     Result<std::vector<docRow>> searchLocalHybrid(
-        Context const&, WikiScope, std::string_view query, std::int64_t limit);
+        Context const&, WikiScope, std::string_view query, std::int64_t limit, std::string_view question = {});
 
 private:
     std::vector<localSemanticRow> semanticSearch(
-        Context const&, embeddings::localEmbeddingProvider&, DocumentVectors const&, std::string_view query);
+        Context const&, embeddings::localEmbeddingProvider&, DocumentVectors const&, std::string_view question);
     Result<std::optional<docRow>> readSemanticMatch(
         Context const&, std::uint64_t tenant, std::string const& model, std::int64_t id);
 

@@ -22,6 +22,11 @@ struct FixedProvider : embeddings::localEmbeddingProvider {
         inputs.insert(inputs.end(), texts.begin(), texts.end());
         return response;
     }
+    Result<EmbeddingVector> embedQuery(Context const& context, std::string const& query) override
+    {
+        auto const vectors = TRY(Embed(context, { query }));
+        return vectors.size() == 1 ? Result<EmbeddingVector>(vectors.front()) : fail("not one vector");
+    }
     std::string const& ModelID() const override { return model; }
 
     std::string model = "m";
@@ -133,6 +138,26 @@ TEST_F(HybridSearchTest, FindsDocumentsWithSomeOfTheWords)
     EXPECT_THAT(ids(find("C#")), ElementsAre(3));
     EXPECT_THAT(ids(find("R&D")), ElementsAre(4));
     EXPECT_THAT(ids(find("kettle")), IsEmpty());
+}
+
+TEST_F(HybridSearchTest, TitlesComeFirst)
+{
+    std::string minutes;
+    for (int i = 0; i < 1000; ++i)
+        minutes += "We talked about the roof. ";
+    add({ { 1, "Notes", "Open day: who comes to the open day? Open all day." }, { 2, "Open day", minutes },
+        { 3, "Letter", "The open day is in June." } });
+    EXPECT_EQ(ids(find("open day")).front(), 2);
+    EXPECT_EQ(ids(find("\"open\" OR \"day\" *", 1)), std::vector<std::int64_t> { 2 });
+}
+
+TEST_F(HybridSearchTest, ComparesTheQuestionAndNotTheQuery)
+{
+    add({ { 1, "Watering", "" }, { 2, "Garden", "" } });
+    embed(2, { 1, 0, 0 });
+    auto const rows = search.searchLocalHybrid(context, { 1 }, "\"watering\" OR \"plants\"", 10, " Who waters them? ");
+    EXPECT_THAT(ids(rows), ElementsAre(1, 2));
+    EXPECT_THAT(provider->inputs, ElementsAre("Who waters them?"));
 }
 
 TEST_F(HybridSearchTest, ReturnsTenRowsByDefault)

@@ -14,6 +14,9 @@ constexpr std::size_t maxQueryBytes = 10'000;
 
 constexpr auto selectMatchColumns = "SELECT d.id, d.title, snippet(docs_fts, 1, '[', ']', '...', 16), d.doc_space_id, "
                                     "d.updated_at";
+// Titles come first. The weight is this high because a match in a long document counts for little otherwise.
+constexpr auto titlesFirst = " AND rank MATCH 'bm25(1000, 1, 1)' ORDER BY rank LIMIT ?";
+
 constexpr auto fromMatches = " FROM docs d JOIN docs_fts ON docs_fts.rowid = d.id WHERE d.tenant_id = ? "
                              "AND docs_fts MATCH ?";
 
@@ -52,7 +55,7 @@ Result<sqlite::Rows> findMatches(
     Query query(std::move(columns) + fromMatches, scope.tenant, text);
     if (scope.space > 0)
         query.add(" AND d.doc_space_id = ?", scope.space);
-    query.add(" ORDER BY rank LIMIT ?", limit);
+    query.add(titlesFirst, limit);
     return query.run(context, cache);
 }
 

@@ -25,10 +25,10 @@ TEST_F(WikiQueriesTest, FindsTheDocumentsOfOneTenant)
         std::int64_t limit;
         Ids found;
     } const cases[] = {
-        { { 1 }, "composts", 10, { 1, 2, 3 } }, // stemmed; includes archived documents
+        { { 1 }, "composts", 10, { 1, 3, 2 } }, // stemmed, titles first; includes archived documents
         { { 1 }, "compost", 1, { 1 } },
         { { 1, 5 }, "compost", 10, { 2 } },
-        { { 1, -5 }, "compost", 10, { 1, 2, 3 } },
+        { { 1, -5 }, "compost", 10, { 1, 3, 2 } },
         { { 1 }, "\"worms leaves\"", 10, {} },
         { { 1 }, "\"worms and leaves\"", 10, { 1 } },
         { { 2 }, "worms", 10, { 4 } },

@@ -100,7 +100,8 @@ Result<mcp::mcpResult> WikiTools::toolSearch(Context const& context, json::Objec
         return fail("query is required");
     WikiScope const scope { config_.snapshot().tenant_id, mcp::intArg(arguments, "space_id", 0) };
     auto const limit = mcp::intArg(arguments, "limit", 10);
-    auto const rows = TRY(within("search", search_.searchLocalHybrid(context, scope, query, limit)));
+    auto const question = mcp::textArg(arguments, "question"); // of the pages, whose queries are in FTS5 syntax
+    auto const rows = TRY(within("search", search_.searchLocalHybrid(context, scope, query, limit, question)));
     return scopedRows("Search results", rows, scope);
 }
 

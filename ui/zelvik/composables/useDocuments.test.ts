@@ -1,8 +1,18 @@
 import { expect, test, vi } from 'vitest'
 import { bridge, callTool } from './useBridge'
-import { assertWritable } from './useDocuments'
+import { assertWritable, searchDocuments } from './useDocuments'
 
 vi.mock('./useBridge')
+
+test('a search by meaning gets what the user has written, and not the full-text query', async () => {
+  vi.mocked(callTool).mockResolvedValue({ text: '', data: { rows: [] } })
+  await searchDocuments('water plants', 0, 5)
+  const searches = vi.mocked(callTool).mock.calls.map(([, args]) => args)
+  expect(searches).toMatchObject([
+    { query: '"water" "plants" *', question: 'water plants' },
+    { query: '"water" OR "plants" *', question: 'water plants' },
+  ])
+})
 
 test.each([
   ['title is required', true, undefined],

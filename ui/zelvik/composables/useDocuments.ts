@@ -36,20 +36,28 @@ export async function recentDocuments(space: number, limit: number, signal?: Abo
   return data.rows ?? []
 }
 
-/** Runs a query in the full-text query language. */
-export async function searchDocumentsWith(query: string, space: number, limit: number, signal?: AbortSignal) {
-  const args = { query, limit, space_id: space }
+export interface Search {
+  /** In the full-text query language. */
+  query: string
+  /** What the user has written. The search by meaning compares it with the documents. */
+  question: string
+  space: number
+  limit: number
+}
+
+export async function searchDocumentsWith({ space, ...search }: Search, signal?: AbortSignal) {
+  const args = { ...search, space_id: space }
   const { data } = await callTool<Rows<DocumentRow>>('zelvik_search', args, { signal, retry: true })
   return data.rows ?? []
 }
 
-/** Finds documents with all words of the query. If there are none, finds those with any word and sets `loose`. */
-export async function searchDocuments(query: string, space: number, limit: number, signal?: AbortSignal) {
-  const search = (text: string) => searchDocumentsWith(text, space, limit, signal)
-  const strict = allWordsQuery(query)
+/** Finds documents with all words of the question. If there are none, finds those with any word and sets `loose`. */
+export async function searchDocuments(question: string, space: number, limit: number, signal?: AbortSignal) {
+  const search = (query: string) => searchDocumentsWith({ query, question, space, limit }, signal)
+  const strict = allWordsQuery(question)
   if (!strict) return { rows: [], loose: false }
   const rows = await search(strict)
-  const wider = anyWordQuery(query)
+  const wider = anyWordQuery(question)
   if (rows.length || wider === strict) return { rows, loose: false }
   return { rows: await search(wider), loose: true }
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fetchBridge } from './useBridge'
-import { findDownload, modelDownloads, startDownload, stopDownload } from './useModelDownloads'
+import { discardDownload, findDownload, modelDownloads, startDownload, stopDownload } from './useModelDownloads'
 
 vi.mock('./useBridge')
 
@@ -33,6 +33,16 @@ test('one download runs at a time, and stopping it starts the next', async () =>
   stopDownload(findDownload('a')!)
   await finish('b', finished)
   await vi.waitFor(() => expect(modelDownloads).toMatchObject([{ id: 'a', state: 'stopped' }]))
+})
+
+test('a discarded download is forgotten, and the next one runs', async () => {
+  startDownload('a')
+  startDownload('b')
+  discardDownload('a')
+  await vi.waitFor(() => expect(streams.b).toBeDefined())
+  expect(modelDownloads).toMatchObject([{ id: 'b', state: 'running' }])
+  await finish('b', finished)
+  await vi.waitFor(() => expect(modelDownloads).toEqual([]))
 })
 
 test('an error frame fails the download', async () => {

@@ -52,6 +52,14 @@ export function stopDownload(download: ModelDownload) {
   download.state = 'stopped'
 }
 
+/** Stops a download and forgets it. */
+export function discardDownload(id: string) {
+  const download = findDownload(id)
+  if (!download) return
+  stopDownload(download)
+  modelDownloads.splice(modelDownloads.indexOf(download), 1)
+}
+
 /** Continues the downloads of the previous page load and keeps them stored. For the main window only. */
 export function restoreDownloads() {
   if (!request) modelDownloads.splice(0, Infinity, ...storedDownloads())
@@ -71,7 +79,7 @@ async function runQueue() {
   Object.assign(download, { state: 'running', speed: undefined })
   try {
     await install(download, signal)
-    modelDownloads.splice(modelDownloads.indexOf(download), 1)
+    if (modelDownloads.includes(download)) modelDownloads.splice(modelDownloads.indexOf(download), 1)
   } catch (reason) {
     if (!signal.aborted) Object.assign(download, { state: 'failed', error: describeError(reason) })
   }

@@ -7,6 +7,7 @@ import { useQuery, useTask } from './useTask'
 export interface InstalledModel {
   id: string
   kind: 'llm' | 'speech'
+  purpose: 'chat' | 'embeddings' | 'speech' | 'other'
   size_bytes: number
   source: 'bundled' | 'imported' | 'registry'
   mmproj_path?: string

@@ -7,7 +7,7 @@ export async function findWikiHits(question: string): Promise<WikiHit[]> {
   const words = keywords(question)
   if (!words.length) return []
   const query = words.map((word) => `"${word}"`).join(' OR ')
-  const rows = await searchDocumentsWith(query, 0, MAX_HITS).catch(() => [])
+  const rows = await searchDocumentsWith({ query, question, space: 0, limit: MAX_HITS }).catch(() => [])
   return Promise.all(
     rows.map(async ({ id, title, snippet }) => {
       const document = await readDocument(id).catch(() => undefined)

@@ -41,8 +41,9 @@ test('only a provider that can act offers postures', () => {
 })
 
 test('the local provider offers chat models, the preferred one first, and says why it is not ready', () => {
-  const speech = { id: 'voice', kind: 'speech' }
-  const installed = [{ id: 'a', kind: 'llm' }, speech, { id: 'b', kind: 'llm' }]
+  const speech = { id: 'voice', purpose: 'speech' }
+  const vectors = { id: 'bge-m3', purpose: 'embeddings' }
+  const installed = [{ id: 'a', purpose: 'chat' }, speech, vectors, { id: 'b', purpose: 'chat' }]
   const usable = withChatModels(local, { enabled: true, preferred: 'b', installed })
   expect(usable).toMatchObject({ health: ready, models: [{ id: 'b' }, { id: 'a' }] })
 

@@ -71,13 +71,13 @@ export interface LocalModels {
   enabled: boolean
   preferred: string
   serverMissing?: boolean
-  installed: { id: string; kind: string }[]
+  installed: { id: string; purpose: string }[]
 }
 
-/** The bridge also lists speech models for the local provider, and embedding models, which can't chat well. */
+/** Chats use an embedding model only if the user prefers it, because it can't chat well. */
 export function withChatModels(provider: Provider, local: LocalModels): Provider {
   const models = local.installed
-    .filter(({ id, kind }) => kind === 'llm' && (!/embedding/i.test(id) || id === local.preferred))
+    .filter(({ id, purpose }) => purpose === 'chat' || id === local.preferred)
     .map(({ id }) => ({ id, label: id }))
     .sort((a, b) => Number(b.id === local.preferred) - Number(a.id === local.preferred))
   const message =
