@@ -92,6 +92,8 @@ TEST_F(PlanPageTest, AChangeIsPlannedApprovedBuiltJudgedReviewedAndResumed)
     page->type_into("Your answer", "Less");
     page->reload();
     EXPECT_TRUE(page->wait_until("document.querySelector('[aria-label=\"Your answer\"]')?.value === 'Less'"));
+    page->click("Start over");
+    page->click("Keep them");
     page->click("1 litre");
     EXPECT_TRUE(page->wait_until("document.querySelector('iframe')"));
     replace_text("Criterion 1", "Less water is used");

@@ -70,9 +70,7 @@ public:
     {
         using Kind = runs::RunEnd::Kind;
         auto end = runs::RunEnd::of(context_, iterate());
-        report_.Stopped = end == Kind::Stopped || end == Kind::OutOfTime;
-        if (report_.Stopped)
-            report_.StopReason = end == Kind::Stopped ? "cancelled" : "time_limit";
+        noteStop(report_, end);
         if (end == Kind::Failed)
             report_.AgentError = end.error;
         if (end == Kind::Done)
@@ -275,6 +273,14 @@ private:
 };
 
 } // namespace
+
+void noteStop(runs::buildReport& report, runs::RunEnd const& end)
+{
+    using Kind = runs::RunEnd::Kind;
+    report.Stopped = end == Kind::Stopped || end == Kind::OutOfTime;
+    if (report.Stopped)
+        report.StopReason = end == Kind::Stopped ? "cancelled" : "time_limit";
+}
 
 BuildEnd autonomousLoop(Context const& context, runs::codeAgentBuildRequest const& request, autoBuildDeps const& steps,
     runs::buildReport report, EmitFrame const& emitFrame, EmitText const& emitText)

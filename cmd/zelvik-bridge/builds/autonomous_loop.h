@@ -56,4 +56,7 @@ struct BuildEnd {
 BuildEnd autonomousLoop(Context const&, runs::codeAgentBuildRequest const&, autoBuildDeps const&, runs::buildReport,
     EmitFrame const&, EmitText const&);
 
+// Records in the report whether the build was stopped, by whom or what.
+void noteStop(runs::buildReport&, runs::RunEnd const&);
+
 } // namespace zelvik::builds

@@ -52,6 +52,8 @@ TEST_F(Resume, EndsAtItsTimeLimitOrWhenItIsStopped)
     auto const record = finished(id);
     EXPECT_EQ(record.State, "stopped") << record.Error;
     EXPECT_EQ(record.Report->StopReason, "time_limit");
+    EXPECT_THAT(resume({ { "Runtime", caps(3, 0) } }), StartsWith("200 "));
+    EXPECT_EQ(finished(id).Report->StopReason, "time_limit") << "also while it is still preparing";
 
     EXPECT_THAT(resume({}), StartsWith("200 "));
     EXPECT_EQ(post("/code-agent/stop", { { "RunID", id } }), R"(200 {"stopped":true})");

@@ -113,13 +113,14 @@ Result<json::Object> BuildStarter::start(Context const& context, runs::codeAgent
 
     auto const needed = backendRequirementsForBuild(request);
     auto const trimmed = [](std::string_view text) { return std::string(text::trim(text)); };
+    auto const task = text::firstNonBlank({ request.Task, text::firstLine(request.Spec) });
     runs::RunRecord record {
         .ID = fmt::format("run-{}", number),
         .Workspace = request.Workspace,
-        .Task = trimmed(text::firstLine(request.Spec)),
+        .Task = task,
         .Cli = request.Cli,
         .BaseBranch = request.BaseBranch,
-        .Branch = TRY(codebranch::deriveBranchName(request.Spec, number)),
+        .Branch = TRY(codebranch::deriveBranchName(task, number)),
         .State = runs::RunState::running,
         .StartedAt = { runs_.task.clock.now() },
         .Transport = request.Transport,

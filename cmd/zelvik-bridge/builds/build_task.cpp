@@ -47,11 +47,16 @@ public:
             end = build();
         else if (end == Kind::Failed)
             build_.emitText(fmt::format("\nerror: {}\n", end.error));
+        else
+            run_.change([&](runs::RunRecord& record) {
+                record.Report = record.Report.value_or(runs::buildReport());
+                noteStop(*record.Report, end);
+            });
         if (end == Kind::OutOfTime)
             end.error.clear(); // the user has chosen the time limit, so reaching it is no error
 
         build_.sandbox = nullptr; // ends the container, which could still change files
-        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitText()); });
+        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_); });
         if (!saved && end == Kind::Done)
             end.kind = Kind::Failed;
         if (!saved)

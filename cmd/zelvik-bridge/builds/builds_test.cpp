@@ -65,6 +65,14 @@ TEST_F(Builds, WorkUntilTheTestsPassAndTheReviewerIsSatisfied)
         << "a page that comes later misses no step";
 }
 
+TEST_F(Builds, AreNamedAfterTheUsersTask)
+{
+    tools.add("codex", { .script = greets });
+    auto const record = finished(startBuild({ { "Task", " Greet people\n\nin the morning " } }));
+    EXPECT_EQ(record.Task, "Greet people\n\nin the morning");
+    EXPECT_THAT(record.Branch, StartsWith("zelvik-agent/greet-people"));
+}
+
 TEST_F(Builds, ATestMayPrintANul)
 {
     tools.add("codex", { .script = R"(case $* in *"a test"*) echo hello ;; *) echo bye ;; esac > greeting)" });

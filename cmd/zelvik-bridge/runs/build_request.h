@@ -46,6 +46,7 @@ struct codeAgentBuildRequest {
     std::string PlannerReasoningEffort;
     std::string BaseBranch;      // empty means the workspace's current branch
     std::string ExpectedBaseSHA; // the commit that a prepared workspace must contain
+    std::string Task; // what the user has asked for, which names the build; by default the first line of the spec
     std::string Spec;
     std::vector<acceptanceCriterion> Criteria;
     std::string TestCmd; // detected if empty, like BuildCmd
@@ -86,7 +87,8 @@ struct codeAgentBuildRequest {
         json::field("PlannerReasoningEffort", &codeAgentBuildRequest::PlannerReasoningEffort),
         json::field("BaseBranch", &codeAgentBuildRequest::BaseBranch),
         json::optional("ExpectedBaseSHA", &codeAgentBuildRequest::ExpectedBaseSHA),
-        json::field("Spec", &codeAgentBuildRequest::Spec), json::field("Criteria", &codeAgentBuildRequest::Criteria),
+        json::optional("Task", &codeAgentBuildRequest::Task), json::field("Spec", &codeAgentBuildRequest::Spec),
+        json::field("Criteria", &codeAgentBuildRequest::Criteria),
         json::field("TestCmd", &codeAgentBuildRequest::TestCmd),
         json::field("BuildCmd", &codeAgentBuildRequest::BuildCmd), json::field("Caps", &codeAgentBuildRequest::Caps),
         json::field("ConversationID", &codeAgentBuildRequest::ConversationID),

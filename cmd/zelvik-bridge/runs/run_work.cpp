@@ -5,7 +5,7 @@
 
 namespace zelvik::runs {
 
-Result<> saveRunWork(codeAgentRun& run, std::function<void(std::string_view)> const& emit)
+Result<> saveRunWork(codeAgentRun& run)
 {
     auto const record = run.record();
     if (record.WorktreeDir.empty())
@@ -13,7 +13,7 @@ Result<> saveRunWork(codeAgentRun& run, std::function<void(std::string_view)> co
     auto const context = Context::background();
     auto committed = commitWorktree(context, run, "code-agent: " + record.Task);
     run.change([&](RunRecord& changed) { changed.Uncommitted = !committed; });
-    finalizeDiff(context, run, record.BaseBranch, emit);
+    finalizeDiff(context, run, record.BaseBranch);
     return committed;
 }
 

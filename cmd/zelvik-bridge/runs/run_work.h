@@ -5,10 +5,9 @@
 
 namespace zelvik::runs {
 
-// Commits everything in the run's folder, and records the changes since the base. Passes a summary for the user to
-// `emit`. Call it whenever the tool has ended, whatever the reason: nothing interrupts it. Does nothing for a run
-// without a folder.
-Result<> saveRunWork(codeAgentRun&, std::function<void(std::string_view)> const& emit);
+// Commits everything in the run's folder, and records the changes since the base. Call it whenever the tool has ended,
+// whatever the reason: nothing interrupts it. Does nothing for a run without a folder.
+Result<> saveRunWork(codeAgentRun&);
 
 // Whether the run's folder holds nothing that would be lost with it. False if git can't tell.
 bool isCommitted(RunRecord const&);

@@ -67,7 +67,7 @@ void Runs::recover(codeAgentRun& run)
     if (!before.running() && !before.Uncommitted && !(isOld && before.State == RunState::error))
         return;
 
-    auto const saved = guarded([&] { return saveRunWork(run, [](std::string_view) {}); });
+    auto const saved = guarded([&] { return saveRunWork(run); });
     if (!saved)
         diagnostics_("run_recovery run={} error={}", run.id(), text::quote(saved.error().text()));
     if (before.running()) {

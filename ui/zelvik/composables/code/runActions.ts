@@ -3,14 +3,14 @@
 import { reactive } from 'vue'
 import { outputOf } from './runOutput'
 import { codeRuns, forgetRun, isKnownToBridge, refreshRuns } from './runs'
-import { removeHeldRequest } from './runStreams'
+import { heldRequests, removeHeldRequest } from './runStreams'
 import { admitSession } from '../chat/sessionRoutes'
 import { requestBridge } from '../useBridge'
 import type { Resolution } from '../../utils/chat/protocol'
 import { answerOf } from '../../utils/chat/turns'
 import { contextOf } from '../../utils/code/followUp'
 import { needsSession, postureOf, toRunRequest, type RunChoice, type RunForm } from '../../utils/code/runForm'
-import { keyOf, runBefore, type CodeRun } from '../../utils/code/runs'
+import { keyOf, runBefore, toAnswered, type CodeRun } from '../../utils/code/runs'
 import { readStored, writeStored } from '../../utils/storage'
 
 const post = <T>(path: string, body: object) => requestBridge<T>(`/code-agent/${path}`, { method: 'POST', body })
@@ -61,8 +61,10 @@ export async function answerRequest(run: CodeRun, reqId: string, resolution: Res
     'Answer' in resolution
       ? { Verdict: 'allow', Answer: resolution.Answer }
       : { Verdict: resolution.Decision, Scope: resolution.Scope }
+  const held = heldRequests.get(keyOf(run))?.find((each) => each.reqId === reqId)
   try {
     await post('permission-decision', { ReqID: reqId, ...decision })
+    if (held) await outputOf(run).addAnswered(toAnswered(held, resolution))
   } finally {
     removeHeldRequest(keyOf(run), reqId) // a refused one is no longer held
   }

@@ -2,19 +2,30 @@
 
 import { reactive } from 'vue'
 import type { EventSourceMessage } from 'eventsource-parser'
-import { keptOutputOf } from './keptRuns'
+import { keepAnswers, keptAnswersOf, keptOutputOf } from './keptRuns'
 import { eventsAfter } from '../chat/sessionRoutes'
 import { batched } from '../../utils/chat/batch'
 import { applyEvent, type Turn } from '../../utils/chat/turns'
-import { emptyTurn, setText, textOf, textOfFrame } from '../../utils/code/output'
+import {
+  answeredAfter,
+  cutOutput,
+  emptyTurn,
+  partsOf,
+  textOfFrame,
+  type AnsweredRequest,
+} from '../../utils/code/output'
 import { isRunning, keyOf, type CodeRun } from '../../utils/code/runs'
 import { describeError, type UserError } from '../../utils/errors'
 
 export interface RunOutput {
   /** Reactive. */
   readonly state: { turn: Turn; loaded: boolean; error?: UserError }
+  /** What has to be kept of it; empty if the ledger has it. */
+  readonly text: string
   /** Reads what can be read without a stream. */
   load(): Promise<void>
+  /** Adds a request that the user has just answered. */
+  addAnswered(request: AnsweredRequest['request']): Promise<void>
   /** Called with the frames of each stream of /code-agent/attach. */
   beginStream(): void
   receive(frame: EventSourceMessage): void
@@ -32,6 +43,7 @@ export function outputOf(run: CodeRun): RunOutput {
 /** The ledger has all events of a run that is bound to a session. The stream only tells when there are new ones. */
 class LedgerOutput implements RunOutput {
   readonly state
+  readonly text = ''
   private sequence = 0
   private loading = Promise.resolve()
   private readonly news = batched(() => void this.load())
@@ -43,6 +55,8 @@ class LedgerOutput implements RunOutput {
   load() {
     return (this.loading = this.loading.then(() => this.readLedger()))
   }
+
+  async addAnswered() {} // the ledger has it too
 
   beginStream() {
     this.news.add(undefined)
@@ -71,9 +85,12 @@ class LedgerOutput implements RunOutput {
   }
 }
 
-/** Of other runs there is only the text, which each new stream repeats. */
+/** Of other runs there is only the text, which each new stream repeats, and what the page has kept. */
 class TextOutput implements RunOutput {
   readonly state
+  text = ''
+  private answered: AnsweredRequest[] = []
+  private loading?: Promise<void>
   private streamIsNew = false
   private readonly frames = batched((frames: EventSourceMessage[]) => this.apply(frames))
 
@@ -81,11 +98,16 @@ class TextOutput implements RunOutput {
     this.state = reactive<RunOutput['state']>({ turn: emptyTurn(run.task), loaded: isRunning(run) })
   }
 
-  async load() {
-    if (this.state.loaded) return
-    const text = await keptOutputOf(this.run).catch(() => undefined)
-    if (text && !textOf(this.state.turn)) setText(this.state.turn, text)
-    this.state.loaded = true
+  load() {
+    return (this.loading ??= this.readKept())
+  }
+
+  async addAnswered(request: AnsweredRequest['request']) {
+    const answered = answeredAfter(this.text, request)
+    await this.load()
+    this.answered.push(answered)
+    this.show()
+    await keepAnswers(this.run, this.answered).catch(() => {}) // then only this window has it
   }
 
   beginStream() {
@@ -100,12 +122,24 @@ class TextOutput implements RunOutput {
     this.frames.flush()
   }
 
+  private async readKept() {
+    this.answered = await keptAnswersOf(this.run).catch(() => [])
+    const text = await keptOutputOf(this.run).catch(() => undefined)
+    this.text ||= text ?? ''
+    this.state.loaded = true
+    this.show()
+  }
+
   private apply(frames: EventSourceMessage[]) {
-    const { turn } = this.state
-    for (const { event, data } of frames) if (event === 'runtime') applyEvent([turn], JSON.parse(data))
+    for (const { event, data } of frames) if (event === 'runtime') applyEvent([this.state.turn], JSON.parse(data))
     const text = frames.map(textOfFrame).join('')
     if (!text) return
-    setText(turn, this.streamIsNew ? text : textOf(turn) + text)
+    this.text = cutOutput(this.streamIsNew ? text : this.text + text)
     this.streamIsNew = false
+    this.show()
+  }
+
+  private show() {
+    this.state.turn.parts = partsOf(this.text, this.answered)
   }
 }

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { outputOf } from './runOutput'
 import { heldRequests, updateStreams } from './runStreams'
-import { textOf } from '../../utils/code/output'
 import { keyOf, type CodeRun } from '../../utils/code/runs'
 
 // The streams that were opened, by run. A stream is closed by the page when its signal is aborted.
@@ -32,7 +31,7 @@ const run = (id: string): CodeRun => ({
 const text = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}`
 const request = (reqId: string) => `event: permission_request\ndata: {"reqId":"${reqId}"}`
 const held = (id: string) => heldRequests.get(keyOf(run(id)))?.map(({ reqId }) => reqId)
-const output = (id: string) => textOf(outputOf(run(id)).state.turn)
+const output = (id: string) => outputOf(run(id)).text
 
 async function update(runs: CodeRun[], onEnd = () => {}) {
   updateStreams(runs, '', onEnd)

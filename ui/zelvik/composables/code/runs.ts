@@ -6,7 +6,6 @@ import { dropKeptRuns, keepRun, loadKeptRuns } from './keptRuns'
 import { outputOf } from './runOutput'
 import { heldRequests, readOutput, updateStreams } from './runStreams'
 import { requestBridge, sleep } from '../useBridge'
-import { textOf } from '../../utils/code/output'
 import {
   isBuild,
   isForgottenByBridge,
@@ -104,9 +103,8 @@ async function keepRuns(runs: CodeRun[]) {
   const dropped = candidates.filter((run) => !kept.includes(run))
 
   for (const run of news) {
-    const hasLedger = Boolean(run.runtimeSessionId)
-    if (!isRunning(run) && (!hasLedger || isBuild(run))) await readOutput(run)
-    await keepRun(run, hasLedger ? '' : textOf(outputOf(run).state.turn))
+    if (!isRunning(run) && (!run.runtimeSessionId || isBuild(run))) await readOutput(run)
+    await keepRun(run, outputOf(run).text)
   }
   if (dropped.length) await dropKeptRuns(dropped.map(keyOf))
 }

@@ -23,7 +23,8 @@ test('only planners that are ready can be chosen', () => {
 })
 
 test('the build gets the edited plan, the planner and all limits', () => {
-  const plan = { ...newPlan(), project: '/garden', planner: { providerId: 'codex-desktop', modelId: 'b' } }
+  const planner = { providerId: 'codex-desktop', modelId: 'b' }
+  const plan = { ...newPlan(), project: '/garden', task: 'More colour ', planner }
   const criteria = [
     { ID: 'c1', Text: 'It is blue' },
     { ID: 'c3', Text: ' ' },
@@ -42,6 +43,7 @@ test('the build gets the edited plan, the planner and all limits', () => {
   const limits = { iterations: 3, minutes: 10, fixes: 0 }
   const Caps = { MaxIterations: 3, MaxWallClockSecs: 600, MaxReviewRemediations: 0 }
   expect(toBuildRequest(plan, draft, choice, limits)).toMatchObject({
+    Task: 'More colour',
     Spec: 'Paint it',
     Criteria: [
       { ID: 'c1', Text: 'It is blue' },

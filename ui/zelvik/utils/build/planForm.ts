@@ -125,6 +125,7 @@ export const toBuildRequest = (
 ) => ({
   Workspace: plan.project,
   BaseBranch: plan.baseBranch,
+  Task: plan.task.trim(),
   Spec: draft.spec.trim(),
   Criteria: filledCriteria(draft.criteria),
   BuildCmd: draft.buildCommand.trim(),

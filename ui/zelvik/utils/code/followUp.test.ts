@@ -3,7 +3,7 @@ import { contextOf } from './followUp'
 
 test('a follow-up knows the tasks and the answers before it', () => {
   const runs = [
-    { task: 'Add a greeting', answer: 'It says hello.\n\nProposed changes on branch work:\n 1 file changed' },
+    { task: 'Add a greeting', answer: 'It says hello.\n' },
     { task: 'Make it polite', answer: `${'log line\n'.repeat(5_000)}It says hello, please.` },
   ]
   const context = contextOf(runs)

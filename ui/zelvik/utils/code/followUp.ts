@@ -7,13 +7,10 @@ const MAX_ANSWER = 2_000
 
 /** The runs' tasks and answers, the oldest first. Of a long answer only the end is used, where a tool sums up. */
 export function contextOf(runs: { task: string; answer: string }[]): string {
-  const messages = runs.flatMap(({ task, answer }) => {
-    const [said = ''] = answer.split('\nProposed changes on branch ') // which the bridge has added
-    return [
-      { role: 'user' as const, content: withoutHalfCharacters(task.slice(0, MAX_TASK)) },
-      { role: 'assistant' as const, content: withoutHalfCharacters(said.trim().slice(-MAX_ANSWER)) },
-    ]
-  })
+  const messages = runs.flatMap(({ task, answer }) => [
+    { role: 'user' as const, content: withoutHalfCharacters(task.slice(0, MAX_TASK)) },
+    { role: 'assistant' as const, content: withoutHalfCharacters(answer.trim().slice(-MAX_ANSWER)) },
+  ])
   return `${buildInstructions(messages, [])}\n\nThe changes are on the branch that is checked out. The task now:`
 }
 

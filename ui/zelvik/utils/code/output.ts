@@ -1,22 +1,49 @@
 // The text that a run prints, in the form of the chat, whose components show it.
 
-import type { Turn } from '../chat/turns'
+import type { ApprovalPart, Part, QuestionPart, Turn } from '../chat/turns'
 
 export const MAX_OUTPUT = 300_000
+const MAX_ANCHOR = 200
+
+/** A request that the user has answered. */
+export interface AnsweredRequest {
+  /** Where it is in the text, and what comes right before it: the position changes when the text is cut. */
+  position: number
+  after: string
+  request: ApprovalPart | QuestionPart
+}
 
 export const emptyTurn = (task: string): Turn => ({ id: '', input: task, state: 'running', parts: [] })
 
-export function textOf({ parts: [part] }: Turn): string {
-  return part?.type === 'text' ? part.text : ''
+/** Of a text that has become too long, only the newer half is kept. */
+export function cutOutput(text: string): string {
+  if (text.length <= MAX_OUTPUT) return text
+  const rest = text.slice(-MAX_OUTPUT / 2)
+  return rest.slice(rest.indexOf('\n') + 1)
 }
 
-/** Of a text that has become too long, only the newer half is kept. */
-export function setText(turn: Turn, text: string) {
-  if (text.length > MAX_OUTPUT) {
-    const rest = text.slice(-MAX_OUTPUT / 2)
-    text = rest.slice(rest.indexOf('\n') + 1)
+export const answeredAfter = (text: string, request: AnsweredRequest['request']): AnsweredRequest => ({
+  position: text.length,
+  after: text.slice(-MAX_ANCHOR),
+  request,
+})
+
+/** The text, with the requests where they were answered. */
+export function partsOf(text: string, answered: AnsweredRequest[]): Part[] {
+  const parts: Part[] = []
+  let begin = 0
+  const addText = (end: number) => {
+    if (text.slice(begin, end).trim()) parts.push({ type: 'text', text: text.slice(begin, end) })
+    begin = end
   }
-  turn.parts = text.trim() ? [{ type: 'text', text }] : []
+  for (const { position, after, request } of answered) {
+    const isThere = position >= begin && text.startsWith(after, position - after.length)
+    const found = isThere ? position - after.length : text.indexOf(after, Math.max(begin - after.length, 0))
+    if (found >= 0) addText(found + after.length)
+    parts.push(request)
+  }
+  addText(text.length)
+  return parts
 }
 
 /** What a frame of /code-agent/attach adds to the text; empty for frames of other kinds. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { failureOfRun, keyOf, mergeRuns, toApproval, type CodeRun } from './runs'
+import { failureOfRun, keyOf, mergeRuns, stateOfRun, toApproval, type CodeRun } from './runs'
 import { chooseStreams } from './streams'
 
 const run = (id: string, minute: number, more: Partial<CodeRun> = {}): CodeRun => ({
@@ -34,6 +34,14 @@ test.each([
   const failure = failureOfRun(run('run-1', 10, { worktreeDir: '/w', ...(more as Partial<CodeRun>) }))
   if (expected) expect(`${failure!.text} ${failure!.advice}`).toMatch(expected)
   else expect(failure).toBeUndefined()
+})
+
+test('a build that nobody could judge is not shown as failed', () => {
+  const report = { criteria: null, buildPassed: true, testsPassed: true, iterations: 1, stopped: false }
+  const state = (more: object) => stateOfRun(run('run-1', 10, { state: 'error', ...more }), false).text
+  expect(state({ report: { ...report, agentError: 'signed out', resumeAt: 'judge' } })).toBe('Not judged')
+  expect(state({ report: { ...report, agentError: 'exit status 1' } })).toBe('Failed')
+  expect(state({ report })).toBe('Failed') // the changes could not be committed
 })
 
 test('an approval says what is unusual about it', () => {

@@ -1,6 +1,7 @@
 // The records of the bridge's /code-agent routes, as far as the pages read them, and how a run is shown.
 
 import { verdictOf, type BuildReport } from '../build/report'
+import type { Resolution } from '../chat/protocol'
 import type { ApprovalPart, QuestionPart } from '../chat/turns'
 import { toolNames } from '../codingTools'
 import { toSentence, type UserError } from '../errors'
@@ -74,7 +75,7 @@ export function stateOfRun(run: CodeRun, waits: boolean): RunState {
     case 'running':
       return { tone: 'busy', text: 'Working' }
     case 'error':
-      return { tone: 'bad', text: 'Failed' }
+      return run.report?.agentError ? verdictOf(run.report) : { tone: 'bad', text: 'Failed' }
     case 'stopped':
       if (run.report?.stopped) return verdictOf(run.report)
       return { tone: 'off', text: run.error ? 'Interrupted' : 'Stopped' }
@@ -109,6 +110,11 @@ export const toQuestion = ({ reqId, question, options }: HeldRequest): QuestionP
   prompt: question ?? '',
   options: options?.map((label) => ({ id: label, label })),
 })
+
+export const toAnswered = (held: HeldRequest, resolution: Resolution): ApprovalPart | QuestionPart =>
+  'Answer' in resolution
+    ? { ...toQuestion(held), pending: false, answer: resolution.Answer }
+    : { ...toApproval(held), pending: false, decision: resolution.Decision, scope: resolution.Scope }
 
 export function failureOfRun(run: CodeRun): UserError | undefined {
   // A run that the user has stopped has no error; one that a crash has interrupted has.
