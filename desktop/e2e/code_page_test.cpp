@@ -132,7 +132,7 @@ echo 'Less <b>water</b> when it rains.')",
     add_claude("echo \"$*\" >\"$HOME/told\"; cat water.ts; echo 'export const litres = 0' >water.ts");
     page->click("Follow up");
     EXPECT_TRUE(page->shows("This run continues \"Save water\""));
-    start("Save more", "Claude Code", "Act without asking");
+    start("Save more", "Claude Code", "Ask about unknown commands");
     EXPECT_TRUE(page->shows("export const litres = 1"));
     EXPECT_THAT(readFile(env.home / "told").value_or(""),
         ::testing::AllOf(HasSubstr("User: Save water\n\nwhen it rains"), HasSubstr("Less <b>water</b> when it rains."),

@@ -93,6 +93,8 @@ void EventTranslator::translateTool(Context const& context, NativeEvent const& e
         .Name = sanitizeText(event.Tool->Name),
         .Summary = safeStatus(event.Tool->Status),
     };
+    if (text::isOneOf(tool.Name, { "Bash", "Write", "Edit", "MultiEdit", "NotebookEdit" }))
+        tool.WorkingDirectory = ApprovalWorkingDirectory(folder_);
     if (event.Type != EventKind::toolStarted)
         tool.Result = event.Type == EventKind::toolCompleted ? "completed" : "failed";
     emitter_.emit(context, event.Type, { .Tool = std::move(tool) });
