@@ -44,9 +44,9 @@ std::string safeStatus(std::string_view status)
 } // namespace
 
 EventTranslator::EventTranslator(
-    ExecutionRequest const& request, std::string folder, Emitter& emitter, Interactions& interactions)
+    ExecutionRequest const& request, std::string const& folder, Emitter& emitter, Interactions& interactions)
     : request_(request)
-    , folder_(std::move(folder))
+    , folder_(text::firstNonBlank({ request.ExecutionWorkingDirectory(), folder }))
     , emitter_(emitter)
     , interactions_(interactions)
 {

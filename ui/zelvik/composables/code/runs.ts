@@ -53,8 +53,11 @@ export async function watchRuns() {
   watching = true
   kept = await loadKeptRuns().catch(() => [])
   effectScope(true).run(() => {
-    watch(heldRequests, notifyOfRequests)
-    watch([heldRequests, () => codeRuns.shown, () => codeRuns.all.some(isRunning)], () => pauses.wake())
+    watch(heldRequests, () => {
+      notifyOfRequests()
+      pauses.wake()
+    })
+    watch([() => codeRuns.shown, () => codeRuns.all.some(isRunning)], () => pauses.wake())
   })
   for (;;) {
     await refreshRuns()
