@@ -231,7 +231,7 @@ TEST_F(ChatPageTest, ChoicesReachTheProviderAndCanChangeInMidConversation)
     send("Three");
     EXPECT_TRUE(
         page->shows("Three on model-b, effort 'high', posture ask, tools chat:general, started, with history."));
-    page->choose("What the model may do", "Act without asking");
+    page->choose("What the model may do", "Ask about unknown commands");
     send("Four");
     EXPECT_TRUE(
         page->shows("Four on model-b, effort 'high', posture auto, tools chat:general, started, with history."));

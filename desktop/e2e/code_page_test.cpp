@@ -136,7 +136,7 @@ echo 'Less <b>water</b> when it rains.')",
                    "? new Promise(() => {}) : fetch(url, options))(window.fetch)");
     page->click("Follow up");
     EXPECT_TRUE(page->shows("This run continues \"Save water\""));
-    start("Save more", "Claude Code", "Act without asking");
+    start("Save more", "Claude Code", "Ask about unknown commands");
     EXPECT_TRUE(page->shows("export const litres = 1"));
     EXPECT_THAT(readFile(env.home / "told").value_or(""),
         ::testing::AllOf(HasSubstr("User: Save water\n\nwhen it rains"), HasSubstr("Less <b>water</b> when it rains."),

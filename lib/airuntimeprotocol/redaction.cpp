@@ -276,6 +276,11 @@ std::string replaceAbsolutePaths(
 
 std::string ApprovalWorkingDirectory(std::string_view folder)
 {
+    return sanitizeRuntimeSecrets(text::trim(folder));
+}
+
+std::string managedWorkspaceName(std::string_view folder)
+{
     auto const path = withForwardSlashes(folder);
     if (path.empty())
         return {};

@@ -30,8 +30,11 @@ std::string SanitizeToolDetail(std::string_view detail);
 std::string replaceAbsolutePaths(
     std::string_view text, std::function<std::string(std::string_view path)> const& display);
 
-// "Managed workspace / " and the folder's last element; never the full path.
+// The folder in which a tool works, as the user can find it. For events that stay on this computer.
 std::string ApprovalWorkingDirectory(std::string_view folder);
+
+// "Managed workspace / " and the folder's last element, for events that leave this computer.
+std::string managedWorkspaceName(std::string_view folder);
 
 // The path relative to the first root that contains it ("." for the root itself).
 std::optional<std::string> SafeRepositoryRelativePath(

@@ -139,7 +139,7 @@ TEST(Redaction, ShowsOnlyTheLastElementOfAWorkingDirectory)
     for (auto const& [folder, shown] :
         Cases { { R"(C:\Users\me\proj\)", "Managed workspace / proj" }, { "//", "Managed workspace" },
             { ".", "Managed workspace" }, { " ", "" }, { "/x/token=abc", "Managed workspace / token=[redacted]" } })
-        EXPECT_EQ(ApprovalWorkingDirectory(folder), shown);
+        EXPECT_EQ(managedWorkspaceName(folder), shown);
 }
 
 TEST(Redaction, ShowsPathsInsideTheWorkspaceRelativeToIt)

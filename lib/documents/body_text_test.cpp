@@ -54,11 +54,11 @@ TEST(BodyText, SurvivesHostileNesting)
 TEST(BodyText, AppendsToPlainText)
 {
     EXPECT_EQ(appendMarkdown("", "x"), "x");
-    EXPECT_EQ(appendMarkdown("abc", "**x** "), "abc\n**x** ");
-    EXPECT_EQ(appendMarkdown("abc\n", "x"), "abc\nx");
+    for (std::string const body : { "abc", "abc\n", "abc\n\n" })
+        EXPECT_EQ(appendMarkdown(body, "**x** "), "abc\n\n**x** ");
     for (std::string const body : { R"({"type":"doc","content":[])", R"({"type":"other"})", R"([{"type":"doc"}])", "{}",
              R"({"type":"doc"} x)", R"({"type":["doc"]})" })
-        EXPECT_EQ(appendMarkdown(body, "x"), body + "\nx");
+        EXPECT_EQ(appendMarkdown(body, "x"), body + "\n\nx");
 }
 
 TEST(BodyText, AppendsBlocksToADocument)

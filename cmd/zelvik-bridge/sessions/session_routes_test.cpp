@@ -171,7 +171,10 @@ TEST_F(RuntimeRoutes, UploadASessionSegmentBySegmentInPages)
 {
     appendEvents(session.SegmentID, 500);
     auto const second = ledger->TransitionSegment(scope, session.ID, { "switch", instance.ID }, instance).value();
-    appendEvents(second.SegmentID, 3);
+    appendEvents(second.SegmentID, 2);
+    ToolEvent const tool { .CallID = "c", .Name = "Write", .WorkingDirectory = "/home/me/notes" };
+    ASSERT_TRUE(ledger->AppendEvent({ scope, session.ID, second.SegmentID },
+        { .EventID = "tool", .Kind = EventKind::toolStarted, .Data = { .Tool = tool } }));
     EXPECT_EQ(post("sync", {}).status(), 401);
 
     testing::Cloud cloud;
@@ -184,6 +187,8 @@ TEST_F(RuntimeRoutes, UploadASessionSegmentBySegmentInPages)
         pages.push_back(fmt::format("{} {} {} {}", json::encode(page["LocalSegmentSequence"]),
             page["Events"].array()->size(), json::encode(page["Model"]), json::encode(page["ChatConversationID"])));
     }
+    EXPECT_THAT(cloud.requests("/ai-runtime/desktop-sync").back().body,
+        AllOf(HasSubstr(R"("workingDirectory":"Managed workspace / notes")"), Not(HasSubstr("/home/me"))));
     EXPECT_THAT(pages, ElementsAre(R"(1 500 "model-a" null)", R"(1 0 "model-a" null)", R"(2 3 "" null)"));
 }
 

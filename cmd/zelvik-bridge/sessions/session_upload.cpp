@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "cloud/cloud_client.h"
+#include "lib/airuntimeprotocol/redaction.h"
 
 namespace zelvik::sessions {
 
@@ -18,6 +19,20 @@ cloud::CloudAccount trimmedAccount(Config config)
     config.api_base = std::string(text::trim(config.api_base));
     config.access_token = std::string(text::trim(config.access_token));
     return cloud::CloudAccount(config);
+}
+
+// The cloud is not told where the user keeps files.
+std::vector<EventEnvelope> withoutLocalFolders(std::vector<EventEnvelope> events)
+{
+    auto const hideFolder = [](auto& subject) {
+        if (subject)
+            subject->WorkingDirectory = airuntimeprotocol::managedWorkspaceName(subject->WorkingDirectory);
+    };
+    for (auto& event : events) {
+        hideFolder(event.Data.Tool);
+        hideFolder(event.Data.Approval);
+    }
+    return events;
 }
 
 struct Upload {
@@ -126,7 +141,7 @@ json::Object Upload::pageBody(localAIRuntimeSegment const& segment, std::vector<
         { "Provider", segment.Provider },
         { "RunnerRef", segment.RunnerRef },
         { "Model", segment.Model },
-        { "Events", json::Raw { json::encode(events) } },
+        { "Events", json::Raw { json::encode(withoutLocalFolders(events)) } },
     };
 }
 

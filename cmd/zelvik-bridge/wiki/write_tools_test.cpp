@@ -103,9 +103,9 @@ TEST_F(WriteToolsTest, AppendsToTheCloudsCurrentBody)
         R"({"_meta":{"appended_chars":11,"id":7},"content":[{"text":"Appended 11 chars to document 7",)"
         R"("type":"text"}]})");
     EXPECT_EQ(posted("/document/7"),
-        R"({"Title":"Tea","Body":"Boil water.\nAñadir té","IsPublished":true,"IsArchived":false})");
+        R"({"Title":"Tea","Body":"Boil water.\n\nAñadir té","IsPublished":true,"IsArchived":false})");
     EXPECT_THAT(column("SELECT json_array(title, body, body_text, summary, created_at, created_by_id) FROM docs"),
-        ElementsAre(R"(["Tea","Boil water.\nAñadir té","Boil water.\nAñadir té","Hot","then",2])"));
+        ElementsAre(R"(["Tea","Boil water.\n\nAñadir té","Boil water.\n\nAñadir té","Hot","then",2])"));
 }
 
 TEST_F(WriteToolsTest, AppendingPreservesRichText)
@@ -129,7 +129,7 @@ TEST_F(WriteToolsTest, UsesTheCachedCopyIfTheCloudCannotReturnTheDocument)
         cloud.script("/document/7", script);
         append({ { "id", 7 }, { "content", "New." } });
         EXPECT_EQ(
-            posted("/document/7"), R"({"Title":"Old tea","Body":"Old.\nNew.","IsPublished":true,"IsArchived":true})");
+            posted("/document/7"), R"({"Title":"Old tea","Body":"Old.\n\nNew.","IsPublished":true,"IsArchived":true})");
         run("DELETE FROM docs");
         storeOldCopy();
     }
@@ -157,7 +157,7 @@ TEST_F(WriteToolsTest, AnUnusableResponseUpdatesOnlyTheCachedBody)
         EXPECT_THAT(column("SELECT json_array(id, tenant_id, title, body, body_text, summary, slug, doc_space_id, "
                            "visibility, is_published, is_archived, created_at, created_by_id, updated_at, cached_at) "
                            "FROM docs"),
-            ElementsAre(R"([7,1,"Old tea","Old.\nNew.","Old.\nNew.","Cold","tea",4,"team",1,1,"then",2,"2025",)"
+            ElementsAre(R"([7,1,"Old tea","Old.\n\nNew.","Old.\n\nNew.","Cold","tea",4,"team",1,1,"then",2,"2025",)"
                         R"("2026-03-14T09:00:00Z"])"))
             << response;
         run("DELETE FROM docs");

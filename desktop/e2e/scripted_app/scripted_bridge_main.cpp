@@ -3,6 +3,7 @@
 #include "hub/bridge.h"
 #include "hub/startup.h"
 #include "platform/program.h"
+#include "platform/system.h"
 #include "testing/fake_adapter.h"
 
 namespace zelvik::testing {
@@ -39,12 +40,16 @@ void describeRequest(Turn& turn)
 
 void work(Turn& turn)
 {
-    ToolEvent call { .CallID = "c1", .Name = "shell", .Command = "make check" };
+    ToolEvent call { .CallID = "c1", .Name = "shell", .Command = "make check", .WorkingDirectory = homeFolder().value().native() };
     turn.emit(EventKind::planUpdated, { .Summary = "[inProgress] Run the tests\n[pending] Report" });
     turn.emit(EventKind::toolStarted, { .Tool = call });
     turn.emit(EventKind::approvalRequested,
         { .Approval = ApprovalEvent {
-              .RequestID = "call:1", .Action = "shell", .Command = call.Command, .SupportsSession = true } });
+              .RequestID = "call:1",
+              .Action = "shell",
+              .Command = call.Command,
+              .WorkingDirectory = call.WorkingDirectory,
+              .SupportsSession = true } });
     reportControl(turn);
 
     call.Result = "<b>12 passed</b>";
@@ -64,7 +69,7 @@ void waitForInterrupt(Turn& turn)
     while (auto const control = turn.nextControl()) {
         if (*control == "Interrupt")
             return finish(turn, "interrupted");
-        say(turn, fmt::format("Received: {}.", *control));
+        say(turn, fmt::format("\n\nReceived: {}.", *control)); // a message of its own, as the coding tools send it
     }
 }
 

@@ -115,6 +115,9 @@ function errorMessageOf(text: string): string {
   }
 }
 
+/** Under this name the pages keep what belongs to one account. */
+export const accountOf = ({ api_base, tenant_id }: BridgeInfo) => `${api_base}:${tenant_id}`
+
 export const refreshInfo = async () => void (bridge.info = await requestBridge<BridgeInfo>('/info'))
 
 let lastCallId = 0

@@ -44,9 +44,9 @@ std::string safeStatus(std::string_view status)
 } // namespace
 
 EventTranslator::EventTranslator(
-    ExecutionRequest const& request, std::string folder, Emitter& emitter, Interactions& interactions)
+    ExecutionRequest const& request, std::string const& folder, Emitter& emitter, Interactions& interactions)
     : request_(request)
-    , folder_(std::move(folder))
+    , folder_(text::firstNonBlank({ request.ExecutionWorkingDirectory(), folder }))
     , emitter_(emitter)
     , interactions_(interactions)
 {
@@ -93,6 +93,8 @@ void EventTranslator::translateTool(Context const& context, NativeEvent const& e
         .Name = sanitizeText(event.Tool->Name),
         .Summary = safeStatus(event.Tool->Status),
     };
+    if (text::isOneOf(tool.Name, { "Bash", "Write", "Edit", "MultiEdit", "NotebookEdit" }))
+        tool.WorkingDirectory = ApprovalWorkingDirectory(folder_);
     if (event.Type != EventKind::toolStarted)
         tool.Result = event.Type == EventKind::toolCompleted ? "completed" : "failed";
     emitter_.emit(context, event.Type, { .Tool = std::move(tool) });

@@ -9,8 +9,8 @@ namespace zelvik::airuntime::claude {
 
 class EventTranslator {
 public:
-    // `folder` is shown with approvals that name none.
-    EventTranslator(airuntimeprotocol::ExecutionRequest const&, std::string folder, Emitter&, Interactions&);
+    // `folder` is where Claude Code works unless the request names another.
+    EventTranslator(airuntimeprotocol::ExecutionRequest const&, std::string const& folder, Emitter&, Interactions&);
 
     // Waits while the reader of the turn is behind.
     void translate(Context const&, NativeEvent const&);

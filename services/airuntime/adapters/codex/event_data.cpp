@@ -4,6 +4,7 @@
 #include "lib/airuntimeprotocol/redaction.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace zelvik::airuntime::codex {
 
@@ -46,6 +47,8 @@ ToolEvent toolEvent(Item const& item, std::string name, bool completed)
         event.WorkingDirectory = ApprovalWorkingDirectory(item.cwd);
         if (completed)
             event.Result = sanitizeOutput(item.aggregatedOutput);
+    } else if (!item.changes.empty()) {
+        event.WorkingDirectory = ApprovalWorkingDirectory(std::filesystem::path(item.changes.front().path).parent_path().native());
     }
     return event;
 }

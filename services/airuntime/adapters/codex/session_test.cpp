@@ -20,6 +20,7 @@ TEST_F(CodexAdapterTest, TranslatesItemsPlansAndUsage)
         item("item/completed", R"({"type":"commandExecution","id":"c1","status":"completed","command":"ls",
             "aggregatedOutput":"in /home/ann, token=abc"})"),
         item("item/completed", R"({"type":"mcpToolCall","id":" ","status":"failed","tool":" ","server":"zelvik"})"),
+        item("item/completed", R"({"type":"fileChange","id":"f1","changes":[{"path":"/home/ann/repo/a"}]})"),
         item("item/completed", R"({"type":"collabAgentToolCall","id":"s1","tool":"spawnAgent"})"),
         item("item/started", R"({"type":"userMessage","id":"u1"})"),
         notification("turn/plan/updated", R"({"explanation":"Plan:","plan":[{"step":"Look"},{"step":"Fix",
@@ -41,10 +42,12 @@ TEST_F(CodexAdapterTest, TranslatesItemsPlansAndUsage)
     EXPECT_THAT(seen,
         ElementsAre(R"(status.changed {"status":"running"})",
             R"(tool.started {"tool":{"callId":"c1","name":"command","summary":"inProgress","command":"ls -l",)"
-            R"("workingDirectory":"Managed workspace / repo"}})",
+            R"("workingDirectory":"/home/ann/repo"}})",
             R"(tool.completed {"tool":{"callId":"c1","name":"command","summary":"completed",)"
             R"("result":"in local path, token=[redacted]","command":"ls"}})",
             R"(tool.failed {"tool":{"callId":"unknown","name":"zelvik","summary":"failed"}})",
+            R"(tool.completed {"tool":{"callId":"f1","name":"file-change","summary":"unknown",)"
+            R"("workingDirectory":"/home/ann/repo"}})",
             R"(tool.completed {"tool":{"callId":"s1","name":"spawnAgent","summary":"unknown"}})",
             R"(plan.updated {"summary":"Plan:\n[unknown] Look\n[pending] Fix"})",
             R"(reasoning.summary {"summary":"Looking at"})", R"(reasoning.summary {"summary":"it"})",

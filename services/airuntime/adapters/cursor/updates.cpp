@@ -1,6 +1,7 @@
 #include "services/airuntime/adapters/cursor/updates.h"
 
 #include "base/text.h"
+#include "lib/airuntimeprotocol/redaction.h"
 #include "services/airuntime/provider_text.h"
 
 namespace zelvik::airuntime::cursor {
@@ -64,12 +65,14 @@ void handleTool(Session& session, Update const& update)
                                        : nullptr;
     if (!kind)
         return;
-    ToolEvent const tool {
+    ToolEvent tool {
         .CallID = callId,
         .Name = name.empty() ? "tool" : std::move(name),
         .Summary = std::string(statusOr(update.status, "unknown")),
     };
-    session.emit(kind, { .Tool = tool });
+    if (text::isOneOf(tool.Name, { "file-change", "command" }))
+        tool.WorkingDirectory = ApprovalWorkingDirectory(session.request.ExecutionWorkingDirectory());
+    session.emit(kind, { .Tool = std::move(tool) });
 }
 
 void handleUpdate(Session& session, Update const& update)

@@ -139,6 +139,8 @@ void EventTranslator::translateTool(Context const& context, json::Value const& p
     if (text::isOneOf(part.textAt("tool"), { "bash", "shell", "command" })) {
         tool.Command = SanitizeToolDetail(textAt(part, { "state", "input", "command" }));
         tool.WorkingDirectory = ApprovalWorkingDirectory(folder_);
+    } else if (text::isOneOf(part.textAt("tool"), { "write", "edit", "multiedit", "patch", "apply_patch" })) {
+        tool.WorkingDirectory = ApprovalWorkingDirectory(folder_);
     }
     // A tool is reported again with every piece of its output.
     auto const status = textAt(part, { "state", "status" });

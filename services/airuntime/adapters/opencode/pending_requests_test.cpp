@@ -13,7 +13,7 @@ TEST_F(OpencodeAdapterTest, ShowsTheWholeCommandAndReportsItsToolOnce)
     auto const approval = next(handle, "approval.requested").Approval.value();
     EXPECT_EQ(approval.Action, "bash");
     EXPECT_EQ(approval.Command, "echo hi > /etc/passwd");
-    EXPECT_EQ(approval.WorkingDirectory, "Managed workspace / repo");
+    EXPECT_EQ(approval.WorkingDirectory, "/home/me/repo");
 
     auto const resolve = [&](std::string_view segment, std::string const& id, std::string const& decision) {
         return errorText(adapter->ResolveApproval(context, segment, { id, decision, "once" }));

@@ -1,10 +1,16 @@
 // The conversations of an account. Lists live as long as the window, so that leaving the page interrupts nothing.
 
-import { reactive, shallowReactive } from 'vue'
+import { computed, effectScope, reactive, shallowReactive, shallowRef, watch } from 'vue'
 import type { Chat } from './chat'
 import { LegacyChat } from './legacyChat'
 import { RuntimeChat } from './runtimeChat'
+import { notifyUser } from '../notifyUser'
+import { accountOf, bridge } from '../useBridge'
 import { ConversationStore, newConversation, type Conversation } from '../../utils/chat/conversations'
+import { waitsForUser } from '../../utils/chat/turns'
+
+/** Whether the chat goes on only when the user has answered it. */
+export const waits = ({ state }: Chat) => state.turns.slice(-1).some(waitsForUser)
 
 export class ChatList {
   /** The id of the conversation that the page showed last. */
@@ -24,6 +30,10 @@ export class ChatList {
 
   get newestFirst(): Chat[] {
     return [...this.chats.values()].sort((a, b) => b.conversation.updatedAt.localeCompare(a.conversation.updatedAt))
+  }
+
+  get waiting(): Chat[] {
+    return [...this.chats.values()].filter(waits)
   }
 
   find(id: string) {
@@ -65,4 +75,26 @@ export function chatListOf(account: string, legacy: boolean): ChatList {
   const key = `${legacy ? 'legacy' : 'runtime'}:${account}`
   if (!lists.has(key)) lists.set(key, new ChatList(key, legacy))
   return lists.get(key)!
+}
+
+const watched = shallowRef<ChatList>()
+export const waitingChats = computed(() => watched.value?.waiting ?? [])
+
+let watching = false
+
+/** From now on, the user learns on any page of a chat that waits for an answer. Later calls do nothing. */
+export function watchChats() {
+  if (watching || !window.zelvik) return
+  watching = true
+  effectScope(true).run(() => {
+    watch(
+      () => bridge.info?.has_auth && accountOf(bridge.info),
+      (account) => (watched.value = account ? chatListOf(account, false) : undefined),
+      { immediate: true },
+    )
+    watch(waitingChats, (chats, before) => {
+      for (const chat of chats)
+        if (!before.includes(chat)) void notifyUser('A chat waits for you', chat.conversation.title)
+    })
+  })
 }

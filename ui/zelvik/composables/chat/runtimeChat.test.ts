@@ -4,7 +4,7 @@ import { RuntimeChat } from './runtimeChat'
 import { resolveChoice, type Choice } from '../../utils/chat/choices'
 import { newConversation } from '../../utils/chat/conversations'
 import type { RuntimeEvent } from '../../utils/chat/protocol'
-import { answerOf } from '../../utils/chat/turns'
+import { answerOf, waitsForUser } from '../../utils/chat/turns'
 
 type Body = Record<string, string>
 type Step = [kind: string, data: RuntimeEvent['data'], delivery?: 'not streamed' | 'not stored']
@@ -17,6 +17,7 @@ let ledgers: Record<string, RuntimeEvent[]>
 let turnRequests: Body[]
 let script: Step[]
 let sendsDone: boolean
+let eventRequests: number
 
 function runTurn(ledger: RuntimeEvent[], body: Body) {
   turnRequests.push(body)
@@ -35,13 +36,16 @@ vi.mock('../useBridge', () => ({
   fetchBridge: async (path: string, { body }: { body: Body }) => runTurn(ledgers[path.split('/')[3]!]!, body),
   async requestBridge(path: string, options?: { body: Body }) {
     const [, id, after] = path.match(/session\/(.*)\/event\?after=(\d+)/) ?? []
-    if (id) return ledgers[id]!.slice(Number(after), Number(after) + 500)
+    if (id) {
+      ++eventRequests
+      return ledgers[id]!.slice(Number(after), Number(after) + 500)
+    }
     const ID = options!.body.ClientRequestID!
     return { ID, SegmentID: 's', SegmentResumable: (ledgers[ID] ??= []).length > 0 }
   },
 }))
 
-beforeEach(() => void ([ledgers, turnRequests, sendsDone] = [{}, [], true]))
+beforeEach(() => void ([ledgers, turnRequests, sendsDone, eventRequests] = [{}, [], true, 0]))
 
 async function shown(conversation = reactive(newConversation())) {
   const chat = new RuntimeChat(conversation, () => {})
@@ -93,4 +97,40 @@ test('a conversation of several sessions and many pages is loaded in order', asy
   await ask(chat, [...numbers.map(delta), completed])
   await ask(chat, [delta('second'), completed], { posture: 'auto' })
   expect((await shown(chat.conversation)).state.turns.map(answerOf)).toEqual([numbers.join(''), 'second'])
+})
+
+test('a chat that waits for the user is watched while it is hidden and after a reload, with few requests', async () => {
+  vi.useFakeTimers()
+  const hour = 3_600_000
+  try {
+    const chat = new RuntimeChat(reactive(newConversation()), () => {})
+    chat.show()
+    const provider = { id: 'p', label: '', capabilities: { tools: true }, health: { state: 'ready' } }
+    script = [['approval.requested', { approval: { requestId: 'a', action: 'shell' } }]]
+    sendsDone = false
+    await chat.send('?', resolveChoice([provider], {})!)
+    await vi.advanceTimersByTimeAsync(1_000)
+    chat.hide()
+    eventRequests = 0
+    await vi.advanceTimersByTimeAsync(8 * hour)
+    expect(eventRequests).toBeGreaterThan(400)
+    expect(eventRequests).toBeLessThan(600)
+
+    const reloaded = new RuntimeChat(reactive({ ...chat.conversation }), () => {})
+    await vi.advanceTimersByTimeAsync(10)
+    expect(reloaded.state.turns.some(waitsForUser)).toBe(true)
+    const [ledger] = Object.values(ledgers)
+    const event = { eventId: 'end', segmentId: 's', sequence: ledger!.length + 1 }
+    ledger!.push({ ...event, kind: 'status.changed', data: { status: 'completed' } })
+    await vi.advanceTimersByTimeAsync(60_000)
+    for (const each of [chat, reloaded]) {
+      expect(each.state.turns.at(-1)!.state).toBe('completed')
+      expect(each.conversation.answering).toBeUndefined()
+    }
+    eventRequests = 0
+    await vi.advanceTimersByTimeAsync(hour)
+    expect(eventRequests).toBe(0)
+  } finally {
+    vi.useRealTimers()
+  }
 })

@@ -5,7 +5,6 @@ import { reactive } from 'vue'
 import type { Chat, ChatState } from './chat'
 import { admitToConversation, eventsAfter, postToSession, runTurn } from './sessionRoutes'
 import { findWikiHits } from './wikiHits'
-import { sleep } from '../useBridge'
 import { batched } from '../../utils/chat/batch'
 import { labelOf, type Target } from '../../utils/chat/choices'
 import { titleOf, type Conversation, type Session } from '../../utils/chat/conversations'
@@ -13,8 +12,10 @@ import { buildInstructions } from '../../utils/chat/instructions'
 import type { Admission, Resolution, RuntimeEvent } from '../../utils/chat/protocol'
 import * as turns from '../../utils/chat/turns'
 import { describeError } from '../../utils/errors'
+import { Pauses } from '../../utils/pauses'
 
 const POLL_MS = 200
+const HIDDEN_POLL_MS = 2_000
 const RETRY_MS = 2_000
 
 export class RuntimeChat implements Chat {
@@ -24,11 +25,14 @@ export class RuntimeChat implements Chat {
   private readonly applied = new Map<string, number>()
   private shown = false
   private following = new AbortController()
+  private pauses = new Pauses()
 
   constructor(
     readonly conversation: Conversation,
     private readonly save: () => void,
-  ) {}
+  ) {
+    if (conversation.answering) void this.follow()
+  }
 
   show() {
     this.shown = true
@@ -37,7 +41,8 @@ export class RuntimeChat implements Chat {
 
   hide() {
     this.shown = false
-    this.following.abort()
+    if (this.conversation.answering) void this.follow()
+    else this.following.abort()
   }
 
   async send(input: string, target: Target) {
@@ -81,6 +86,7 @@ export class RuntimeChat implements Chat {
   async resolve({ type, requestId }: turns.ApprovalPart | turns.QuestionPart, resolution: Resolution) {
     await postToSession([this.session.id, type, requestId], resolution)
     await this.catchUp() // the resolution is not sent on the turn's stream
+    this.pauses.wake()
   }
 
   private get session() {
@@ -126,6 +132,7 @@ export class RuntimeChat implements Chat {
     conversation.notes[requestId] = { model: labelOf(target), sources: hits.map(({ id, title }) => ({ id, title })) }
     conversation.title ||= titleOf(input)
     conversation.updatedAt = new Date().toISOString()
+    conversation.answering = true
     this.save()
     return {
       SegmentID: admission.SegmentID,
@@ -139,27 +146,47 @@ export class RuntimeChat implements Chat {
     }
   }
 
-  /** Keeps the turns up to date until the answer has ended or the conversation is hidden. */
+  /**
+   * Keeps the turns up to date until the answer has ended, also while the conversation is hidden: it may wait for the
+   * user. Only the shown one holds a connection for it.
+   */
   private async follow(connection = new AbortController(), stream?: AsyncGenerator<RuntimeEvent>) {
     this.following.abort()
+    this.pauses.wake()
+    if (!this.shown) {
+      connection.abort()
+      connection = new AbortController()
+      stream = undefined
+    }
     this.following = connection
-    if (!this.shown) return connection.abort()
     const streamed = stream && this.lastTurn
     const streamEnded = stream && (await this.readStream(stream))
+    const pauses = (this.pauses = new Pauses())
     while (!connection.signal.aborted) {
       try {
-        await this.catchUp()
+        if (await this.catchUp()) pauses.changed()
       } catch (reason) {
         this.state.error = describeError(reason)
-        await sleep(RETRY_MS)
+        await pauses.next(RETRY_MS)
         continue
       }
       if (connection.signal.aborted) return
       // The bridge has ended the turn but could not store that.
       if (streamEnded && streamed?.state === 'running') turns.endTurn(streamed, 'failed')
-      Object.assign(this.state, { loaded: true, error: undefined, running: this.lastTurn?.state === 'running' })
-      if (!this.state.running) return
-      await sleep(POLL_MS)
+      const running = this.lastTurn?.state === 'running'
+      Object.assign(this.state, { loaded: true, error: undefined, running })
+      if (!running) return this.endAnswer()
+      await pauses.next(this.shown ? POLL_MS : HIDDEN_POLL_MS)
+    }
+  }
+
+  private endAnswer() {
+    if (!this.conversation.answering) return
+    this.conversation.answering = undefined
+    try {
+      this.save()
+    } catch {
+      // Then the next window looks at the conversation once.
     }
   }
 
@@ -182,11 +209,16 @@ export class RuntimeChat implements Chat {
     }
   }
 
-  /** Reads what is new in the ledger. Calls may overlap with each other and with a stream. */
-  private async catchUp() {
+  /** Reads what is new in the ledger, and tells whether there was any. Calls may overlap with each other and a stream. */
+  private async catchUp(): Promise<boolean> {
     const { sessions } = this.conversation
-    for (const session of this.state.loaded ? sessions.slice(-1) : sessions)
-      this.apply(session, await eventsAfter(session.id, this.sequenceOf(session)))
+    let hasNews = false
+    for (const session of this.state.loaded ? sessions.slice(-1) : sessions) {
+      const events = await eventsAfter(session.id, this.sequenceOf(session))
+      hasNews ||= events.length > 0
+      this.apply(session, events)
+    }
+    return hasNews
   }
 
   private apply(session: Session, events: RuntimeEvent[]) {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { discardRun } from './runActions'
-import { codeRuns, refreshRuns } from './runs'
-import type { CodeRun } from '../../utils/code/runs'
+import { codeRuns, refreshRuns, watchRuns } from './runs'
+import { keyOf, type CodeRun } from '../../utils/code/runs'
 
 const database = vi.hoisted(() => new Map<string, unknown>())
 vi.mock('idb-keyval', () => ({
@@ -13,14 +13,18 @@ vi.mock('idb-keyval', () => ({
   delMany: async (keys: string[]) => keys.forEach((key) => database.delete(key)),
 }))
 
+const answer = 'data: {"choices":[{"delta":{"content":"The answer"}}]}\n\ndata: [DONE]\n\n'
 let runs: CodeRun[]
 let requests: string[]
+let listRequests = 0
 vi.mock('../useBridge', () => ({
+  sleep: (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   async requestBridge(path: string, { body }: { body?: { RunID: string } } = {}) {
     if (body) requests.push(`${path} ${body.RunID}`)
+    if (path === '/code-agent/runs') ++listRequests
     return { runs }
   },
-  fetchBridge: async () => new Response('data: {"choices":[{"delta":{"content":"The answer"}}]}\n\ndata: [DONE]\n\n'),
+  fetchBridge: async () => new Response(runs[0]!.state === 'running' ? new ReadableStream() : answer),
 }))
 
 beforeEach(() => {
@@ -50,4 +54,25 @@ test('an answer is kept when the bridge has forgotten it, and discarding it spar
   expect([...database.values()]).not.toContain('The answer')
   await discardRun(second)
   expect(requests).toEqual(['/code-agent/discard run-1'])
+})
+
+test('the list is read often while a run works, and rarely while a finished one is shown', async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('window', { zelvik: {} })
+  const requestsIn = async (minutes: number) => {
+    listRequests = 0
+    await vi.advanceTimersByTimeAsync(minutes * 60_000)
+    return listRequests
+  }
+  try {
+    runs = [question('2026-01-03T10:00:00Z', { state: 'running' })]
+    void watchRuns()
+    expect(await requestsIn(10)).toBeGreaterThan(250)
+    runs = [question('2026-01-03T10:00:00Z')]
+    codeRuns.shown = keyOf(runs[0]!)
+    await requestsIn(10)
+    expect(await requestsIn(60)).toBeLessThan(65)
+  } finally {
+    vi.useRealTimers()
+  }
 })

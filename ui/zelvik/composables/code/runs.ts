@@ -5,6 +5,7 @@ import { computed, effectScope, reactive, watch } from 'vue'
 import { dropKeptRuns, keepRun, loadKeptRuns } from './keptRuns'
 import { outputOf } from './runOutput'
 import { heldRequests, readOutput, updateStreams } from './runStreams'
+import { notifyUser } from '../notifyUser'
 import { requestBridge, sleep } from '../useBridge'
 import {
   isBuild,
@@ -16,6 +17,7 @@ import {
   type CodeRun,
 } from '../../utils/code/runs'
 import { describeError, type UserError } from '../../utils/errors'
+import { Pauses } from '../../utils/pauses'
 
 const POLL_MS = 2_000
 const IDLE_POLL_MS = 15_000
@@ -42,19 +44,25 @@ let listed = new Set<string>()
 /** Oldest first. */
 let kept: CodeRun[] = []
 let watching = false
-let wake = () => {}
+const pauses = new Pauses()
 
 /** Keeps the list up to date from now on. Later calls do nothing. */
 export async function watchRuns() {
   if (watching || !window.zelvik) return
   watching = true
   kept = await loadKeptRuns().catch(() => [])
-  effectScope(true).run(() => watch(heldRequests, notifyOfRequests))
+  effectScope(true).run(() => {
+    watch(heldRequests, () => {
+      notifyOfRequests()
+      pauses.wake()
+    })
+    watch([() => codeRuns.shown, () => codeRuns.all.some(isRunning)], () => pauses.wake())
+  })
   for (;;) {
-    const woken = new Promise<void>((resolve) => (wake = resolve))
     await refreshRuns()
-    const isBusy = codeRuns.shown || codeRuns.all.some(isRunning)
-    await Promise.race([sleep(isBusy ? POLL_MS : IDLE_POLL_MS), woken])
+    const running = codeRuns.all.filter(isRunning)
+    if (!running.every(waits)) pauses.changed()
+    await pauses.next(running.length ? POLL_MS : IDLE_POLL_MS)
     await sleep(MIN_POLL_MS)
   }
 }
@@ -71,7 +79,7 @@ export async function refreshRuns() {
     listed = new Set(runs.map(keyOf))
     codeRuns.all = mergeRuns(runs, kept)
     codeRuns.error = undefined
-    updateStreams(runs.filter(isRunning), codeRuns.shown, () => wake())
+    updateStreams(runs.filter(isRunning), codeRuns.shown, () => pauses.wake())
     keepRuns(runs).catch(() => {}) // then only this window has them
   } catch (reason) {
     codeRuns.error = describeError(reason)
@@ -111,12 +119,10 @@ async function keepRuns(runs: CodeRun[]) {
 
 const notified = new Set<string>()
 
-async function notifyOfRequests() {
+function notifyOfRequests() {
   for (const run of waitingRuns.value) {
     const news = heldRequests.get(keyOf(run))!.filter(({ reqId }) => !notified.has(reqId))
     news.forEach(({ reqId }) => notified.add(reqId))
-    if (!news.length || document.hasFocus()) continue
-    if ((await Notification.requestPermission()) !== 'granted') return
-    new Notification('A coding run waits for you', { body: titleOfRun(run) })
+    if (news.length) void notifyUser('A coding run waits for you', titleOfRun(run))
   }
 }

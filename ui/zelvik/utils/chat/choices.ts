@@ -21,7 +21,7 @@ export interface Target extends Choice {
 export const postureLabels: Record<Posture, string> = {
   ask: 'Ask before acting',
   'auto-accept-edits': 'Edit files without asking',
-  auto: 'Act without asking',
+  auto: 'Ask about unknown commands',
   'auto-outward': 'Full access',
 }
 

@@ -28,6 +28,8 @@ export interface Conversation {
   /** Empty until the first message. */
   title: string
   updatedAt: string
+  /** An answer was being written when this was saved. */
+  answering?: boolean
   choice: Partial<Choice>
   /** Oldest first; only the last one gets new turns. */
   sessions: Session[]

@@ -36,6 +36,8 @@ export interface Tool {
   name: string
   summary?: string
   command?: string
+  /** Of a tool that may write files. */
+  workingDirectory?: string
   result?: string
 }
 
@@ -45,6 +47,8 @@ export interface Approval {
   reason?: string
   command?: string
   workingDirectory?: string
+  /** What it would read or change. */
+  files?: string[]
   supportsSession?: boolean
   decision?: string
   scope?: string

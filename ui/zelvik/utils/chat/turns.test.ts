@@ -16,10 +16,15 @@ const approval = (state: string, decision?: string): Step => [
   { approval: { requestId: '0', action: 'shell', decision } },
 ]
 
+/** The ledger doesn't record it; the page adds the part. */
+const steer: Step = ['steering', {}]
+
 function turnsOf(...steps: Step[]) {
   const turns: Turn[] = []
   steps.forEach(([kind, data], index) =>
-    applyEvent(turns, { eventId: `input:${index}`, segmentId: 's', sequence: index + 1, kind, data }),
+    kind === 'steering'
+      ? turns.at(-1)!.parts.push({ type: 'steering', text: 'steered' })
+      : applyEvent(turns, { eventId: `input:${index}`, segmentId: 's', sequence: index + 1, kind, data }),
   )
   return turns
 }
@@ -70,6 +75,24 @@ test.each<[string, Step[], string[]]>([
   ],
   ['an unknown kind', [['checkpoint.created', {}]], []],
 ])('parts: %s', (_, steps, parts) => {
+  expect(turnsOf(input('?'), ...steps)[0]!.parts.map(outline)).toEqual(parts)
+})
+
+const table = '| a | b |\n| - | - |\n| 1 '
+const code = 'Run:\n\n```sh\nmake\n'
+
+test.each<[string, Step[], string[]]>([
+  ['a sentence', [delta('One '), steer, delta('two.'), message('One two.')], ['One two.', 'steered']],
+  ['a table', [delta(table), steer, delta('| 2 |\n'), delta('\nDone')], [`${table}| 2 |\n\n`, 'steered', 'Done']],
+  [
+    'code with blank lines',
+    [delta(code), steer, delta('\nmake test\n``'), delta('`\n'), delta('\nThat '), delta('is it.')],
+    [`${code}\nmake test\n\`\`\`\n\n`, 'steered', 'That is it.'],
+  ],
+  ['an item', [delta('- One'), steer, delta('\n\n  more\n')], ['- One\n\n  more\n', 'steered']],
+  ['the reaction', [delta('One.'), steer, delta('\n\nTwo.'), message('One.\n\nTwo.')], ['One.\n\n', 'steered', 'Two.']],
+  ['after a message', [delta('One.'), message('One.'), steer, delta('Two.')], ['One.', 'steered', 'Two.']],
+])('text that goes on after steering: %s', (_, steps, parts) => {
   expect(turnsOf(input('?'), ...steps)[0]!.parts.map(outline)).toEqual(parts)
 })
 

@@ -119,18 +119,48 @@ function changeStatus(turn: Turn, status: string) {
   }
 }
 
+/** The text that is being written. What the user adds meanwhile doesn't end it. */
+function openText({ parts }: Turn): TextPart | undefined {
+  const last = parts.findLast(({ type }) => type !== 'steering')
+  return last?.type === 'text' && !last.closed ? last : undefined
+}
+
 export function appendText(turn: Turn, text: string) {
-  const last = turn.parts.at(-1)
-  if (last?.type === 'text' && !last.closed) last.text += text
-  else if (text.trim()) turn.parts.push({ type: 'text', text })
   turn.progress = undefined
+  const open = openText(turn)
+  const steered = turn.parts.at(-1)?.type === 'steering'
+  // After steering, the next paragraph may be the reaction to it.
+  const length = open && steered ? nextParagraph(open.text, text) : text.length
+  if (open) open.text += text.slice(0, length)
+  const rest = open ? text.slice(length) : text
+  if (rest.trim()) turn.parts.push({ type: 'text', text: rest })
+}
+
+/** Where the next paragraph begins in the Markdown that is added to `before`; its end if it begins none. */
+function nextParagraph(before: string, added: string): number {
+  const all = before + added
+  const paragraphs = /(?<=\n[ \t]*\n)(?=\S)/g
+  paragraphs.lastIndex = before.length
+  for (const { index } of all.matchAll(paragraphs))
+    if (!endsInCode(all.slice(0, index))) return index - before.length
+  return added.length
+}
+
+/** Whether a fenced code block is still open at the end. */
+function endsInCode(markdown: string): boolean {
+  let fence = ''
+  for (const [, marks, rest] of markdown.matchAll(/^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*(`{3,}(?!.*`)|~{3,})(.*)$/gm)) {
+    if (!fence) fence = marks!
+    else if (marks!.startsWith(fence) && !rest!.trim()) fence = ''
+  }
+  return fence !== ''
 }
 
 // Depending on the provider, the completed message repeats all streamed text, only the text after the last tool call,
 // or is the only text. It may also be cut short.
 function completeText(turn: Turn, message: string) {
   const streamed = turn.parts.filter((part): part is TextPart => part.type === 'text' && !part.closed)
-  const current = streamed.at(-1) === turn.parts.at(-1) ? streamed.at(-1) : undefined
+  const current = openText(turn)
   let rest = message.trim()
   for (const part of streamed) {
     part.closed = true
@@ -184,6 +214,19 @@ function resolveQuestion(turn: Turn, { requestId, answer }: Question) {
 
 export const answerOf = ({ parts }: Turn) =>
   parts.flatMap((part) => (part.type === 'text' ? part.text.trim() : [])).join('\n\n')
+
+/** Whether the provider goes on only when the user has answered it. */
+export const waitsForUser = ({ state, parts }: Turn) =>
+  state === 'running' && parts.some((part) => 'pending' in part && part.pending)
+
+/** Where the provider has written files, or may have. */
+export function folderOf({ parts }: Turn): string | undefined {
+  const calls = parts.flatMap((part) => (part.type === 'tools' ? part.calls : []))
+  return calls.findLast(({ workingDirectory }) => isFolder(workingDirectory))?.workingDirectory
+}
+
+/** Earlier versions recorded only the folder's name. */
+export const isFolder = (path = '') => /^(\/|[a-z]:)/i.test(path)
 
 export const hasFailed = ({ state }: Turn) => state === 'failed' || state === 'lost'
 
