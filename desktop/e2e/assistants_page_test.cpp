@@ -38,6 +38,7 @@ TEST(AssistantsPageTest, ToolsAreFoundWhereTheirInstallersPutThem)
     testing::addProgram(env.home / ".local/bin/claude", R"(case "$*" in
 --version) echo '2.1.224 (Claude Code)';;
 'auth status') echo '{"loggedIn": true}';;
+'mcp get zelvik') exec cat "$HOME/registrations";;
 mcp*) echo "$*" >>"$HOME/registrations";;
 esac)");
     testing::addProgram(env.home / "bin/opencode", R"(case "$*" in
@@ -50,12 +51,13 @@ esac)");
     page.click("Assistants");
     EXPECT_TRUE(page.shows("2.1.224"));
     EXPECT_TRUE(page.shows("1.17.19"));
-    EXPECT_TRUE(page.shows("On this computer"));
+    EXPECT_TRUE(page.shows("Not connected"));
     // Not "Connect to the tools again", which click() would find too.
     EXPECT_TRUE(
         page.wait_until("((each) => each && (each.click(), true))([...document.querySelectorAll('.tiles button')]"
                         ".find((each) => each.innerText === 'Connect'))"));
     EXPECT_TRUE(page.shows("Connected."));
+    EXPECT_TRUE(page.shows("Connect again"));
     EXPECT_THAT(readFile(env.home / "registrations").value_or(""),
         ::testing::ContainsRegex("mcp add --scope user zelvik -- /.*/zelvik-bridge --mode stdio\n"));
 }

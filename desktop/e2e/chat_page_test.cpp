@@ -307,5 +307,23 @@ TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
     EXPECT_TRUE(page->shows("Your AI setup is ready for this workflow."));
 }
 
+TEST_F(ChatPageTest, ClosingTheWindowDoesNotEndAnAnswerWithoutAQuestion)
+{
+    FakeModel const model(models / "first.gguf",
+        { .responses = { { .steps = { { .content = "Water" }, { .waitForFile = go_on, .content = " them today." } } } } });
+    open_chat();
+    send("Do the tomatoes need water?");
+    EXPECT_TRUE(page->shows("Water"));
+    env.screen.close_window("Zelvik");
+    env.screen.close_window("Zelvik is still working"); // closing the question keeps the answer
+    ASSERT_TRUE(createFile(go_on, "", Access::Private));
+    EXPECT_TRUE(page->shows("Water them today."));
+
+    EXPECT_TRUE(page->wait_until(R"(zelvik.invoke('bridge_get_port').then((port) =>
+        fetch(`http://127.0.0.1:${port}/activity`)).then((reply) => reply.json()).then(({ running }) => !running))"));
+    env.screen.close_window("Zelvik");
+    EXPECT_EQ(env.wait_for_exit().status, 0);
+}
+
 } // namespace
 } // namespace zelvik

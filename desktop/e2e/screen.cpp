@@ -40,7 +40,7 @@ void Screen::press(std::string const& keys) const
 void Screen::close_window(std::string const& title) const
 {
     auto const window = static_cast<xcb_window_t>(
-        std::stoul(run_xdotool({ "search", "--onlyvisible", "--name", "^" + title + "$" })));
+        std::stoul(run_xdotool({ "search", "--sync", "--onlyvisible", "--name", "^" + title + "$" })));
     std::unique_ptr<xcb_connection_t, void (*)(xcb_connection_t*)> const connection(
         xcb_connect(display_.c_str(), nullptr), xcb_disconnect);
     auto const atom = [&](std::string_view name) {

@@ -14,7 +14,7 @@ public:
     std::string const& display() const { return display_; } // ":7"
 
     void press(std::string const& keys) const; // "ctrl+shift+n", sent to the focused window
-    // Sends WM_DELETE_WINDOW, like the close button.
+    // Waits for the window and sends WM_DELETE_WINDOW, like the close button.
     void close_window(std::string const& title) const;
     void terminate() const { server_->terminate(); } // as on logout
 

@@ -1,5 +1,7 @@
 #include "generation/registry.h"
 
+#include <algorithm>
+
 namespace zelvik::generation {
 
 using namespace std::chrono_literals;
@@ -37,6 +39,12 @@ bool genRegistry::cancel(std::string_view key)
         return false;
     generation->cancel();
     return true;
+}
+
+std::size_t genRegistry::running() const
+{
+    std::lock_guard lock(mutex_);
+    return std::size_t(std::ranges::count_if(generations_, [](auto const& entry) { return !entry.second->isDone(); }));
 }
 
 void genRegistry::sweep()

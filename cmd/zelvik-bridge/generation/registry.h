@@ -27,6 +27,8 @@ public:
     // Asks the producer to stop, without waiting for it. False if no generation with this key is running.
     bool cancel(std::string_view key);
 
+    std::size_t running() const; // the number of unfinished generations
+
     void sweep(); // removes the expired generations
 
     // Sweeps every 60 seconds until the context ends.
@@ -34,7 +36,7 @@ public:
 
 private:
     Clock& clock_;
-    std::mutex mutex_; // guards generations_
+    mutable std::mutex mutex_; // guards generations_
     std::map<std::string, std::shared_ptr<activeGen>, std::less<>> generations_;
 };
 

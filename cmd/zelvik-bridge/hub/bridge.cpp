@@ -139,6 +139,15 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
     // mcp/ is in a lower layer than api/, so it cannot add its row itself.
     routes.add({ "/mcp/messages", api::Guard::localClient(), api::Profile::Desktop,
         std::bind_front(&mcp::MCPServer::handleMCPHTTP, &mcp) });
+    // What would end with this process. Runs and legacy chats are generations, other chats are turns.
+    routes.add({ "/activity", api::Guard::localClient(), api::Profile::Desktop,
+        [this](http::Request& request, http::Reply& reply) {
+            if (!http::requireMethod(request, reply, "GET"))
+                return;
+            http::writeJSON(reply, 200,
+                json::Object { { "running", std::int64_t(generation.registry.running()) + sessions.runningTurns() },
+                    { "recording", speech.isTranscribing() } });
+        } });
 }
 
 void Bridge::startDaemonTasks()

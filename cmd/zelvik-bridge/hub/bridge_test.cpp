@@ -1,6 +1,7 @@
 #include "hub/test_bridge.h"
 
 #include "base/queue.h"
+#include "base/text.h"
 #include "testing/fake_adapter.h"
 
 #include <future>
@@ -40,6 +41,23 @@ TEST_F(BridgeTest, ShutdownClosesProvidersFirstAndConcurrentCallsWait)
     adapter->release.close();
     second.wait();
     EXPECT_TRUE(bridge.untilStop().ended());
+}
+
+TEST_F(BridgeTest, TellsWhatWouldEndWithIt)
+{
+    api::RouteTable table;
+    bridge.registerDaemonRoutes(table);
+    auto const activity = [&] {
+        http::Request request("GET", "/activity", "");
+        http::RecordedReply reply;
+        table.serve(request, reply);
+        return std::string(text::trim(reply.body));
+    };
+    EXPECT_EQ(activity(), R"({"running":0,"recording":false})");
+    auto const run = bridge.generation.registry.registerGeneration("run-1", "codex", nullptr);
+    EXPECT_EQ(activity(), R"({"running":1,"recording":false})");
+    run->finish();
+    EXPECT_EQ(activity(), R"({"running":0,"recording":false})");
 }
 
 TEST_F(BridgeTest, BackgroundWorkEndsBeforeTheCacheAndTheLogClose)

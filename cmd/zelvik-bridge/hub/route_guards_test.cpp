@@ -112,6 +112,11 @@ TEST_F(RouteGuards, PinRoutesRequireThePinOfASessionThatShutdownEnds)
     expectGuards(std::string(64, '0'), 403);
     expectGuards(session.textAt("Pin"), 0);
 
+    http::Request activity("GET", "/activity", "");
+    http::RecordedReply running;
+    table.serve(activity, running);
+    EXPECT_EQ(json::decode(running.body)->find("recording")->boolean(), true);
+
     EXPECT_EQ(model.runningServers(), 1);
     recording.Shutdown();
     expectGuards(session.textAt("Pin"), 404);

@@ -81,7 +81,7 @@ Result<> Install(Context const& context, std::vector<SourceDir> const& folders, 
 {
     OnProgress const report = onProgress ? onProgress : [](Progress const&) {};
     auto const reportError = [&](std::string file, Result<> result) {
-        if (!result)
+        if (!result && !context.ended()) // an install that was cut off has not failed: it can be resumed
             report({ .file = std::move(file), .phase = "error", .error = result.error().text() });
         return result;
     };

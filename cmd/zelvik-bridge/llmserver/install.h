@@ -24,7 +24,7 @@ using OnProgress = std::function<void(Progress const&)>;
 
 // Resumes an interrupted install, and waits for one of the same entry that is still running. Fails if a model in
 // another folder has the entry's id, or if the model was deleted in the meantime. The last report is either the error
-// or ("model", "done", 0, 0, 100). The callback may be empty.
+// or ("model", "done", 0, 0, 100), but there is none of them when the context has ended. The callback may be empty.
 Result<> Install(Context const&, std::vector<SourceDir> const& folders, ManifestModel const&, OnProgress const&);
 
 } // namespace zelvik::llmserver

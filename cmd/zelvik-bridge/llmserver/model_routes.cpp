@@ -111,7 +111,7 @@ void streamInstall(ModelSetup& setup, ManifestModel const& entry, Request& reque
         if (!http::writeSSE(reply, "", json::encode(progress)))
             install.cancel();
     };
-    if (auto const installed = setup.install(install.context(), entry, send); !installed)
+    if (auto const installed = setup.install(install.context(), entry, send); !installed && !install.context().ended())
         send({ .file = "model", .phase = "error", .error = installed.error().text() });
 }
 

@@ -11,6 +11,7 @@
 
 #include <future>
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace zelvik::llmserver {
 namespace {
@@ -21,6 +22,7 @@ using ::testing::ElementsAre;
 using testing::FakeModel;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::Not;
 using ::testing::StartsWith;
 namespace fs = std::filesystem;
 
@@ -227,6 +229,30 @@ TEST_F(ModelRoutesTest, AFailedInstallEndsWithTwoErrorFrames)
 
     std::string const missing = " error: vision model vision missing mmproj_url / mmproj_sha256";
     EXPECT_THAT(install("vision"), ElementsAre("model done 7/7 100%", "mmproj" + missing, "model" + missing));
+}
+
+// A page takes a stream without an end for an interruption and asks again.
+TEST_F(ModelRoutesTest, AnInstallThatShutdownCutsOffDoesNotFail)
+{
+    auto large = entry("large");
+    large.model_url = server.put("/large", "weights", { .pauseAt = 3 });
+    publish(Manifest { 1, { large } });
+
+    Cancellation daemon(Context::background());
+    http::Request request("POST", "/local-models/install/large", "");
+    request.context = daemon.context();
+    std::jthread const shutdown([&] {
+        while (server.ranges("/large").empty())
+            std::this_thread::sleep_for(1ms);
+        daemon.cancel();
+    });
+    http::RecordedReply reply;
+    routes.serve(request, reply);
+    EXPECT_EQ(reply.status(), 200);
+    EXPECT_THAT(reply.body, Not(HasSubstr("error")));
+
+    server.resume();
+    EXPECT_THAT(install("large"), ElementsAre("model done 7/7 100%", "model done 0/0 100%"));
 }
 
 TEST_F(ModelRoutesTest, ACatalogueCannotWriteOutsideTheModelsFolder)

@@ -21,6 +21,8 @@ public:
     // After the providers are registered and before requests are served: re-attaches the turns that can be continued.
     void start();
 
+    int runningTurns() const { return *turns_.running; }
+
     // Leaves the running turns for the next start. Call it before the providers are closed, or the turns would fail.
     void stop();
 

@@ -141,6 +141,8 @@ Ending Turn::replay(Context const& client, runtime::BegunTurn const& turn)
 
 Ending Turn::runToEnd()
 {
+    std::shared_ptr<void> const counted(environment_.running.get(), [](std::atomic<int>* running) { --*running; });
+    ++*environment_.running;
     Cancellation cancellation(environment_.untilShutdown);
     auto const context = cancellation.context().withTimeout(environment_.timeout);
     auto const executed = execute(context);

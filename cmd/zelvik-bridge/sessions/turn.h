@@ -6,6 +6,8 @@
 #include "sessions/turn_recorder.h"
 #include "sessions/turn_request.h"
 
+#include <atomic>
+
 namespace zelvik::sessions {
 
 // Gets a turn's events on the thread that runs the turn.
@@ -25,6 +27,7 @@ struct TurnEnvironment {
     Log& diagnostics;
     Context untilShutdown; // when it is cancelled, turns return at once and stay "running" for recovery
     Duration timeout = localAIRuntimeTurnTimeout;
+    std::shared_ptr<std::atomic<int>> running = std::make_shared<std::atomic<int>>(0); // the number of turns
 };
 
 // Returns when the turn has ended, and fails only before onBegin(). The caller's context matters only until then: a

@@ -212,8 +212,10 @@ TEST_F(Turns, StaysRunningAtShutdownAndIsResumedAfterTheRestart)
     provider->setScript(runUntilCancelled);
     auto cutOff = startTurn("t1");
     EXPECT_TRUE(waitForEvent(running));
+    EXPECT_EQ(sessions.runningTurns(), 1);
     sessions.stop();
     EXPECT_THAT(cutOff.get(), ElementsAre(input, running));
+    EXPECT_EQ(sessions.runningTurns(), 0);
     EXPECT_EQ(turnStatus("t1"), "running");
 
     provider->setScript([](Turn& turn) { turn.emit(EventKind::statusChanged, { .Status = "completed" }); });

@@ -58,6 +58,12 @@ Result<std::shared_ptr<transcribeSession>> LiveTranscription::createSession(
     return session;
 }
 
+bool LiveTranscription::isActive() const
+{
+    std::lock_guard lock(transcribeMu_);
+    return transcribeCreating_ || (transcribeActive_ && !transcribeActive_->isDone());
+}
+
 Result<> LiveTranscription::beginCreating()
 {
     std::unique_lock lock(transcribeMu_);

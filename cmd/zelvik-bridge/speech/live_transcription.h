@@ -31,6 +31,8 @@ public:
     // A session can be found until it has finished.
     Result<std::shared_ptr<transcribeSession>> transcribeSessionFor(std::string_view id, std::string_view pin) const;
 
+    bool isActive() const; // a session is being created, or has not finished
+
     // Finishes the session at once and refuses new ones with errShuttingDown.
     void Shutdown();
 

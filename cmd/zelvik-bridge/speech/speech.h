@@ -17,6 +17,7 @@ public:
 
     void registerRoutes(api::RouteTable& routes) { registerTranscribeRoutes(routes, live_, log_); }
 
+    bool isTranscribing() const { return live_.isActive(); }
     llmserver::WhisperManager& WhisperModels() { return whisper_; }
 
     // The session first, so that stopping its server is not reported as a failed segment.

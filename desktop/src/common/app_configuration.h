@@ -28,6 +28,7 @@ struct WindowSettings {
     int minimum_width, minimum_height;
     std::string_view background; // shown while the page loads
     bool always_on_top = false;
+    bool closes_on_escape = false;
 };
 
 inline constexpr WindowSettings MAIN_WINDOW {

@@ -32,7 +32,10 @@ public:
     // Opens a URL, file or folder in the system's default application.
     virtual Result<> open_external(std::string url_or_path) = 0;
 
-    virtual bool confirm(std::string title, std::string text, std::string yes, std::string no) = 0;
+    // `no` is the default. The details may be long: they scroll.
+    virtual bool confirm(
+        std::string title, std::string text, std::string yes, std::string no, std::string details = {})
+        = 0;
     virtual void show_info(std::string title, std::string text) = 0;
     virtual void show_error(std::string title, std::string text) = 0;
 
@@ -41,9 +44,9 @@ public:
         std::vector<std::string> extensions; // without the dot
     };
     // The chosen paths in the dialog's order; empty if the user cancelled. Fails with Cause::Closed if the dialog was
-    // destroyed without a result.
+    // destroyed without a result. The dialog begins in the folder `start`, if there is one.
     virtual Result<std::vector<Path>> pick_paths(
-        std::string title, bool folder, bool multiple, std::optional<FileFilter>)
+        std::string title, bool folder, bool multiple, std::optional<FileFilter>, Path start = {})
         = 0;
     virtual Result<std::optional<Path>> pick_save_path(
         std::string title, std::string suggested_name, std::optional<FileFilter>)

@@ -46,20 +46,22 @@ public:
     void restart() override { record("restart"); }
 
     bool confirms = true;
-    bool confirm(std::string title, std::string text, std::string yes, std::string no) override
+    bool confirm(std::string title, std::string text, std::string yes, std::string no, std::string details) override
     {
-        record("ask " + title + ": " + text + " [" + yes + "|" + no + "]");
+        record("ask " + title + ": " + text + (details.empty() ? "" : " (" + details + ")") + " [" + yes + "|" + no
+            + "]");
         return confirms;
     }
     void show_info(std::string title, std::string text) override { record("info " + title + ": " + text); }
     void show_error(std::string title, std::string text) override { record("warn " + title + ": " + text); }
 
-    // "pick files Select media (*.gguf)", "save Save PDF: notes.pdf (*.pdf)"
+    // "pick files Select media (*.gguf)", "pick folder Choose a project in /src", "save Save PDF: notes.pdf (*.pdf)"
     Result<std::vector<Path>> picked_paths;
     Result<std::vector<Path>> pick_paths(
-        std::string title, bool folder, bool multiple, std::optional<FileFilter> filter) override
+        std::string title, bool folder, bool multiple, std::optional<FileFilter> filter, Path start) override
     {
-        record(fmt::format("pick {} {}{}", folder ? "folder" : multiple ? "files" : "file", title, describe(filter)));
+        record(fmt::format("pick {} {}{}{}", folder ? "folder" : multiple ? "files" : "file", title, describe(filter),
+            start.empty() ? "" : " in " + start.native()));
         return picked_paths;
     }
     Result<std::optional<Path>> pick_save_path(

@@ -29,6 +29,7 @@ int run_app(ShellWindow& window, Desktop& desktop, std::vector<std::string> cons
     auto instance = claim_single_instance(arguments);
     if (!instance) {
         errors("Zelvik can't start: {}", instance.error().text());
+        desktop.show_start_failure(instance.error().text());
         return 1;
     }
     if (!*instance)
@@ -126,7 +127,7 @@ void Application::handle_menu_event(std::string_view id)
         { "help_open_diagnostics", [](Application& shell) { shell.open_diagnostics_folder(); } },
         { "tray_show", [](Application& shell) { shell.handle_tray_icon_event(); } },
         { "tray_quick_capture", [](Application& shell) { shell.on_quick_capture_shortcut(); } },
-        { "tray_sync", [](Application& shell) { shell.window_.emit("menu-action", "sync-now"); } },
+        { "tray_sync", [](Application& shell) { shell.sync_now(); } },
         { "tray_check_updates", [](Application& shell) { shell.check_for_updates(); } },
     };
     auto const action = std::ranges::find(actions, id, &std::pair<std::string_view, Action>::first);
@@ -137,6 +138,20 @@ void Application::handle_menu_event(std::string_view id)
 void Application::run_in_main(std::string_view script)
 {
     window_.run_script(std::string(MAIN_WINDOW.label), std::string(script));
+}
+
+// The page shows how a sync goes. Without a page, a notification does.
+void Application::sync_now()
+{
+    if (!desktop_.page_url(MAIN_WINDOW.label).empty())
+        return window_.emit("menu-action", "sync-now");
+    tasks_.start("sync", [this](Context const& context) {
+        auto const synced = bridge_commands_.sync_to_end(context);
+        if (!synced)
+            errors_("[sync] {}", synced.error().text());
+        window_.notify(synced ? "Your documents are up to date" : "Your documents could not be synced",
+            synced ? "" : "Open Zelvik to see why.");
+    });
 }
 
 void Application::check_for_updates()
@@ -169,6 +184,19 @@ void Application::handle_tray_icon_event()
 void Application::on_quick_capture_shortcut()
 {
     open_quick_capture_window(desktop_);
+}
+
+void Application::handle_quit_request()
+{
+    if (asks_to_quit_.exchange(true))
+        return;
+    auto ask = [this](Context const& context) {
+        if (bridge_.confirm_stop(context))
+            window_.exit(0);
+        asks_to_quit_ = false;
+    };
+    if (!tasks_.start("quit", std::move(ask))) // Zelvik is closing already
+        window_.exit(0);
 }
 
 void Application::on_second_instance(std::vector<std::string> const& arguments)

@@ -11,6 +11,8 @@
 #include "web_bundle/app_protocol.h"
 #include "web_bundle/web_bundles.h"
 
+#include <atomic>
+
 namespace zelvik {
 
 // Runs the shell and returns the exit status. If an instance is already running for this user, forwards the arguments
@@ -28,6 +30,7 @@ public:
     void handle_menu_event(std::string_view id);               // menu bar or tray menu
     void handle_tray_icon_event();                             // left click
     void on_quick_capture_shortcut();
+    void handle_quit_request(); // by the user; asks first if something is running
     void dispatch_command(Caller const&, std::string_view name, std::string arguments, Commands::ResultCallback);
     // Called on exit. Stops the bridge, waits for it to exit, and prevents restarts.
     void handle_run_event();
@@ -42,6 +45,7 @@ public:
 private:
     Result<> build_chrome(bool is_msix);
     void run_in_main(std::string_view script);
+    void sync_now();
     void check_for_updates();
     void open_diagnostics_folder();
 
@@ -49,6 +53,7 @@ private:
     Desktop& desktop_;
     Log& errors_;
     BridgePaths const paths_;
+    std::atomic<bool> asks_to_quit_ = false;
     Cancellation running_ { Context::background() };
     Tasks tasks_;
 

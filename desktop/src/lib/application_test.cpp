@@ -1,7 +1,9 @@
 #include "lib/application.h"
 
+#include "lib/bridge/test_bridge.h"
 #include "lib/test_shell.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -78,11 +80,61 @@ TEST(ApplicationTest, MenuItemsTriggerTheirActions)
     }
 
     shell.application.handle_menu_event("tray_check_updates");
+    EXPECT_TRUE(shell.window.wait_for("warn No update found: This build has no update service. To update it, build a "
+                                      "newer version."));
     EXPECT_TRUE(shell.window.wait_for(R"(web-bundle://unavailable {"reason":"fetch manifest: no network"})"));
     // There is no config.json.
     shell.application.handle_menu_event("help_open_diagnostics");
     EXPECT_TRUE(shell.window.wait_for("warn Diagnostics unavailable: Zelvik could not open the diagnostics folder. "
                                       "Please try again or contact support."));
+}
+
+TEST(ApplicationTest, AsksBeforeItClosesWhileSomethingRuns)
+{
+    struct Case {
+        std::string activity;
+        std::string work;
+        bool confirms;
+    };
+    Case const cases[] = {
+        { R"({"running":0,"recording":false})", "", false },
+        { "an older bridge answers with a text", "", false },
+        { R"({"running":1,"recording":false})", "an answer or a task", true },
+        { R"({"running":3,"recording":true})", "a recording and 3 answers or tasks", true },
+        { R"({"running":0,"recording":true})", "a recording", false },
+    };
+    for (auto const& [activity, work, confirms] : cases) {
+        TestShell shell;
+        testing::TestBridge bridge(shell.home.path());
+        bridge.on_request("/activity", 200, activity);
+        shell.window.confirms = confirms;
+        shell.application.handle_quit_request();
+        auto const question = "ask Zelvik is still working: Still running: " + work
+            + ".\n\nClosing Zelvik ends that. [Close anyway|Keep running]";
+        EXPECT_TRUE(shell.window.wait_for(work.empty() ? "exit 0" : question));
+        shell.application.join_tasks(std::chrono::seconds(10));
+        auto const exits = shell.window.take();
+        EXPECT_EQ(std::ranges::count(exits, "exit 0"), work.empty() || confirms) << activity;
+    }
+    TestShell without_bridge;
+    without_bridge.application.handle_quit_request();
+    EXPECT_TRUE(without_bridge.window.wait_for("exit 0"));
+}
+
+TEST(ApplicationTest, TheTraySyncsWithoutAWindow)
+{
+    TestShell shell;
+    testing::TestBridge bridge(shell.home.path());
+    shell.desktop.main_page = "";
+    std::pair<int, std::string> const cases[] = {
+        { 200, "notify Your documents are up to date: " },
+        { 206, "notify Your documents could not be synced: Open Zelvik to see why." },
+    };
+    for (auto const& [status, notification] : cases) {
+        bridge.on_request("/sync", status, "{}");
+        shell.application.handle_menu_event("tray_sync");
+        EXPECT_TRUE(shell.window.wait_for(notification));
+    }
 }
 
 TEST(ApplicationTest, QuickCaptureUsesTheOriginOfTheMainWindow)

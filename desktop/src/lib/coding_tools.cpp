@@ -69,36 +69,62 @@ Result<std::string> cli_output_result(Output const& output, CodingTool const& to
     return fail("{} mcp add failed (exit code {})", tool.name, exit_code_text(exit_code(output.exit)));
 }
 
-// `program` followed by `prefix` is the command line that starts the tool.
-Result<std::string> register_bridge(Context const& context, CodingTool const& tool, std::string const& program,
-    Arguments const& prefix, std::string const& bridge_path, std::string_view spawn_error_prefix)
-{
-    auto const mcp = [&](std::string const& subcommand, Arguments const& more) {
+// A tool on this computer or inside WSL, and the bridge as the tool sees it.
+struct Installation {
+    CodingTool const& tool;
+    std::string program; // followed by `prefix`, this starts the tool
+    Arguments prefix;
+    std::string bridge_path;
+    std::string spawn_error_prefix;
+
+    Result<Output> mcp(Context const& context, std::string const& subcommand, Arguments const& more) const
+    {
         Arguments arguments = prefix;
         arguments.insert(arguments.end(), { "mcp", subcommand });
-        arguments.insert(arguments.end(), tool.scope_arguments.begin(), tool.scope_arguments.end());
         arguments.insert(arguments.end(), more.begin(), more.end());
-        return run_cli_hidden(context, program, std::move(arguments));
-    };
-    (void)mcp("remove", { "zelvik" });
-    return cli_output_result(
-        TRY(within(spawn_error_prefix, mcp("add", { "zelvik", "--", bridge_path, "--mode", "stdio" }))), tool);
-}
+        return within(spawn_error_prefix, run_cli_hidden(context, program, std::move(arguments)));
+    }
+};
 
-Result<std::string> wire_up(
+Result<Installation> find_installation(
     Context const& context, CodingTool const& tool, std::string_view target, std::string const& bridge_path)
 {
     if (text::trim(bridge_path).empty())
         return fail("bridge_path is empty");
     if (target == "wsl")
-        return register_bridge(
-            context, tool, "wsl.exe", { "--", tool.name }, TRY(to_wsl_path(bridge_path)), "failed to spawn wsl.exe");
+        return Installation { tool, "wsl.exe", { "--", tool.name }, TRY(to_wsl_path(bridge_path)),
+            "failed to spawn wsl.exe" };
     if (target != "host")
         return fail("unknown target: {}", target);
     auto const program = find(context, tool);
     if (program.empty())
         return fail("{}", tool.not_found_message);
-    return register_bridge(context, tool, program, {}, bridge_path, "Zelvik could not start " + tool.title);
+    return Installation { tool, program, {}, bridge_path, "Zelvik could not start " + tool.title };
+}
+
+Result<std::string> wire_up(
+    Context const& context, CodingTool const& tool, std::string_view target, std::string const& bridge_path)
+{
+    auto const installation = TRY(find_installation(context, tool, target, bridge_path));
+    auto const in_scope = [&](Arguments const& more) {
+        Arguments arguments = tool.scope_arguments;
+        arguments.insert(arguments.end(), more.begin(), more.end());
+        return arguments;
+    };
+    (void)installation.mcp(context, "remove", in_scope({ "zelvik" }));
+    return cli_output_result(TRY(installation.mcp(context, "add",
+                                 in_scope({ "zelvik", "--", installation.bridge_path, "--mode", "stdio" }))),
+        tool);
+}
+
+Result<bool> is_wired_up(
+    Context const& context, CodingTool const& tool, std::string_view target, std::string const& bridge_path)
+{
+    auto const installation = TRY(find_installation(context, tool, target, bridge_path));
+    auto const server = TRY(installation.mcp(context, "get", { "zelvik" }));
+    // Another path is that of an earlier installation.
+    return server.exit.succeeded() && server.out.contains(installation.bridge_path)
+        && !server.out.contains("Failed to connect");
 }
 
 } // namespace
@@ -141,6 +167,18 @@ Result<std::string> CodingTools::codex_wire_up(
     Context const& context, std::string_view target, std::string const& bridge_path)
 {
     return wire_up(context, codex, target, bridge_path);
+}
+
+Result<bool> CodingTools::claude_is_wired_up(
+    Context const& context, std::string_view target, std::string const& bridge_path)
+{
+    return is_wired_up(context, claude, target, bridge_path);
+}
+
+Result<bool> CodingTools::codex_is_wired_up(
+    Context const& context, std::string_view target, std::string const& bridge_path)
+{
+    return is_wired_up(context, codex, target, bridge_path);
 }
 
 } // namespace zelvik

@@ -146,6 +146,21 @@ TEST_F(CodingToolsTest, RegistersWithClaudeInTheUserScope)
             "wsl.exe [--] [claude] [mcp] [add] [--scope] [user] [zelvik] [--] [/mnt/d/bridge.exe] [--mode] [stdio]"));
 }
 
+TEST_F(CodingToolsTest, KnowsWhetherThisBridgeIsRegistered)
+{
+    std::pair<std::string, bool> const cases[] = {
+        { "echo \"No MCP server named 'zelvik' found.\" >&2; exit 1", false },
+        { "echo '  command: /opt/zelvik-bridge'", true },
+        { "echo '  command: /earlier/zelvik-bridge'", false },
+        { "echo '  Status: Failed to connect'; echo '  Command: /opt/zelvik-bridge'", false },
+    };
+    for (auto const& [script, registered] : cases) {
+        install("bin/codex", "[ \"$1\" = --version ] && exit\n" + script);
+        EXPECT_EQ(tools_.codex_is_wired_up(context_, "host", "/opt/zelvik-bridge"), registered) << script;
+        EXPECT_THAT(calls(), ElementsAre("codex [--version]", "codex [mcp] [get] [zelvik]"));
+    }
+}
+
 TEST_F(CodingToolsTest, ReportsRegistrationErrors)
 {
     struct Case {

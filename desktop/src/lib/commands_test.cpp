@@ -17,7 +17,7 @@ using testing::TestShell;
 TEST(CommandsTest, AllowsOnlyOwnPagesInOwnWindows)
 {
     TestShell shell;
-    EXPECT_THAT(shell_commands(), SizeIs(31));
+    EXPECT_THAT(shell_commands(), SizeIs(33));
     EXPECT_EQ(shell.call("is_msix_install_cmd"), "false");
     EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "quick-capture", "zelvik-app://localhost/capture" }), "false");
     EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "main", "https://www.zelvik.example/" }),
@@ -96,11 +96,11 @@ TEST(CommandsTest, PathsAreChosenInDialogs)
     EXPECT_EQ(shell.call("desktop_pick_path", R"({"kind":"files","title":null})"), R"("/a")");
     EXPECT_EQ(shell.call("desktop_pick_paths", R"({"kind":"files"})"), R"(["/a","/b"])");
     shell.window.picked_paths = std::vector<Path>();
-    EXPECT_EQ(shell.call("pick_workspace_folder_cmd"), "null");
+    EXPECT_EQ(shell.call("pick_workspace_folder_cmd", R"({"start":"/src"})"), "null");
     EXPECT_EQ(shell.call("pick_gguf_file_cmd", R"({"title":""})"), "null");
     EXPECT_EQ(shell.call("desktop_pick_paths", R"({"kind":"folder"})"), "[]");
     EXPECT_THAT(shell.window.take(),
-        ElementsAre("pick files Select a path", "pick files Select media", "pick folder Select a project folder",
+        ElementsAre("pick files Select a path", "pick files Select media", "pick folder Select a project folder in /src",
             "pick file  (GGUF model: gguf)", "pick folder Select media"));
 }
 

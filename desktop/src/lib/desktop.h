@@ -17,6 +17,9 @@ class Desktop {
 public:
     virtual ~Desktop() = default;
 
+    // Tells the user why run() won't be called, and returns when that has been read.
+    virtual void show_start_failure(std::string const& reason) = 0;
+
     // Opens the main window, calls setup_app() and runs the event loop. All windows are hidden when it returns. Returns
     // the exit status, or nullopt if a restart was requested.
     virtual std::optional<int> run(Application&, std::vector<std::string> const& arguments) = 0;

@@ -15,6 +15,7 @@ inline constexpr WindowSettings QUICK_CAPTURE_WINDOW {
     .minimum_height = 280,
     .background = MAIN_WINDOW.background,
     .always_on_top = true,
+    .closes_on_escape = true,
 };
 
 void open_quick_capture_window(Desktop&);

@@ -67,12 +67,12 @@ Reply detect(Call const& call)
     return (call.shell.coding_tools.*detect_tool)(call.context, force_refresh.value_or(false));
 }
 
-template <auto wire_up_tool>
-Reply wire_up(Call const& call)
+template <auto command>
+Reply on_installation(Call const& call)
 {
     auto const target = TRY(call.arguments.required<std::string>("target"));
     auto const bridge_path = TRY(call.arguments.required<std::string>("bridgePath"));
-    return TRY(wire_up_tool(call.context, target, bridge_path));
+    return TRY(command(call.context, target, bridge_path));
 }
 
 // Each command reads its arguments in the order written and fails at the first invalid one.
@@ -105,8 +105,10 @@ constexpr PageCommand COMMANDS[] = {
 
     { "claude_detect", Background, detect<&CodingTools::claude_detect> },
     { "codex_detect", Background, detect<&CodingTools::codex_detect> },
-    { "claude_wire_up", Background, wire_up<CodingTools::claude_wire_up> },
-    { "codex_wire_up", Background, wire_up<CodingTools::codex_wire_up> },
+    { "claude_wire_up", Background, on_installation<CodingTools::claude_wire_up> },
+    { "codex_wire_up", Background, on_installation<CodingTools::codex_wire_up> },
+    { "claude_is_wired_up", Background, on_installation<CodingTools::claude_is_wired_up> },
+    { "codex_is_wired_up", Background, on_installation<CodingTools::codex_is_wired_up> },
 
     { "check_for_updates_now", Background,
         [](Call const& call) -> Reply {
@@ -155,8 +157,9 @@ constexpr PageCommand COMMANDS[] = {
     { "pick_workspace_folder_cmd", Background,
         [](Call const& call) -> Reply {
             auto const title = TRY(call.arguments.optional<std::string>("title"));
-            return first_path(
-                pick_path_dialog(call.shell.window, "folder", title.value_or("Select a project folder"), false));
+            auto const start = TRY(call.arguments.optional<std::string>("start"));
+            return first_path(pick_path_dialog(call.shell.window, "folder", title.value_or("Select a project folder"),
+                false, start.value_or("")));
         } },
     { "pick_gguf_file_cmd", Background,
         [](Call const& call) -> Reply {

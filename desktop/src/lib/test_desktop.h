@@ -14,6 +14,7 @@ public:
     Result<> tray_icon;
     Result<> shortcut;
 
+    void show_start_failure(std::string const& reason) override { calls.push_back("start failure: " + reason); }
     std::optional<int> run(Application&, std::vector<std::string> const&) override { return 0; }
     void close() override { }
     Result<> set_menu_bar(std::vector<Menu> const& menus) override

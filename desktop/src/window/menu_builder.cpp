@@ -20,7 +20,7 @@ static void show_about(PageWindow* window)
     box->open();
 }
 
-static std::function<void()> standard_handler(Standard item, PageWindow* window)
+static std::function<void()> standard_handler(Standard item, PageWindow* window, Application& application)
 {
     auto const edit = [window](QWebEnginePage::WebAction action) {
         return [window, action] { window->page().triggerAction(action); };
@@ -43,9 +43,9 @@ static std::function<void()> standard_handler(Standard item, PageWindow* window)
     case Standard::Minimize:
         return [window] { window->showMinimized(); };
     case Standard::Close:
-        return [window] { window->close(); };
+        return [window] { window->close_by_user(); };
     case Standard::Quit:
-        return QCoreApplication::quit;
+        return [&application] { application.handle_quit_request(); };
     case Standard::About:
         return [window] { show_about(window); };
     case Standard::None:
@@ -62,7 +62,7 @@ void fill_menu(QMenu& menu, std::vector<MenuItem> const& items, PageWindow* wind
             menu.addSeparator();
             continue;
         }
-        auto handler = standard_handler(item.standard, window);
+        auto handler = standard_handler(item.standard, window, application);
         if (!handler)
             handler = [&application, id = item.id] { application.handle_menu_event(id); };
         auto* const action = menu.addAction(item.label.data(), std::move(handler));

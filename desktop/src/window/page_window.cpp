@@ -1,14 +1,21 @@
 #include "window/page_window.h"
 
+#include "lib/application.h"
+
+#include <QApplication>
+#include <QCloseEvent>
 #include <QScreen>
+#include <QShortcut>
 #include <QStyle>
 #include <QWebEngineView>
+#include <algorithm>
 
 namespace zelvik {
 
 PageWindow::PageWindow(
     WindowSettings const& settings, QWebEngineProfile& profile, Application& application, UiThread& thread)
-    : view_(new QWebEngineView(this))
+    : application_(application)
+    , view_(new QWebEngineView(this))
     , page_(new ShellPage(profile, *view_))
     , channel_(new PageChannel(settings.label, *page_, application, thread))
 {
@@ -20,6 +27,8 @@ PageWindow::PageWindow(
     view_->setMinimumSize(settings.minimum_width, settings.minimum_height);
     setCentralWidget(view_);
     resize_to_page({ settings.width, settings.height });
+    if (settings.closes_on_escape)
+        connect(new QShortcut(Qt::Key_Escape, this), &QShortcut::activated, this, &PageWindow::close_by_user);
 }
 
 void PageWindow::resize_to_page(QSize size)
@@ -31,6 +40,27 @@ void PageWindow::resize_to_page(QSize size)
         size.rheight() += menu_bar->sizeHint().height();
     resize(size.boundedTo(available.size()));
     move(available.center() - rect().center() - title_bar);
+}
+
+void PageWindow::close_by_user()
+{
+    auto const windows = QApplication::topLevelWidgets();
+    bool const is_last = std::ranges::none_of(windows, [this](QWidget* window) {
+        return window != this && window->isVisible() && qobject_cast<PageWindow*>(window);
+    });
+    if (is_last)
+        application_.handle_quit_request();
+    else
+        close();
+}
+
+// Only the user's own click is spontaneous. At the end of the session nobody is asked.
+void PageWindow::closeEvent(QCloseEvent* event)
+{
+    if (!event->spontaneous())
+        return;
+    event->ignore();
+    close_by_user();
 }
 
 void PageWindow::bring_to_front()

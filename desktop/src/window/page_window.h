@@ -21,10 +21,17 @@ public:
     void resize_to_page(QSize);
     void bring_to_front();
 
+    // If this is the last window, the user is asked first, as Zelvik closes with it. close() doesn't ask.
+    void close_by_user();
+
     ShellPage& page() { return *page_; }
     PageChannel& channel() { return *channel_; }
 
+protected:
+    void closeEvent(QCloseEvent*) override;
+
 private:
+    Application& application_;
     // Each is owned by the previous one, and the first by the window.
     QWebEngineView* const view_;
     ShellPage* const page_;

@@ -2,6 +2,7 @@
 
 #include "lib/application.h"
 #include "platform/program.h"
+#include "platform/system.h"
 #include "window/app_scheme.h"
 #include "window/color_scheme.h"
 #include "window/global_shortcut.h"
@@ -13,6 +14,7 @@
 #include <QApplication>
 #include <QLoggingCategory>
 #include <QMenuBar>
+#include <QMessageBox>
 #include <QSystemTrayIcon>
 
 namespace zelvik {
@@ -43,6 +45,21 @@ static void stop_bridge_when_qt_exits(Application& application)
 QtDesktop::QtDesktop() = default;
 QtDesktop::~QtDesktop() = default;
 
+void QtDesktop::show_start_failure(std::string const& reason)
+{
+    if (environment("DISPLAY").empty() && environment("WAYLAND_DISPLAY").empty())
+        return; // Qt would abort
+    std::string name(PRODUCT_NAME);
+    char* arguments[] = { name.data(), nullptr };
+    int count = 1;
+    QApplication const qt(count, arguments);
+    QApplication::setWindowIcon(program_icon());
+    QMessageBox box(QMessageBox::Critical, PRODUCT_NAME.data(),
+        "Zelvik can't start.\n\n" + QString::fromStdString(reason), QMessageBox::Close);
+    box.setTextFormat(Qt::PlainText);
+    box.exec();
+}
+
 std::optional<int> QtDesktop::run(Application& application, std::vector<std::string> const& arguments)
 {
     application_ = &application;
@@ -58,6 +75,7 @@ std::optional<int> QtDesktop::run(Application& application, std::vector<std::str
     QApplication::setApplicationVersion(SHELL_VERSION.data());
     QApplication::setDesktopFileName(APP_IDENTIFIER.data());
     QApplication::setWindowIcon(program_icon());
+    QApplication::setCursorFlashTime(0); // the web engine would draw for it all the time
     bool const dark = follow_color_scheme();
 
     profile_ = make_web_profile(dark, windows_, application, windows_.thread());

@@ -20,6 +20,7 @@ public:
 
     ShellWindow& windows() { return windows_; }
 
+    void show_start_failure(std::string const& reason) override;
     std::optional<int> run(Application&, std::vector<std::string> const& arguments) override;
     void close() override;
     Result<> set_menu_bar(std::vector<Menu> const&) override;

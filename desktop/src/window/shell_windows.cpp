@@ -7,14 +7,20 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDesktopServices>
+#include <QDialogButtonBox>
 #include <QDir>
 #include <QFileDialog>
+#include <QLabel>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QPushButton>
+#include <QVBoxLayout>
 #include <QWebEngineProfile>
 
 namespace zelvik {
 namespace {
+
+constexpr int confirmation_width = 420;
 
 // Opens a dialog without blocking and calls `on_finished` when it closes.
 template <class Dialog>
@@ -152,18 +158,37 @@ Result<> ShellWindows::open_external(std::string url_or_path)
 
 QWidget* ShellWindows::dialog_parent() const
 {
-    return find(MAIN_WINDOW.label);
+    auto* const main = find(MAIN_WINDOW.label);
+    return main ? main : find(QUICK_CAPTURE_LABEL); // which would cover a dialog of its own
 }
 
-bool ShellWindows::confirm(std::string title, std::string question, std::string yes, std::string no)
+bool ShellWindows::confirm(
+    std::string title, std::string question, std::string yes, std::string no, std::string details)
 {
     auto const confirmed = thread_.call_and_wait<bool>([=, this](auto resolve) {
-        auto* const box = new QMessageBox(
-            QMessageBox::Information, text(title), text(question), QMessageBox::NoButton, dialog_parent());
-        auto* const yes_button = box->addButton(text(yes), QMessageBox::AcceptRole);
-        box->addButton(text(no), QMessageBox::RejectRole);
-        box->setTextFormat(Qt::PlainText);
-        open_dialog<QMessageBox>(box, [=](QMessageBox& closed) { resolve(closed.clickedButton() == yes_button); });
+        auto* const dialog = new QDialog(dialog_parent());
+        dialog->setWindowTitle(text(title));
+        auto* const layout = new QVBoxLayout(dialog);
+        auto* const label = new QLabel(text(question));
+        label->setTextFormat(Qt::PlainText);
+        label->setWordWrap(true);
+        label->setMinimumWidth(confirmation_width);
+        layout->addWidget(label);
+        if (!details.empty()) {
+            auto* const scrolling = new QPlainTextEdit(text(details));
+            scrolling->setReadOnly(true);
+            scrolling->setTabChangesFocus(true);
+            layout->addWidget(scrolling);
+        }
+        auto* const buttons = new QDialogButtonBox;
+        auto* const no_button = buttons->addButton(text(no), QDialogButtonBox::RejectRole);
+        buttons->addButton(text(yes), QDialogButtonBox::AcceptRole)->setAutoDefault(false);
+        no_button->setDefault(true);
+        no_button->setFocus();
+        layout->addWidget(buttons);
+        QObject::connect(buttons, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
+        QObject::connect(buttons, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
+        open_dialog<QDialog>(dialog, [=](QDialog& closed) { resolve(closed.result() == QDialog::Accepted); });
     });
     return confirmed.value_or(false);
 }
@@ -179,7 +204,7 @@ void ShellWindows::show_message(bool is_error, std::string title, std::string me
 }
 
 Result<std::vector<Path>> ShellWindows::pick_paths(
-    std::string title, bool folder, bool multiple, std::optional<FileFilter> filter)
+    std::string title, bool folder, bool multiple, std::optional<FileFilter> filter, Path start)
 {
     auto paths = thread_.call_and_wait<std::vector<Path>>([=, this](auto resolve) {
         auto* const dialog = new QFileDialog(dialog_parent(), text(title));
@@ -187,6 +212,8 @@ Result<std::vector<Path>> ShellWindows::pick_paths(
                 : multiple         ? QFileDialog::ExistingFiles
                                    : QFileDialog::ExistingFile);
         set_filter(*dialog, filter);
+        if (std::error_code ignored; std::filesystem::is_directory(start, ignored))
+            dialog->setDirectory(QFile::decodeName(start.c_str()));
         open_dialog<QFileDialog>(dialog, [=](QFileDialog& closed) { resolve(chosen_paths(closed)); });
     });
     if (!paths)

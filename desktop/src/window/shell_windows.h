@@ -33,7 +33,8 @@ public:
     void restart() override { request_exit(std::nullopt); }
 
     Result<> open_external(std::string url_or_path) override;
-    bool confirm(std::string title, std::string text, std::string yes, std::string no) override;
+    bool confirm(
+        std::string title, std::string text, std::string yes, std::string no, std::string details) override;
     void show_info(std::string title, std::string text) override
     {
         show_message(false, std::move(title), std::move(text));
@@ -43,7 +44,7 @@ public:
         show_message(true, std::move(title), std::move(text));
     }
     Result<std::vector<Path>> pick_paths(
-        std::string title, bool folder, bool multiple, std::optional<FileFilter>) override;
+        std::string title, bool folder, bool multiple, std::optional<FileFilter>, Path start) override;
     Result<std::optional<Path>> pick_save_path(
         std::string title, std::string suggested_name, std::optional<FileFilter>) override;
 

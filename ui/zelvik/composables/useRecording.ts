@@ -2,13 +2,18 @@
 // over a WebSocket. Recording continues while other pages are shown. The bridge replays only a running session, so the
 // session and the transcript are kept in localStorage.
 
-import { effectScope, reactive, watch } from 'vue'
+import { computed, effectScope, reactive, shallowRef, watch } from 'vue'
 import { describeError, type UserError } from '../utils/errors'
 import { readStored, writeStored } from '../utils/storage'
 import { addTranscriptLine, type TranscribeEvent, type TranscriptLine } from '../utils/transcript'
 import { requestBridge, bridge, bridgeReady, sleep } from './useBridge'
 import { invoke, listen } from './useShell'
 import { useTask } from './useTask'
+
+export interface CaptureDevices {
+  inputs: { id: string; name: string; default: boolean }[]
+  loopback_supported: boolean
+}
 
 interface CaptureStatus {
   state: 'idle' | 'recording' | 'error'
@@ -43,12 +48,27 @@ export const recording = reactive({
   transcript: undefined as Transcript | undefined,
 })
 
+/** What can be recorded now; undefined until the shell has looked. */
+export const captureDevices = shallowRef<CaptureDevices>()
+
+/** The user's choice, without what is missing at the moment. It counts again once the device is back. */
+export const usableSources = computed(() => {
+  const { microphone, device, system } = recording.sources
+  if (!captureDevices.value) return { microphone, device, system }
+  const { inputs, loopback_supported } = captureDevices.value
+  return {
+    microphone: microphone && inputs.length > 0,
+    device: inputs.some(({ id }) => id === device) ? device : '',
+    system: system && loopback_supported,
+  }
+})
+
 let starting = new AbortController()
 
 export const cancelRecordingStart = () => starting.abort()
 
 export const startRecording = useTask(async (model: string) => {
-  const { microphone, device, system } = recording.sources
+  const { microphone, device, system } = usableSources.value
   const channels = [microphone && 'mic', system && 'system'].filter(Boolean)
   const { signal } = (starting = new AbortController())
   capture.error = undefined

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "common/app_configuration.h"
 #include "lib/bridge/loopback_client.h"
+#include "net/http_client.h"
 
 namespace zelvik {
 
@@ -25,6 +26,20 @@ Result<json::Value> BridgeCommands::bridge_sync_now(Context const& context) cons
 {
     auto const port = TRY(bridge_get_port(context));
     return post_loopback_raw(context, bridge_url(port, "/sync"), json::Object());
+}
+
+Result<> BridgeCommands::sync_to_end(Context const& context) const
+{
+    auto const port = TRY(bridge_get_port(context));
+    auto const response = TRY(http::send(context,
+        { .method = "POST",
+            .url = bridge_url(port, "/sync"),
+            .timeout = std::chrono::hours(1),
+            .redirects = 0,
+            .onlyOwnServer = true }));
+    if (response.status != 200)
+        return fail("HTTP {}: {}", response.status, response.body);
+    return {};
 }
 
 Result<json::Value> BridgeCommands::bridge_set_remote_access(Context const& context, bool enabled) const

@@ -20,6 +20,8 @@ public:
     Result<json::Value> bridge_push_auth(Context const&, std::string const& access_token, std::uint32_t tenant_id,
         std::uint32_t user_id, std::optional<std::string> const& api_base) const;
     Result<json::Value> bridge_sync_now(Context const&) const;
+    // Waits for a sync of any length, and fails if it could not get everything.
+    Result<> sync_to_end(Context const&) const;
     Result<json::Value> bridge_set_remote_access(Context const&, bool enabled) const;
     Result<json::Value> bridge_approve_remote_host(Context const&, std::uint32_t host_id) const;
 

@@ -4,6 +4,7 @@
 #include "common/app_configuration.h"
 #include "common/exit_code.h"
 #include "lib/bridge/bridge_stop.h"
+#include "lib/bridge/running_work.h"
 #include "lib/bridge/stray_processes.h"
 
 namespace zelvik {
@@ -43,6 +44,14 @@ void BridgeSupervisor::start_bridge_sidecar()
         OnCancel const cancel_with_shell(shell, [&] { supervision->cancel(); });
         supervise(supervision->context());
     });
+}
+
+bool BridgeSupervisor::confirm_stop(Context const& context)
+{
+    auto const work = describe_running_work(context, paths_.config);
+    return work.empty()
+        || window_.confirm("Zelvik is still working",
+            fmt::format("Still running: {}.\n\nClosing Zelvik ends that.", work), "Close anyway", "Keep running");
 }
 
 void BridgeSupervisor::shut_down()
@@ -90,7 +99,8 @@ std::shared_ptr<ChildProcess> BridgeSupervisor::spawn_bridge_sidecar(Context con
     auto child = start_child();
     if (!child) {
         auto const& error = child.error();
-        log_("[bridge] {}: {}", error.is(Cause::NotFound) ? "sidecar binary missing" : "spawn failed", error.text());
+        forward_line(fmt::format(
+            "{}: {}", error.is(Cause::NotFound) ? "sidecar binary missing" : "spawn failed", error.text()));
         return nullptr;
     }
     return child_ = *std::move(child);

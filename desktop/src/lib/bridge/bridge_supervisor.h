@@ -22,6 +22,9 @@ public:
     // Returns immediately. Does nothing if supervision is already running, or after shut_down().
     void start_bridge_sidecar();
 
+    // Whether the bridge may be stopped. Asks the user if that would end something, so don't call it on the UI thread.
+    bool confirm_stop(Context const&);
+
     // Stops the bridge permanently; may be called at any time. Usually takes milliseconds, but up to a minute if the
     // bridge hangs.
     void shut_down();

@@ -140,7 +140,7 @@ TEST_F(BridgeSupervisorTest, RetriesUntilTheExecutableExists)
     clock_.advance(1000ms);
     EXPECT_EQ(clock_.waitForSleeper(), 2000ms);
     EXPECT_THAT(log_.take(), AllOf(SizeIs(2), Each(StartsWith("[bridge] sidecar binary missing: "))));
-    EXPECT_THAT(window_.take(), IsEmpty());
+    EXPECT_THAT(window_.take(), Each(StartsWith("bridge-log \"sidecar binary missing: ")));
 
     install(long_running_script);
     clock_.advance(2000ms);

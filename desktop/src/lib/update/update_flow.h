@@ -12,15 +12,15 @@ public:
     UpdateFlow(ShellWindow&, BridgeSupervisor&, Tasks&, Log& output, Clock& = systemClock(), Updater = Updater());
 
     // Both run in the background; don't call them for an MSIX install. Only the manual check shows a dialog if there is
-    // no update.
+    // no update, or if none could be looked for.
     void launch_update_check();
     void manual_update_check();
 
-    // The command for pages. Blocks on the user and the network: don't call it on the UI thread.
+    // The command for pages, which show its error. Blocks on the user and the network: don't call it on the UI thread.
     Result<> check_for_updates_now(Context const&);
 
 private:
-    Result<> run_update_flow(Context const&, bool manual);
+    Result<> run_update_flow(Context const&, Result<std::optional<Release>> const&, bool manual);
     Result<> download_and_install(Context const&, Release const&);
 
     ShellWindow& window_;

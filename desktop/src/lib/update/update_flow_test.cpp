@@ -135,8 +135,8 @@ TEST_F(UpdateFlowTest, ChangesNothingWhenTheUserDeclines)
     window_.confirms = false;
     EXPECT_EQ(update(), "");
     EXPECT_THAT(window_.take(),
-        ElementsAre("ask Update available: Zelvik 1.0.81 is available (you have 1.0.80).\n\nIt is *faster*.\n\nInstall "
-                    "the update now? The app will restart when it's done. [Install|Later]"));
+        ElementsAre("ask Update available: Zelvik 1.0.81 is available (you have 1.0.80).\n\nInstall the update now? "
+                    "The app will restart when it's done. (It is *faster*.) [Install|Later]"));
     EXPECT_THAT(output_.take(),
         ElementsAre("[updater] update available: 1.0.80 -> 1.0.81", "[updater] user dismissed update prompt"));
 }
@@ -173,6 +173,8 @@ TEST_F(UpdateFlowTest, RestartsTheBridgeAfterAFailure)
     auto const signature = publisher_.sign("the package");
     offer({ { "version", "1.1.0" }, { "url", package_url_ }, { "signature", signature } });
     EXPECT_EQ(update(), "signature: it does not match");
+    EXPECT_TRUE(window_.wait_for("warn The update was not installed: You still have Zelvik 1.0.80. Try again later.\n\n"
+                                 "What went wrong: signature: it does not match"));
     EXPECT_THAT(output_.take(), Contains("[updater] download complete, installing"));
     expect_new_bridge();
 
@@ -198,7 +200,7 @@ TEST_F(UpdateFlowTest, RestartsTheBridgeAfterAFailure)
     run("download the update: nothing more comes", 1s);
 }
 
-TEST_F(UpdateFlowTest, BackgroundChecksOnlyWriteToTheLog)
+TEST_F(UpdateFlowTest, OnlyChecksThatTheUserAskedForShowAFailure)
 {
     auto const run = [&](void (UpdateFlow::*check)()) {
         (updates_.*check)();
@@ -211,8 +213,10 @@ TEST_F(UpdateFlowTest, BackgroundChecksOnlyWriteToTheLog)
     EXPECT_EQ(run(&UpdateFlow::launch_update_check), "[updater] already on latest version (1.0.80)");
     publish("newest", "");
     EXPECT_THAT(run(&UpdateFlow::launch_update_check), StartsWith("[updater] check failed: read the newest release: "));
-    EXPECT_THAT(run(&UpdateFlow::manual_update_check), StartsWith("[updater] manual check failed: "));
     EXPECT_THAT(window_.take(), IsEmpty());
+    EXPECT_THAT(run(&UpdateFlow::manual_update_check), StartsWith("[updater] manual check failed: "));
+    EXPECT_TRUE(window_.wait_for("warn No update found: This build has no update service. To update it, build a newer "
+                                 "version."));
 }
 
 } // namespace

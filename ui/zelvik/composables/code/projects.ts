@@ -25,6 +25,13 @@ export function rememberProject(path: string) {
   writeStored(STORAGE_KEY, recentProjects.value)
 }
 
+/** The folder that the settings name; empty if there is none. */
+export const projectsFolder = () =>
+  requestBridge<{ projectRoot: string }>('/config/dev-environment').then(
+    ({ projectRoot }) => projectRoot,
+    () => '',
+  )
+
 /** Also fetches from the remote, which can take a while. */
 export async function inspectProject(path: string, signal?: AbortSignal): Promise<Project> {
   try {
