@@ -31,9 +31,19 @@ public:
     // Whether a server of the model accepts connections. Doesn't wait for one that is starting.
     bool IsWarm(std::string_view modelID) const { return pool_.IsWarm(modelID); }
 
-    // These wait for a start in progress, and also stop servers that are in use.
-    void StopEmbedding() { pool_.stop(serverMode::Embedding); }
-    void StopAll() { pool_.stop(std::nullopt); }
+    // These also stop servers that are in use or still starting.
+    void StopEmbedding()
+    {
+        pool_.stop([](auto const& server) { return server.mode == serverMode::Embedding; });
+    }
+    void StopModel(std::string_view modelID)
+    {
+        pool_.stop([&](auto const& server) { return server.modelID == modelID; });
+    }
+    void StopAll()
+    {
+        pool_.stop([](auto const&) { return true; });
+    }
 
     // Aborts a start in progress, stops every server and refuses later starts.
     void Shutdown() { pool_.Shutdown(); }
