@@ -22,6 +22,12 @@ public:
         return ensureRunning(context, model, engine, serverMode::Chat);
     }
 
+    // The model's server if it is ready, on whatever engine. Starts none, and doesn't wait for one that is starting.
+    std::optional<Endpoint> running(Installed const& model, serverMode mode)
+    {
+        return pool_.running({ model.ID, mode }, model.ModelPath);
+    }
+
     // Counts as a use of the model's servers, in every mode.
     void Touch(std::string_view modelID) { pool_.Touch(modelID); }
 
@@ -32,10 +38,8 @@ public:
     bool IsWarm(std::string_view modelID) const { return pool_.IsWarm(modelID); }
 
     // These also stop servers that are in use or still starting.
-    void StopEmbedding()
-    {
-        pool_.stop([](auto const& server) { return server.mode == serverMode::Embedding; });
-    }
+    void StopEmbedding() { stop(serverMode::Embedding); }
+    void StopChat() { stop(serverMode::Chat); }
     void StopModel(std::string_view modelID)
     {
         pool_.stop([&](auto const& server) { return server.modelID == modelID; });
@@ -49,6 +53,10 @@ public:
     void Shutdown() { pool_.Shutdown(); }
 
 private:
+    void stop(serverMode mode)
+    {
+        pool_.stop([&](auto const& server) { return server.mode == mode; });
+    }
     Result<ServerLaunch> prepareLaunch(Installed const&, Engine, serverMode) const;
 
     BinaryResolver const resolver_;

@@ -222,7 +222,7 @@ TEST_F(ManagerTest, AMissingProgramIsRecognisable)
 
 TEST_F(ManagerTest, AServerThatNeverGetsReadyIsKilledAfter90SecondsAndBlocksNoOtherServer)
 {
-    ASSERT_TRUE(ensure(model));
+    auto const inUse = ensure(model).value();
     FakeModel const stuck(home / "stuck.gguf", { .neverReady = true });
     auto starting = ensureInBackground(stuck);
     ASSERT_TRUE(stuck.waitForStarts(1));
@@ -243,7 +243,8 @@ TEST_F(ManagerTest, AServerThatNeverGetsReadyIsKilledAfter90SecondsAndBlocksNoOt
 TEST_F(ManagerTest, TheContextLimitsTheStartButNotTheServer)
 {
     Cancellation request(context);
-    ASSERT_TRUE(manager.EnsureRunning(request.context(), installed(model), Engine::Cpu));
+    auto const inUse = manager.EnsureRunning(request.context(), installed(model), Engine::Cpu);
+    ASSERT_TRUE(inUse);
 
     FakeModel const stuck(home / "stuck.gguf", { .neverReady = true });
     auto starting = std::async([&] { return manager.EnsureRunning(request.context(), installed(stuck), Engine::Cpu); });

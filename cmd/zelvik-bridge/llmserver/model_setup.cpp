@@ -88,7 +88,7 @@ Result<> ModelSetup::setEnabled(bool enabled)
 {
     TRY(save([&](Config& config) { config.local_models_disabled = !enabled; }));
     if (auto const servers = enabled ? nullptr : models_.existingManager())
-        servers->StopAll();
+        servers->StopChat();
     log_("local models enabled set to {}", enabled);
     return {};
 }

@@ -75,7 +75,7 @@ Result<Endpoint> ServerPool::ensureRunning(Context const& context, Key const& ke
         std::erase_if(starts_, [](auto const& start) { return start.expired(); });
         starts_.push_back(wait);
     }
-    auto running = reuse(key, program);
+    auto running = reuse(key, program.engine, program.modelPath);
     auto endpoint = running ? *std::move(running) : start(*wait, program);
     if (shutdown_.context().ended())
         return fail(errShuttingDown);
@@ -85,12 +85,12 @@ Result<Endpoint> ServerPool::ensureRunning(Context const& context, Key const& ke
     return endpoint;
 }
 
-std::optional<Endpoint> ServerPool::reuse(Key const& key, Program const& program)
+std::optional<Endpoint> ServerPool::reuse(Key const& key, std::optional<Engine> engine, Path const& modelPath)
 {
-    ModelFile const file(program.modelPath);
+    ModelFile const file(modelPath);
     std::unique_lock lock(mutex_);
     auto const found = servers_.find(key);
-    if (found == servers_.end() || found->second.engine != program.engine || found->second.file.isReplacedBy(file)
+    if (found == servers_.end() || (engine && found->second.engine != *engine) || found->second.file.isReplacedBy(file)
         || !found->second.server->isRunning())
         return std::nullopt;
     Endpoint endpoint { found->second.server->baseURL(), key.modelID, Usage::hold(found->second.usage) };
@@ -107,7 +107,7 @@ Result<Endpoint> ServerPool::start(Start const& start, Program const& program)
     auto const& context = start.cancellation.context();
     auto const startLock = TRY(lockStarts(context));
     TRY(context.check());
-    if (auto endpoint = reuse(key, program)) // started by the caller that we waited for
+    if (auto endpoint = reuse(key, program.engine, program.modelPath)) // started by the caller that we waited for
         return *std::move(endpoint);
     stopIf([&](Key const& other, Entry const& entry) {
         return other == key || (key.mode == serverMode::Chat && entry.usage->holds == 0);

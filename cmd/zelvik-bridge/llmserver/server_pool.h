@@ -47,6 +47,12 @@ public:
     // that nobody uses are stopped: each holds gigabytes.
     Result<Endpoint> ensureRunning(Context const&, Key const&, Program const&);
 
+    // The server of this key if it has loaded this file and accepts connections, on whatever engine.
+    std::optional<Endpoint> running(Key const& key, Path const& modelPath)
+    {
+        return reuse(key, std::nullopt, modelPath);
+    }
+
     void Touch(std::string_view modelID);
     void KeepWarm(Duration);
     bool IsWarm(std::string_view modelID) const;
@@ -88,7 +94,7 @@ private:
     };
 
     Result<KeyedLock::Guard> lockStarts(Context const& context) { return startLock_.acquire(context, ""); }
-    std::optional<Endpoint> reuse(Key const&, Program const&);
+    std::optional<Endpoint> reuse(Key const&, std::optional<Engine>, Path const& modelPath);
     Result<Endpoint> start(Start const&, Program const&);
     void stopIf(std::function<bool(Key const&, Entry const&)> const&); // the function runs under mutex_
     void idleSweeper(Context const&);
