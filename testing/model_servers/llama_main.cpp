@@ -92,6 +92,13 @@ std::vector<std::string> framesOf(ModelStep const& step, int& toolCalls)
     return frames;
 }
 
+std::string finishReasonOf(ModelResponse const& response, int toolCalls)
+{
+    if (!response.finishReason.empty())
+        return response.finishReason;
+    return toolCalls > 0 ? "tool_calls" : "stop";
+}
+
 Result<> streamChat(Context const& context, ModelResponse const& response, bool withUsage, http::Reply& reply)
 {
     reply.headers.set("Content-Type", "text/event-stream");
@@ -109,7 +116,7 @@ Result<> streamChat(Context const& context, ModelResponse const& response, bool 
         if (!step.error.empty())
             return {};
     }
-    TRY(reply.write(deltaFrame({}, toolCalls > 0 ? "tool_calls" : "stop")));
+    TRY(reply.write(deltaFrame({}, finishReasonOf(response, toolCalls))));
     if (withUsage) {
         auto chunk = completion("chat.completion.chunk", {});
         chunk["usage"] = usage();
@@ -128,7 +135,7 @@ Result<> sendChat(Context const& context, ModelResponse const& response, http::R
                 toolCall(step.toolIndex.value_or(toolCalls++), step.toolName, step.toolArguments));
     }
     Object choice { { "index", 0 }, { "message", message },
-        { "finish_reason", toolCalls > 0 ? "tool_calls" : "stop" } };
+        { "finish_reason", finishReasonOf(response, toolCalls) } };
     auto body = completion("chat.completion", { std::move(choice) });
     body["usage"] = usage();
     http::writeJSON(reply, 200, body);
@@ -217,7 +224,10 @@ private:
             limit = 4 * std::strtoul(server_.flagValue("--ctx-size").c_str(), nullptr, 10);
         if (limit == 0 || input.size() <= limit)
             return false;
-        sendError(reply, 400, "exceed_context_size_error", "the request exceeds the available context size");
+        auto body = errorBody(400, "exceed_context_size_error", "the request exceeds the available context size");
+        body["error"]["n_prompt_tokens"] = input.size() / 4;
+        body["error"]["n_ctx"] = limit / 4;
+        http::writeJSON(reply, 400, body);
         return true;
     }
 

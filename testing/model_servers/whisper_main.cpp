@@ -1,4 +1,4 @@
-// A fake whisper-server: / and /inference, scripted by its model file (script.h). By default it transcribes sound as
+// A fake whisper-server: /inference below its --request-path, scripted by its model file (script.h). By default it transcribes sound as
 // "Sound for 1200 ms." and silence as "[BLANK_AUDIO]".
 
 #include "testing/model_servers/fake_server.h"
@@ -102,8 +102,9 @@ int main(int count, char** arguments)
     testing::FakeServer server(count, arguments, "--model");
     while (!server.isReady()) // it listens only once the model is loaded
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    auto const inferencePath = server.flagValue("--request-path") + "/inference";
     server.serve([&](http::Request& request, http::Reply& reply) {
-        if (request.method == "POST" && request.path == "/inference")
+        if (request.method == "POST" && request.path == inferencePath)
             (void)testing::inference(server, request, reply);
         else
             reply.send(404, "File Not Found");

@@ -19,12 +19,13 @@ std::string renderCLIChatGrounding(Context const& context, chat::Grounding const
     if (text::isBlank(userText))
         return {};
     auto const floor = grounding.buildGroundingFloor(context, userText, false);
-    if (floor.text.empty())
+    auto const wikiContext = floor.text();
+    if (wikiContext.empty())
         return {};
     return fmt::format("Relevant wiki context retrieved from Zelvik before this CLI turn:\n\n{}\n\nFor "
                        "recent/latest/last document questions, use the first item in the most-recently updated "
                        "documents list unless the user asks for a different scope.",
-        floor.text);
+        wikiContext);
 }
 
 std::string_view latestCLIChatUserMessage(std::vector<runs::codeAgentChatMessage> const& messages)

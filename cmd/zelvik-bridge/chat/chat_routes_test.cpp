@@ -105,8 +105,8 @@ TEST_F(ChatRoute, APromptThatIsTooLongIsNoRefusalOfTools)
 {
     model.emplace(home / "models/small.gguf", testing::ModelScript { .contextBytes = 100 });
     EXPECT_THAT(eventsOf(send(chatRequest())),
-        ElementsAre(sources, StartsWith(R"(error {"error":"llama-server HTTP 400: )"), "[DONE]"));
-    EXPECT_THAT(errorOf(chatRequest("")), StartsWith("502 llama-server HTTP 400: "));
+        ElementsAre(sources, StartsWith(R"(error {"error":"This text is too long for this model. )"), "[DONE]"));
+    EXPECT_THAT(errorOf(chatRequest("")), StartsWith("502 This text is too long for this model. "));
     EXPECT_THAT(toolsOffered(), ElementsAre(true, true));
 }
 

@@ -1,5 +1,4 @@
-// Builds the system message of a local chat turn from the prompt, an overview of the wiki and the search hits for the
-// user's question. Reads only the cache, and never fails: what cannot be read is left out.
+// Adds to a local chat turn the prompt, an overview of the wiki and the search hits for the user's question. Reads only the cache, and never fails: what cannot be read is left out.
 #pragma once
 
 #include "base/log.h"
@@ -29,8 +28,11 @@ struct groundDoc {
 };
 
 struct GroundingFloor {
-    std::string text; // empty if there is no grounding
+    std::string overview; // of the wiki; changes rarely
+    std::string excerpts; // found for the question
     std::vector<groundSource> sources;
+
+    std::string text() const; // both; empty if there is no grounding
 };
 
 struct AssembledMessages {
@@ -58,7 +60,8 @@ public:
     // they get snippets, other models the beginning of each document.
     GroundingFloor buildGroundingFloor(Context const&, std::string_view lastUserText, bool lean) const;
 
-    // One system message, which includes the client's own system texts, followed by the client's other messages.
+    // One system message, which includes the client's own system texts, followed by the client's other messages. The
+    // excerpts are at the end of the question: a model server reads again what follows the first change.
     AssembledMessages assembleMessages(Context const&, Messages const&, bool useTools, bool disableGrounding) const;
 
 private:

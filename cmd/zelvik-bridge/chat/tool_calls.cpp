@@ -67,4 +67,32 @@ oaiMessage toolResultMessage(oaiToolCall const& call, std::string resultText)
     return { .role = "tool", .content = std::move(resultText), .tool_call_id = call.id };
 }
 
+bool shortenToolResults(Messages& messages, llmserver::ContextOverflow const& overflow)
+{
+    constexpr std::int64_t bytesPerToken = 4;
+    constexpr std::size_t shortest = 400;
+    constexpr std::string_view note = "\n[The rest was left out, because it is too long.]";
+
+    std::vector<std::pair<json::Raw*, oaiMessage>> results;
+    for (auto& message : messages) {
+        if (auto decoded = json::decode<oaiMessage>(message.text); decoded && decoded->role == "tool")
+            results.emplace_back(&message, *std::move(decoded));
+    }
+    bool hasCut = false;
+    auto excess = bytesPerToken * (overflow.promptTokens - overflow.contextTokens * 3 / 4);
+    do {
+        auto const longest
+            = std::ranges::max_element(results, {}, [](auto const& result) { return result.second.content.size(); });
+        if (longest == results.end() || longest->second.content.size() < shortest)
+            break;
+        auto& [message, result] = *longest;
+        auto const length = result.content.size();
+        result.content = std::string(text::firstBytes(result.content, length / 2 - note.size())).append(note);
+        *message = result.raw();
+        excess -= static_cast<std::int64_t>(length - result.content.size());
+        hasCut = true;
+    } while (excess > 0);
+    return hasCut;
+}
+
 } // namespace zelvik::chat

@@ -23,4 +23,8 @@ oaiMessage assistantToolCallMessage(std::string text, std::vector<oaiToolCall> c
 
 oaiMessage toolResultMessage(oaiToolCall const&, std::string resultText);
 
+// After a prompt didn't fit: cuts the longest tool results, so that also the answer has room. Returns false if there is
+// nothing left to cut.
+bool shortenToolResults(Messages&, llmserver::ContextOverflow const&);
+
 } // namespace zelvik::chat

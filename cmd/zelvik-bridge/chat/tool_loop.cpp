@@ -22,7 +22,9 @@ std::string requestBody(LoopInput const& input, bool stream)
 // For a status other than 200. A prompt that is too long says nothing about the model's support for tools.
 std::unexpected<Error> rejection(int status, std::string_view errorBody, bool firstRequestWithTools)
 {
-    if (!firstRequestWithTools || llmserver::isContextOverflow(errorBody))
+    if (llmserver::isContextOverflow(errorBody))
+        return fail(llmserver::errTextTooLong);
+    if (!firstRequestWithTools)
         return fail("llama-server HTTP {}: {}", status, errorBody);
     return fail(
         Error(fmt::format("model does not support tools (HTTP {}): {}", status, errorBody), toolUnsupportedError));
@@ -33,7 +35,10 @@ struct StreamedTurn {
     std::string text;
     std::vector<oaiToolCall> toolCalls; // in the order of their indexes
 
+    bool isCutOff = false;
+
     bool accepted() const { return response && response->status == 200; }
+    bool isTooLong() const { return response && llmserver::isContextOverflow(response->errorBody); }
 
     // For the log; empty if the turn is complete.
     std::string failure() const
@@ -78,7 +83,7 @@ public:
         for (std::int64_t counter = 0;; ++counter) {
             if (auto const failure = turn.failure(); !failure.empty()) {
                 log_("tool-loop turn {} {}", counter, failure);
-                endAfterFailure();
+                endAfterFailure(turn);
             } else if (turn.toolCalls.empty()) {
                 end();
             } else if (counter >= input_.maxTurns) {
@@ -95,11 +100,26 @@ public:
 private:
     StreamedTurn streamTurn()
     {
+        auto turn = streamOnce();
+        while (turn.response) {
+            auto const overflow = llmserver::contextOverflow(turn.response->errorBody);
+            if (!overflow || !shortenToolResults(input_.messages, *overflow))
+                break;
+            turn = streamOnce();
+        }
+        if (turn.isCutOff && turn.toolCalls.empty())
+            writeOutput(generation::contentChunkFrame(llmserver::cutOffNote));
+        return turn;
+    }
+
+    StreamedTurn streamOnce()
+    {
         StreamedTurn turn;
         std::map<std::int64_t, oaiToolCall> callsByIndex;
         auto const onChunk = [&](llmserver::oaiStreamChunk const& chunk) {
             if (chunk.choices.empty())
                 return;
+            turn.isCutOff |= chunk.choices.front().finish_reason == "length";
             auto const& delta = chunk.choices.front().delta;
             if (!delta.content.empty()) {
                 turn.text += delta.content;
@@ -136,8 +156,8 @@ private:
         auto const turn = streamTurn();
         if (auto const failure = turn.failure(); !failure.empty()) {
             log_("tool-loop final-answer {}", failure);
-            if (turn.accepted())
-                return endAfterFailure();
+            if (turn.accepted() || turn.isTooLong())
+                return endAfterFailure(turn);
         }
         end();
     }
@@ -160,10 +180,13 @@ private:
         write_(generation::doneFrame);
     }
 
-    void endAfterFailure() const
+    void endAfterFailure(StreamedTurn const& turn) const
     {
-        if (!context_.ended())
-            write_(generation::doneFrame);
+        if (context_.ended())
+            return;
+        if (turn.isTooLong())
+            write_(generation::errorFrame(llmserver::errTextTooLong.message()));
+        write_(generation::doneFrame);
     }
 
     Context const& context_;
@@ -177,23 +200,34 @@ private:
 struct BufferedCompletion {
     struct Choice {
         oaiMessage message;
-        static constexpr auto fields = json::fields(json::field("message", &Choice::message));
+        std::string finish_reason;
+        static constexpr auto fields = json::fields(
+            json::field("message", &Choice::message), json::field("finish_reason", &Choice::finish_reason));
     };
 
     std::vector<Choice> choices;
     static constexpr auto fields = json::fields(json::field("choices", &BufferedCompletion::choices));
 };
 
-Result<oaiMessage> requestBufferedTurn(Context const& context, LoopInput const& input, bool first)
+Result<oaiMessage> requestBufferedTurn(Context const& context, LoopInput& input, bool first)
 {
-    auto const response
-        = TRY(within("llama-server", llmserver::postLLM(context, input.baseURL, requestBody(input, false))));
+    auto const request
+        = [&] { return within("llama-server", llmserver::postLLM(context, input.baseURL, requestBody(input, false))); };
+    auto response = TRY(request());
+    while (auto const overflow = llmserver::contextOverflow(response.status == 200 ? "" : response.body)) {
+        if (!shortenToolResults(input.messages, *overflow))
+            break;
+        response = TRY(request());
+    }
     if (response.status != 200)
         return rejection(response.status, llmserver::readErrBody(response), first && !input.tools.empty());
     auto completion = json::decode<BufferedCompletion>(response.body);
     if (!completion || completion->choices.empty())
         return fail("llama-server: malformed completion");
-    return std::move(completion->choices.front().message);
+    auto& [message, finishReason] = completion->choices.front();
+    if (finishReason == "length" && message.tool_calls.empty())
+        message.content += llmserver::cutOffNote;
+    return std::move(message);
 }
 
 } // namespace

@@ -97,6 +97,30 @@ TEST_F(ToolLoop, CutArgumentsAreNeitherRunNorSentBack)
     }
 }
 
+TEST_F(ToolLoop, ALongToolResultIsCutToWhatFits)
+{
+    auto const longCall = callsEcho(fmt::format(R"({{"text":"{}"}})", std::string(60'000, 'x')));
+    for (auto const* options : { R"("stream":true,)", "" }) {
+        model.emplace(home / "models/small.gguf",
+            testing::ModelScript { .responses = { longCall, longCall, says("Found.") }, .contextBytes = 70'000 });
+        EXPECT_THAT(send(chatRequest(options)).body, HasSubstr("Found."));
+        models.existingManager()->StopAll();
+        auto const last = model->requests().back().body;
+        EXPECT_LT(json::encode(last).size(), 70'000 + 20'000) << "with the arguments";
+        EXPECT_THAT(json::encode(last), HasSubstr("The rest was left out"));
+        std::filesystem::remove(testing::requestsFileOf(model->path()));
+    }
+}
+
+TEST_F(ToolLoop, AnAnswerThatIsCutOffSaysSo)
+{
+    testing::ModelResponse const half { .steps = { { .content = "Half" } }, .finishReason = "length" };
+    script({ half, half });
+    std::string const note(llmserver::cutOffNote);
+    EXPECT_THAT(stream(), ElementsAre("Half", note, "[DONE]"));
+    EXPECT_THAT(send(chatRequest("")).body, HasSubstr("Half\\n\\n*(The answer is cut off"));
+}
+
 TEST_F(ToolLoop, AFailureAfterTheFirstResponseIsLoggedAndEndsTheStream)
 {
     struct Case {

@@ -18,8 +18,10 @@ struct Completion {
     };
     struct Choice {
         Message message;
+        std::string finish_reason;
 
-        static constexpr auto fields = json::fields(json::field("message", &Choice::message));
+        static constexpr auto fields = json::fields(
+            json::field("message", &Choice::message), json::field("finish_reason", &Choice::finish_reason));
     };
     std::vector<Choice> choices;
 
@@ -61,8 +63,10 @@ Result<std::string> completeLocalOpenAIChat(
             Array { Object { { "role", "system" }, { "content", prompt.system } },
                 Object { { "role", "user" }, { "content", prompt.user } } } } };
     // llama-server enforces the type "json_object" only together with a schema.
-    if (prompt.json)
+    if (prompt.json) {
         body["response_format"] = Object { { "type", "json_object" }, { "schema", Object { { "type", "object" } } } };
+        body["max_tokens"] = structuredAnswerTokens;
+    }
 
     auto request = completionRequest(baseURL, json::encode(json::Value(std::move(body))), completionTimeout);
     request.bodyLimit = completionLimit;
@@ -72,6 +76,8 @@ Result<std::string> completeLocalOpenAIChat(
     auto const response = http::send(context, request);
     if (!response)
         return fail(hasStatus ? response.error().within("read local model completion") : response.error());
+    if (response->status != 200 && isContextOverflow(readErrBody(*response)))
+        return fail(errTextTooLong);
     if (response->status != 200)
         return fail("local model HTTP {}: {}", response->status, readErrBody(*response));
     if (response->truncated)
@@ -80,10 +86,13 @@ Result<std::string> completeLocalOpenAIChat(
     auto const completion = json::decode<Completion>(response->body);
     if (!completion || completion->choices.empty())
         return fail("malformed completion from local model");
+    bool const isCutOff = completion->choices.front().finish_reason == "length";
+    if (isCutOff && prompt.json)
+        return fail("the local model's answer became too long");
     auto const answer = text::trim(completion->choices.front().message.content);
     if (answer.empty())
         return fail("local model returned an empty completion");
-    return std::string(answer);
+    return std::string(answer).append(isCutOff ? cutOffNote : "");
 }
 
 std::string readErrBody(http::ClientResponse const& response)
@@ -91,11 +100,17 @@ std::string readErrBody(http::ClientResponse const& response)
     return std::string(text::trim(std::string_view(response.body).substr(0, errorBodyLimit)));
 }
 
-bool isContextOverflow(std::string_view errorBody)
+std::optional<ContextOverflow> contextOverflow(std::string_view errorBody)
 {
     auto const body = json::decode(errorBody);
     auto const* const error = body ? body->find("error") : nullptr;
-    return error && error->textAt("type") == "exceed_context_size_error";
+    if (!error || error->textAt("type") != "exceed_context_size_error")
+        return std::nullopt;
+    auto const numberAt = [&](std::string_view key) {
+        auto const* const number = error->find(key);
+        return number ? number->integer().value_or(0) : 0;
+    };
+    return ContextOverflow { numberAt("n_prompt_tokens"), numberAt("n_ctx") };
 }
 
 Result<StreamedResponse> streamLLM(Context const& context, std::string_view baseURL, std::string body,

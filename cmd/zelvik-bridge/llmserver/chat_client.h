@@ -9,6 +9,16 @@ namespace zelvik::llmserver {
 
 constexpr Duration completionTimeout = std::chrono::seconds(300);
 
+// For a JSON answer. A model that goes astray would otherwise write until its context is full.
+constexpr int structuredAnswerTokens = 4096;
+
+// Shown to the user as they are.
+inline constexpr ErrorKind errTextTooLong {
+    "This text is too long for this model. Shorten it, begin a new conversation, or choose another model."
+};
+inline constexpr std::string_view cutOffNote
+    = "\n\n*(The answer is cut off here: this conversation has become too long for this model.)*";
+
 // Posts the JSON body to the server's /v1/chat/completions and returns the whole response, whatever its status.
 Result<http::ClientResponse> postLLM(Context const&, std::string_view baseURL, std::string body);
 
@@ -18,15 +28,24 @@ struct CompletionPrompt {
     bool json = false; // the answer must be a JSON object
 };
 
-// One answer, not streamed, from any OpenAI-compatible server. It is trimmed and never empty.
+// One answer, not streamed, from any OpenAI-compatible server. It is trimmed and never empty. A JSON
+// answer that is cut off is an error; a text ends with cutOffNote.
 Result<std::string> completeLocalOpenAIChat(
     Context const&, std::string_view baseURL, std::string_view modelID, CompletionPrompt const&);
 
 // The first 2048 bytes of the body, trimmed.
 std::string readErrBody(http::ClientResponse const&);
 
-// Whether an error body says that the prompt does not fit into the model's context.
-bool isContextOverflow(std::string_view errorBody);
+// An error body may say that the prompt does not fit into the model's context.
+struct ContextOverflow {
+    std::int64_t promptTokens = 0;
+    std::int64_t contextTokens = 0;
+};
+std::optional<ContextOverflow> contextOverflow(std::string_view errorBody);
+inline bool isContextOverflow(std::string_view errorBody)
+{
+    return contextOverflow(errorBody).has_value();
+}
 
 struct oaiFunctionCall {
     std::string name;
@@ -56,8 +75,10 @@ struct oaiStreamChunk {
     };
     struct Choice {
         Delta delta;
+        std::string finish_reason; // in the last chunk: "length" if the answer is cut off
 
-        static constexpr auto fields = json::fields(json::field("delta", &Choice::delta));
+        static constexpr auto fields
+            = json::fields(json::field("delta", &Choice::delta), json::field("finish_reason", &Choice::finish_reason));
     };
     struct Usage {
         std::int64_t prompt_tokens = 0;

@@ -25,7 +25,13 @@ std::vector<std::string> serverArgs(Installed const& model, int port, int contex
 // Options that the user can override. As variables, they don't keep a version that lacks them from starting.
 std::vector<std::string> serverEnvironment()
 {
-    constexpr std::pair<char const*, char const*> defaults[] = {
+    std::pair<char const*, std::string> const defaults[] = {
+        { "LLAMA_ARG_THREADS", std::to_string(serverThreads()) },
+        // Otherwise old prompts take up to 8 GB.
+        { "LLAMA_ARG_CACHE_RAM", "0" },
+        // An abandoned request ends only between two batches; with the default of 2048 the next one waits four times
+        // as long.
+        { "LLAMA_ARG_BATCH", "512" },
         // Otherwise the slots share one context, and two simultaneous chats overflow it. With one slot they queue.
         { "LLAMA_ARG_N_PARALLEL", "1" },
         // Otherwise every web site that the user visits may read the server's responses.
@@ -50,7 +56,8 @@ Manager::Manager(BinaryResolver resolver, std::int64_t ctxSizeOverride, Tasks& t
 
 Result<Endpoint> Manager::ensureRunning(Context const& context, Installed const& model, Engine engine, serverMode mode)
 {
-    return pool_.ensureRunning(context, { model.ID, mode }, engine, [&] { return prepareLaunch(model, engine, mode); });
+    return pool_.ensureRunning(context, { model.ID, mode },
+        { engine, model.ModelPath, [&] { return prepareLaunch(model, engine, mode); } });
 }
 
 Result<ServerLaunch> Manager::prepareLaunch(Installed const& model, Engine engine, serverMode mode) const

@@ -25,7 +25,7 @@ public:
     // The model's server if it is ready, on whatever engine. Starts none, and doesn't wait for one that is starting.
     std::optional<Endpoint> running(Installed const& model, serverMode mode)
     {
-        return pool_.running({ model.ID, mode });
+        return pool_.running({ model.ID, mode }, model.ModelPath);
     }
 
     // Counts as a use of the model's servers, in every mode.
@@ -37,14 +37,26 @@ public:
     // Whether a server of the model accepts connections. Doesn't wait for one that is starting.
     bool IsWarm(std::string_view modelID) const { return pool_.IsWarm(modelID); }
 
-    // These wait for a start in progress, and also stop servers that are in use.
-    void StopEmbedding() { pool_.stop(serverMode::Embedding); }
-    void StopAll() { pool_.stop(std::nullopt); }
+    // These also stop servers that are in use or still starting.
+    void StopEmbedding() { stop(serverMode::Embedding); }
+    void StopChat() { stop(serverMode::Chat); }
+    void StopModel(std::string_view modelID)
+    {
+        pool_.stop([&](auto const& server) { return server.modelID == modelID; });
+    }
+    void StopAll()
+    {
+        pool_.stop([](auto const&) { return true; });
+    }
 
     // Aborts a start in progress, stops every server and refuses later starts.
     void Shutdown() { pool_.Shutdown(); }
 
 private:
+    void stop(serverMode mode)
+    {
+        pool_.stop([&](auto const& server) { return server.mode == mode; });
+    }
     Result<ServerLaunch> prepareLaunch(Installed const&, Engine, serverMode) const;
 
     BinaryResolver const resolver_;

@@ -11,6 +11,7 @@
 
 #include <future>
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace zelvik::llmserver {
 namespace {
@@ -100,11 +101,19 @@ TEST_F(ManagerTest, ArgumentsFollowModeEngineAndProjector)
     EXPECT_EQ(model.runningServers(), 2) << "the other engine replaces the chat server";
 }
 
-TEST_F(ManagerTest, TheServerGetsOneSlotUnlessTheUserSetsMoreAndNoWebSiteMayReadIt)
+TEST_F(ManagerTest, TheUserCanOverrideTheServersEnvironment)
 {
     ASSERT_TRUE(ensure(model));
-    EXPECT_EQ(model.starts().back().environment["LLAMA_ARG_N_PARALLEL"], "1");
-    EXPECT_EQ(model.starts().back().environment["LLAMA_ARG_CORS_ORIGINS"], "localhost");
+    std::map<std::string, std::string> const expected {
+        { "LLAMA_ARG_BATCH", "512" },
+        { "LLAMA_ARG_CACHE_RAM", "0" },
+        { "LLAMA_ARG_CORS_ORIGINS", "localhost" },
+        { "LLAMA_ARG_N_PARALLEL", "1" },
+        { "LLAMA_ARG_THREADS", std::to_string(std::max(1U, std::thread::hardware_concurrency() / 2)) },
+    };
+    auto variables = model.starts().back().environment;
+    std::erase_if(variables, [](auto const& variable) { return !variable.first.starts_with("LLAMA_ARG_"); });
+    EXPECT_EQ(variables, expected);
     manager.StopAll();
     testing::EnvironmentVariable const moreSlots("LLAMA_ARG_N_PARALLEL", "3");
     ASSERT_TRUE(ensure(model));
@@ -126,6 +135,59 @@ TEST_F(ManagerTest, ChatAndEmbeddingAreSeparateServers)
     manager.StopAll();
     EXPECT_EQ(model.runningServers(), 0);
     EXPECT_FALSE(manager.IsWarm("chat"));
+}
+
+TEST_F(ManagerTest, AChatServerReplacesTheServersThatNobodyUses)
+{
+    FakeModel const tried(home / "tried.gguf"), vectors(home / "vectors.gguf"), busy(home / "busy.gguf");
+    auto const inUse = ensure(busy).value();
+    ASSERT_TRUE(ensure(tried));
+    ASSERT_TRUE(ensure(vectors, serverMode::Embedding));
+    EXPECT_EQ(tried.runningServers(), 1) << "only a chat server takes the place of others";
+    ASSERT_TRUE(ensure(model));
+    EXPECT_EQ(tried.runningServers() + vectors.runningServers(), 0);
+    EXPECT_EQ(model.runningServers() + busy.runningServers(), 2);
+}
+
+TEST_F(ManagerTest, AModelThatWasReplacedUnderItsNameGetsItsOwnServer)
+{
+    auto const first = ensure(model).value();
+    FakeModel const successor(model.path(), { .loadMs = 1 });
+    auto const second = ensure(model).value();
+    EXPECT_NE(first.BaseURL, second.BaseURL);
+    EXPECT_EQ(model.runningServers(), 1);
+
+    FakeModel const elsewhere(home / "other/chat.gguf", { .loadMs = 1 });
+    EXPECT_NE(ensure(elsewhere).value().BaseURL, second.BaseURL);
+    EXPECT_EQ(model.runningServers(), 0);
+}
+
+TEST_F(ManagerTest, StoppingCancelsAStartInProgressAndThoseThatWaitForIt)
+{
+    FakeModel const stuck(home / "stuck.gguf", { .neverReady = true });
+    auto starting = ensureInBackground(stuck);
+    ASSERT_TRUE(stuck.waitForStarts(1));
+    auto waiting = ensureInBackground(stuck);
+    manager.StopModel("other");
+    EXPECT_EQ(stuck.runningServers(), 1);
+    do
+        manager.StopModel("stuck");
+    while (waiting.wait_for(1ms) != std::future_status::ready); // it may not have begun to wait
+    EXPECT_TRUE(starting.get().error().is(errServerStopped));
+    EXPECT_TRUE(waiting.get().error().is(errServerStopped));
+    EXPECT_EQ(stuck.runningServers(), 0);
+    EXPECT_TRUE(ensure(model));
+}
+
+TEST_F(ManagerTest, TheServerOfADeletedModelEndsWithinAMinuteUnlessItIsInUse)
+{
+    auto inUse = ensure(model).value();
+    ASSERT_TRUE(std::filesystem::remove(model.path()));
+    passMinutes(1);
+    EXPECT_EQ(ensure(model).value().BaseURL, inUse.BaseURL);
+    inUse = {};
+    passMinutes(1);
+    EXPECT_EQ(model.runningServers(), 0);
 }
 
 TEST_F(ManagerTest, ADeadServerIsReplaced)
@@ -160,7 +222,7 @@ TEST_F(ManagerTest, AMissingProgramIsRecognisable)
 
 TEST_F(ManagerTest, AServerThatNeverGetsReadyIsKilledAfter90SecondsAndBlocksNoOtherServer)
 {
-    ASSERT_TRUE(ensure(model));
+    auto const inUse = ensure(model).value();
     FakeModel const stuck(home / "stuck.gguf", { .neverReady = true });
     auto starting = ensureInBackground(stuck);
     ASSERT_TRUE(stuck.waitForStarts(1));
@@ -181,7 +243,8 @@ TEST_F(ManagerTest, AServerThatNeverGetsReadyIsKilledAfter90SecondsAndBlocksNoOt
 TEST_F(ManagerTest, TheContextLimitsTheStartButNotTheServer)
 {
     Cancellation request(context);
-    ASSERT_TRUE(manager.EnsureRunning(request.context(), installed(model), Engine::Cpu));
+    auto const inUse = manager.EnsureRunning(request.context(), installed(model), Engine::Cpu);
+    ASSERT_TRUE(inUse);
 
     FakeModel const stuck(home / "stuck.gguf", { .neverReady = true });
     auto starting = std::async([&] { return manager.EnsureRunning(request.context(), installed(stuck), Engine::Cpu); });

@@ -28,7 +28,7 @@ Error exitedEarly(Exit exit)
 Result<std::unique_ptr<runningServer>> runningServer::spawn(
     Context const& context, ServerLaunch const& launch, Log& log, Clock const& clock)
 {
-    std::unique_ptr<runningServer> server(new runningServer(launch.port));
+    std::unique_ptr<runningServer> server(new runningServer(launch));
     auto const onErrorBytes = [self = server.get(), &log](std::string_view bytes) {
         self->keepErrorOutput(bytes);
         log.writeRaw(bytes);
@@ -44,7 +44,7 @@ Result<std::unique_ptr<runningServer>> runningServer::spawn(
 
 std::string runningServer::baseURL() const
 {
-    return fmt::format("http://127.0.0.1:{}", port_);
+    return fmt::format("http://127.0.0.1:{}{}", port_, basePath_);
 }
 
 bool runningServer::isRunning() const

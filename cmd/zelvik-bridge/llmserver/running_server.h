@@ -16,6 +16,7 @@ namespace zelvik::llmserver {
 struct ServerLaunch {
     Command command;
     int port = 0;
+    std::string basePath; // of all its URLs; may be empty
     std::string_view readyPath;
     bool require200 = false;   // otherwise any response means ready
     std::string_view notReady; // the start of the error message when it never gets ready
@@ -33,8 +34,9 @@ public:
     bool isRunning() const; // the process has not exited
 
 private:
-    explicit runningServer(int port)
-        : port_(port)
+    explicit runningServer(ServerLaunch const& launch)
+        : port_(launch.port)
+        , basePath_(launch.basePath)
     {
     }
 
@@ -43,6 +45,7 @@ private:
     Error startFailure(std::string_view notReady, Error const& cause);
 
     int const port_;
+    std::string const basePath_;
     std::mutex mutex_; // guards errorTail_
     std::string errorTail_;
     std::unique_ptr<ChildProcess> process_; // last, because its listener uses the fields above

@@ -4,6 +4,7 @@
 #include "net/loopback_port.h"
 
 #include <algorithm>
+#include <thread>
 
 namespace zelvik::llmserver {
 namespace {
@@ -14,6 +15,26 @@ constexpr auto sweepInterval = 60s;
 constexpr auto idleTimeout = 5min;
 
 } // namespace
+
+int serverThreads()
+{
+    return static_cast<int>(std::max(1U, std::thread::hardware_concurrency() / 2));
+}
+
+ServerPool::ModelFile::ModelFile(Path file)
+    : path(std::move(file))
+{
+    std::error_code sizeError, timeError;
+    size = std::filesystem::file_size(path, sizeError);
+    time = std::filesystem::last_write_time(path, timeError);
+    exists = !sizeError && !timeError;
+}
+
+// Not by a file that is gone: a recording goes on when its model is deleted.
+bool ServerPool::ModelFile::isReplacedBy(ModelFile const& other) const
+{
+    return other.exists && std::tie(path, size, time) != std::tie(other.path, other.size, other.time);
+}
 
 struct ServerPool::Usage {
     void touch() { lastUsedAt = clock.steadyNow(); }
@@ -45,23 +66,32 @@ ServerPool::~ServerPool()
     Shutdown();
 }
 
-Result<Endpoint> ServerPool::ensureRunning(
-    Context const& context, Key const& key, Engine engine, std::function<Result<ServerLaunch>()> const& prepare)
+Result<Endpoint> ServerPool::ensureRunning(Context const& context, Key const& key, Program const& program)
 {
-    Cancellation wait(context);
-    OnCancel const onShutdown(shutdown_.context(), [&] { wait.cancel(); });
-    auto running = reuse(key, engine);
-    auto endpoint = running ? *std::move(running) : start(wait.context(), key, engine, prepare);
+    auto const wait = std::make_shared<Start>(key, context);
+    OnCancel const onShutdown(shutdown_.context(), [&] { wait->cancellation.cancel(); });
+    {
+        std::lock_guard lock(mutex_);
+        std::erase_if(starts_, [](auto const& start) { return start.expired(); });
+        starts_.push_back(wait);
+    }
+    auto running = reuse(key, program.engine, program.modelPath);
+    auto endpoint = running ? *std::move(running) : start(*wait, program);
     if (shutdown_.context().ended())
         return fail(errShuttingDown);
+    std::lock_guard lock(mutex_);
+    if (wait->isStopped)
+        return fail(errServerStopped);
     return endpoint;
 }
 
-std::optional<Endpoint> ServerPool::reuse(Key const& key, std::optional<Engine> engine)
+std::optional<Endpoint> ServerPool::reuse(Key const& key, std::optional<Engine> engine, Path const& modelPath)
 {
+    ModelFile const file(modelPath);
     std::unique_lock lock(mutex_);
     auto const found = servers_.find(key);
-    if (found == servers_.end() || (engine && found->second.engine != *engine) || !found->second.server->isRunning())
+    if (found == servers_.end() || (engine && found->second.engine != *engine) || found->second.file.isReplacedBy(file)
+        || !found->second.server->isRunning())
         return std::nullopt;
     Endpoint endpoint { found->second.server->baseURL(), key.modelID, Usage::hold(found->second.usage) };
     int const port = found->second.server->port();
@@ -71,16 +101,20 @@ std::optional<Endpoint> ServerPool::reuse(Key const& key, std::optional<Engine> 
     return endpoint;
 }
 
-Result<Endpoint> ServerPool::start(
-    Context const& context, Key const& key, Engine engine, std::function<Result<ServerLaunch>()> const& prepare)
+Result<Endpoint> ServerPool::start(Start const& start, Program const& program)
 {
+    auto const& key = start.key;
+    auto const& context = start.cancellation.context();
     auto const startLock = TRY(lockStarts(context));
     TRY(context.check());
-    if (auto endpoint = reuse(key, engine)) // started by the caller that we waited for
+    if (auto endpoint = reuse(key, program.engine, program.modelPath)) // started by the caller that we waited for
         return *std::move(endpoint);
-    stopIf([&](Key const& other, Entry const&) { return other == key; });
+    stopIf([&](Key const& other, Entry const& entry) {
+        return other == key || (key.mode == serverMode::Chat && entry.usage->holds == 0);
+    });
 
-    auto const launch = TRY(prepare());
+    ModelFile file(program.modelPath);
+    auto const launch = TRY(program.prepare());
     auto server = TRY(runningServer::spawn(context, launch, log_, clock_));
     if (!sweeper_)
         sweeper_ = tasks_.start("idle model server sweeper", std::bind_front(&ServerPool::idleSweeper, this));
@@ -88,7 +122,8 @@ Result<Endpoint> ServerPool::start(
     auto usage = std::make_shared<Usage>(clock_);
     Endpoint endpoint { server->baseURL(), key.modelID, Usage::hold(usage) };
     std::lock_guard lock(mutex_);
-    servers_.emplace(key, Entry { std::move(server), engine, std::move(usage) });
+    if (!start.isStopped)
+        servers_.emplace(key, Entry { std::move(server), program.engine, std::move(file), std::move(usage) });
     return endpoint;
 }
 
@@ -120,10 +155,21 @@ bool ServerPool::IsWarm(std::string_view modelID) const
     return std::ranges::any_of(ports, isPortAlive);
 }
 
-void ServerPool::stop(std::optional<serverMode> mode)
+void ServerPool::stop(std::function<bool(Key const&)> const& matches)
 {
-    auto const startLock = lockStarts(Context::background()); // so that a server that is starting is stopped too
-    stopIf([&](Key const& key, Entry const&) { return !mode || key.mode == mode; });
+    std::vector<std::shared_ptr<Start>> stopped;
+    {
+        std::lock_guard lock(mutex_);
+        for (auto const& entry : starts_) {
+            if (auto const start = entry.lock(); start && matches(start->key)) {
+                start->isStopped = true; // from now on it adds no server
+                stopped.push_back(start);
+            }
+        }
+    }
+    for (auto const& start : stopped)
+        start->cancellation.cancel();
+    stopIf([&](Key const& key, Entry const&) { return matches(key); });
 }
 
 void ServerPool::Shutdown()
@@ -156,8 +202,17 @@ void ServerPool::idleSweeper(Context const& context)
 
 void ServerPool::sweepOnce()
 {
-    stopIf(
-        [&](Key const&, Entry const& entry) { return clock_.steadyNow() >= keepWarmUntil_ && entry.usage->isIdle(); });
+    std::vector<Path> paths;
+    {
+        std::lock_guard lock(mutex_);
+        for (auto const& [key, entry] : servers_)
+            paths.push_back(entry.file.path);
+    }
+    std::erase_if(paths, [](Path const& path) { return ModelFile(path).exists; });
+    stopIf([&](Key const&, Entry const& entry) {
+        bool const isDeleted = entry.usage->holds == 0 && std::ranges::count(paths, entry.file.path) > 0;
+        return clock_.steadyNow() >= keepWarmUntil_ && (isDeleted || entry.usage->isIdle());
+    });
 }
 
 } // namespace zelvik::llmserver

@@ -8,6 +8,7 @@
 #include "llmserver/endpoint.h"
 #include "llmserver/engine.h"
 
+#include <filesystem>
 #include <map>
 
 namespace zelvik::llmserver {
@@ -17,8 +18,12 @@ struct ServerLaunch;
 
 enum class serverMode { Chat, Embedding, Speech };
 
-// Thread-safe. Servers start one at a time; a start delays only other starts and the stop functions. A pool that never
-// starts a server has no thread.
+// How many threads a server may use: half of the cores, because two servers are often at work at once. With more
+// threads than cores both become many times slower.
+int serverThreads();
+
+// Thread-safe. Servers start one at a time, and a start delays only other starts. A pool that never starts a server has
+// no thread.
 class ServerPool {
 public:
     struct Key {
@@ -30,31 +35,67 @@ public:
     ServerPool(Tasks&, Log&, Clock&);
     ~ServerPool(); // calls Shutdown()
 
-    // Returns the server of this key. If there is none, or it has died or uses another engine, `prepare` is called and
-    // a new one is started. The context limits the wait, not the server's life.
-    Result<Endpoint> ensureRunning(
-        Context const&, Key const&, Engine, std::function<Result<ServerLaunch>()> const& prepare);
+    // What a server runs.
+    struct Program {
+        Engine engine;
+        Path modelPath;
+        std::function<Result<ServerLaunch>()> prepare;
+    };
 
-    // The server of this key if it accepts connections, on whatever engine.
-    std::optional<Endpoint> running(Key const& key) { return reuse(key, std::nullopt); }
+    // Returns the server of this key. If there is none, or it has died, uses another engine or has loaded another file,
+    // a new one is started. The context limits the wait, not the server's life. Before a chat model is loaded, servers
+    // that nobody uses are stopped: each holds gigabytes.
+    Result<Endpoint> ensureRunning(Context const&, Key const&, Program const&);
+
+    // The server of this key if it has loaded this file and accepts connections, on whatever engine.
+    std::optional<Endpoint> running(Key const& key, Path const& modelPath)
+    {
+        return reuse(key, std::nullopt, modelPath);
+    }
 
     void Touch(std::string_view modelID);
     void KeepWarm(Duration);
     bool IsWarm(std::string_view modelID) const;
-    void stop(std::optional<serverMode>); // the servers of that mode, or all
+
+    // Stops the servers whose key matches. A start in progress is cancelled and fails with errServerStopped.
+    void stop(std::function<bool(Key const&)> const& matches);
     void Shutdown();
 
 private:
+    // A model that is installed again under the same name is another file.
+    struct ModelFile {
+        explicit ModelFile(Path);
+        bool isReplacedBy(ModelFile const&) const;
+
+        Path path;
+        bool exists = false;
+        std::uintmax_t size = 0;
+        std::filesystem::file_time_type time;
+    };
+
     struct Usage;
     struct Entry {
         std::unique_ptr<runningServer> server;
         Engine engine;
+        ModelFile file;
         std::shared_ptr<Usage> usage; // shared with the holds, which may outlive the pool
     };
 
+    struct Start {
+        Start(Key wanted, Context const& context)
+            : key(std::move(wanted))
+            , cancellation(context)
+        {
+        }
+
+        Key const key;
+        Cancellation cancellation;
+        bool isStopped = false; // guarded by the pool's mutex_
+    };
+
     Result<KeyedLock::Guard> lockStarts(Context const& context) { return startLock_.acquire(context, ""); }
-    std::optional<Endpoint> reuse(Key const&, std::optional<Engine>);
-    Result<Endpoint> start(Context const&, Key const&, Engine, std::function<Result<ServerLaunch>()> const& prepare);
+    std::optional<Endpoint> reuse(Key const&, std::optional<Engine>, Path const& modelPath);
+    Result<Endpoint> start(Start const&, Program const&);
     void stopIf(std::function<bool(Key const&, Entry const&)> const&); // the function runs under mutex_
     void idleSweeper(Context const&);
     void sweepOnce();
@@ -64,13 +105,14 @@ private:
     Clock& clock_;
     Cancellation shutdown_ { Context::background() };
 
-    // Held during a start, and by stop() and Shutdown(). Taken before mutex_. It has one key; unlike a mutex, its wait
-    // can be cancelled.
+    // Held during a start, and by Shutdown(). Taken before mutex_. It has one key; unlike a mutex, its wait can be
+    // cancelled.
     KeyedLock startLock_;
     Task sweeper_; // guarded by startLock_
 
     mutable std::mutex mutex_; // guards the fields below; never held while waiting
     std::map<Key, Entry> servers_;
+    std::vector<std::weak_ptr<Start>> starts_; // also those that wait for startLock_
     SteadyTime keepWarmUntil_ {};
 };
 

@@ -23,14 +23,21 @@ Result<Transcription> postInference(
     };
     std::move(form).moveInto(request);
     auto const sent = http::send(context, request);
-    if (!sent)
-        return fail(sent.error().within(hasHeaders ? "read inference response" : "inference " + request.url));
+    if (!sent) {
+        auto const error = sent.error().within(hasHeaders ? "read inference response" : "inference " + request.url);
+        bool const gaveUp = error.is(Cause::DeadlineExceeded) || error.is(Cause::Cancelled);
+        return fail(gaveUp ? error : Error(error.text(), errServerLost));
+    }
     auto const& response = *sent;
     if (response.status < 200 || response.status > 299) {
         auto const detail = text::firstBytes(text::trim(response.body), 300);
         return fail(Error(
             fmt::format("inference: status {}: {}", response.status, detail), Cause::HttpStatus, response.status));
     }
+    // An error also comes with status 200.
+    auto const body = TRY(within("parse inference response", json::decode(response.body)));
+    if (auto const* const text = body.find("text"); !text || !text->text())
+        return fail("inference: no text: {}", text::firstBytes(text::trim(response.body), 300));
     return within("parse inference response", json::decode<Transcription>(response.body));
 }
 

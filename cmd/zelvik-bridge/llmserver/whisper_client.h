@@ -27,6 +27,9 @@ struct Transcription {
         json::field("segments", &Transcription::Segments));
 };
 
+// The connection broke off or was refused: the server has died.
+inline constexpr ErrorKind errServerLost { "the speech server was lost" };
+
 // Transcribes a short WAV file in any language, with a timeout of 120 s. The text is not trimmed; it is empty for
 // silence.
 Result<std::string> TranscribeWAV(Context const&, std::string_view baseURL, std::string_view wav);

@@ -11,6 +11,10 @@ public:
     WhisperManager(BinaryResolver, Tasks&, Log&, Clock& = systemClock());
 
     Result<Endpoint> EnsureRunning(Context const&, std::string modelID, Path const& modelPath, Engine);
+    void stop(std::string_view modelID)
+    {
+        pool_.stop([&](auto const& server) { return server.modelID == modelID; });
+    }
     void KeepWarm(Duration duration) { pool_.KeepWarm(duration); }
     void Shutdown() { pool_.Shutdown(); }
 

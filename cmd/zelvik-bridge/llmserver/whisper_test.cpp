@@ -43,7 +43,9 @@ TEST_F(Whisper, AServerIsReadyWithAnyStatusAndIsReused)
     ASSERT_EQ(model.starts().size(), 1u);
     auto const start = model.starts()[0];
     EXPECT_THAT(start.arguments,
-        ElementsAre("--model", model.path().string(), "--host", "127.0.0.1", "--port", std::to_string(start.port)));
+        ElementsAre("--model", model.path().string(), "--host", "127.0.0.1", "--port", std::to_string(start.port),
+            "--request-path", ::testing::MatchesRegex("/[0-9a-f]{32}"), "--threads", std::to_string(serverThreads())));
+    EXPECT_EQ(endpoint.BaseURL, fmt::format("http://127.0.0.1:{}{}", start.port, start.arguments[7]));
     EXPECT_THAT(log.take(), ElementsAre("[whisper] engine=cpu binary=" + start.program));
 
     manager.Shutdown();
@@ -98,6 +100,7 @@ TEST_F(Whisper, BadResponsesAreErrors)
         { .responses = {
               { .status = 500, .body = "\n " + std::string(400, 'e') },
               { .body = "<html>" },
+              { .body = R"({"error":"failed to process audio"})" },
               { .steps = { { .content = std::string(1024, 'a'), .repeat = 4096 } } },
               { .steps = { { .crash = true } } },
           } });
@@ -105,6 +108,7 @@ TEST_F(Whisper, BadResponsesAreErrors)
     auto const nextError = [&] { return TranscribeWAV(context, url, wav(500, 'x')).error().text(); };
     EXPECT_EQ(nextError(), "inference: status 500: " + std::string(300, 'e'));
     EXPECT_THAT(nextError(), StartsWith("parse inference response: "));
+    EXPECT_EQ(nextError(), R"(inference: no text: {"error":"failed to process audio"})");
     EXPECT_THAT(nextError(), StartsWith("parse inference response: "));
     EXPECT_THAT(nextError(), StartsWith("inference " + url + "/inference: "));
 

@@ -17,6 +17,8 @@ using airuntime::opencode::ServerProcess;
 
 namespace {
 
+constexpr std::size_t errorLinesLimit = 8192;
+
 // The run's settings for a server that was not started with them. Removed before anything is committed.
 class SettingsFile {
 public:
@@ -58,6 +60,16 @@ public:
 
     Result<> execute()
     {
+        auto const outcome = runTask();
+        // A successful run shows none: OpenCode also logs errors that it recovers from.
+        if (!outcome)
+            emit_(errorLines_);
+        return outcome;
+    }
+
+private:
+    Result<> runTask()
+    {
         auto baseURL = services_.environment.value("OPENCODE_SERVE_URL");
         Path program;
         if (baseURL.empty())
@@ -86,7 +98,6 @@ public:
         return runTurns(ServerClient(baseURL, record_.runDir()), backend);
     }
 
-private:
     json::Object runConfig(opencodeBackend const& backend) const { return opencodeRunConfig(backend); }
 
     Result<std::shared_ptr<ServerProcess>> startServer(Path const& program, opencodeBackend const& backend)
@@ -113,8 +124,8 @@ private:
     void logServerLine(std::string const& line)
     {
         services_.log("opencode-serve: {}", line);
-        if (text::toLower(line).contains("error"))
-            emit_(fmt::format("{}\n", line));
+        if (text::toLower(line).contains("error") && errorLines_.size() < errorLinesLimit)
+            errorLines_ += line + "\n";
     }
 
     Result<> runTurns(ServerClient const& client, opencodeBackend const& backend)
@@ -139,7 +150,7 @@ private:
 
         auto const model = text::trim(record_.Model);
         emit_(fmt::format("Running opencode with {}...\n\n", model.empty() ? "your configured default model" : model));
-        auto const settings = TurnSettings::from(services_.environment);
+        auto const settings = TurnSettings::from(services_.environment, backend.providerID == "local");
         TurnServices const turn {
             client,
             backend,
@@ -187,6 +198,7 @@ private:
     runs::RunRecord const record_;
     std::string const& task_;
     Emit const& emit_;
+    std::string errorLines_; // written while the server runs, read after its end
 };
 
 } // namespace

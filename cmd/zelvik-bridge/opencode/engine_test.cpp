@@ -87,6 +87,7 @@ TEST_F(EngineTest, TriesAgainWhenAModelStalls)
     server.setScript([&](Turn& turn) {
         if (++turns > 1)
             return turn.say("Now.");
+        turn.think("Hm.");
         while (turn.nextSteering()) { }
         aborted = true;
     });
@@ -104,6 +105,23 @@ TEST_F(EngineTest, TriesAgainWhenAModelStalls)
     outcome = start();
     advanceUntil([&] { return aborted.load(); });
     EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 1m30s idle (model local/scripted, events="));
+}
+
+TEST_F(EngineTest, ALocalModelMayReadItsFirstPromptForTenMinutes)
+{
+    variables.emplace_back("OPENCODE_PROMPT_ATTEMPTS=1");
+    server.setScript([](Turn& turn) {
+        while (turn.nextSteering()) { }
+    });
+    auto outcome = start();
+    for (int seconds = 0; seconds < 600; seconds += 15) {
+        ASSERT_EQ(clock.waitForSleeper(), 15s);
+        clock.advance(15s);
+    }
+    ASSERT_EQ(clock.waitForSleeper(), 15s);
+    EXPECT_EQ(callsTo("/abort").size(), 0);
+    advanceUntil([&] { return !callsTo("/abort").empty(); });
+    EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 10m0s idle"));
 }
 
 TEST_F(EngineTest, WaitsForTheUserWithoutATimeout)
@@ -124,6 +142,7 @@ TEST_F(EngineTest, EndsARunawayTurn)
 {
     variables.emplace_back("OPENCODE_PROMPT_ATTEMPTS=1");
     variables.emplace_back("OPENCODE_IDLE_TIMEOUT_SECS=3600");
+    variables.emplace_back("OPENCODE_PROMPT_TIMEOUT_SECS=600");
     server.setScript([](Turn& turn) {
         while (turn.nextSteering()) { }
     });
@@ -189,13 +208,13 @@ TEST_F(OwnServerTest, RunsInTheRunsFolderWithItsKeyAndSettings)
     EXPECT_THAT(written("env"), HasSubstr("OPENCODE_AUTH_CONTENT={}\n"));
     EXPECT_THAT(written("env"), ::testing::ContainsRegex("OPENCODE_SERVER_PASSWORD=[0-9a-f]{64}\n"));
     EXPECT_THAT(written("env"), HasSubstr(R"("agent":{"build":{"permission":{"bash":"ask")"));
-    EXPECT_THAT(output, HasSubstr("level=ERROR message=\"no catalogue\"\n"));
-    EXPECT_THAT(output, Not(HasSubstr("listening")));
+    EXPECT_THAT(output, Not(HasSubstr("level="))) << "a successful run shows no log lines";
     EXPECT_THAT(written("env"), HasSubstr(R"("model":"opencode-go/)"));
     EXPECT_EQ(git(worktree, { "status", "--porcelain", "--ignored" }), "?? env\n?? greeting\n?? pwd")
         << "nothing of ours is in the folder, nor in the user's list of ignored files";
     auto const lines = log.take();
     EXPECT_THAT(lines, Contains("opencode-serve: level=INFO message=listening"));
+    EXPECT_THAT(lines, Contains("opencode-serve: level=ERROR message=\"no catalogue\""));
     EXPECT_THAT(lines, Not(Contains(HasSubstr("sk-1"))));
 }
 

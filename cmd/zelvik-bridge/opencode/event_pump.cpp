@@ -89,6 +89,7 @@ void EventPump::handle(ServerEvent const& event, Ask const& ask)
 
 void EventPump::handleDelta(json::Value const& properties)
 {
+    stats_.countOutput();
     if (properties.textAt("field") == "text" && !thoughts_.contains(properties.textAt("partID")))
         emitText(properties.textAt("delta"));
 }
@@ -96,6 +97,8 @@ void EventPump::handleDelta(json::Value const& properties)
 void EventPump::handlePart(json::Value const& properties)
 {
     auto const* part = properties.find("part");
+    if (part && text::isOneOf(part->textAt("type"), { "reasoning", "tool" })) // a text may be the user's
+        stats_.countOutput();
     if (part && part->textAt("type") == "reasoning")
         thoughts_.emplace(part->textAt("id"));
     else

@@ -74,7 +74,8 @@ Object opencodeProviderBlock(opencodeBackend const& backend)
         };
     };
     if (backend.providerID == "local")
-        return { { "local", compatible("On-device model", {}) } };
+        // A slow computer may read a prompt for longer than OpenCode would wait.
+        return { { "local", compatible("On-device model", { { "headerTimeout", false }, { "timeout", false } }) } };
     if (backend.providerID == "opencode-go")
         return { { "opencode-go", compatible("OpenCode Go", { { "apiKey", "{env:OPENCODE_GO_API_KEY}" } }) } };
 

@@ -39,7 +39,7 @@ public:
         : services_(services)
         , prompt_(context)
     {
-        services_.stats.touch();
+        services_.stats.beginTurn();
         task_ = services_.tasks.start(
             "OpenCode watchdog", [this, onIdle = std::move(onIdle)](Context const&) { watch(onIdle); });
     }
@@ -48,6 +48,7 @@ public:
     enum class Verdict { None, Idle, TimedOut };
 
     Context const& context() const { return prompt_.context(); }
+    Duration idleLimit() const { return idleLimit_; } // that was exceeded
 
     Verdict stop()
     {
@@ -60,11 +61,15 @@ public:
 private:
     void watch(std::function<void()> const& onIdle)
     {
-        auto const& [idleTimeout, timeout, attempts] = services_.settings;
+        auto const& settings = services_.settings;
         auto& clock = services_.clock;
-        auto const end = clock.steadyNow() + timeout;
-        while (clock.sleep(prompt_.context(), std::min(watchdogInterval(idleTimeout), end - clock.steadyNow()))) {
-            if (services_.stats.idleTime() > idleTimeout) {
+        auto const interval = watchdogInterval(settings.idleTimeout);
+        auto const end = clock.steadyNow() + settings.timeout;
+        while (clock.sleep(prompt_.context(), std::min(interval, end - clock.steadyNow()))) {
+            auto const limit
+                = services_.stats.hasOutput() ? settings.idleTimeout : settings.firstOutputTimeout;
+            if (services_.stats.idleTime() > limit) {
+                idleLimit_ = limit;
                 onIdle();
                 verdict_ = Verdict::Idle;
                 break;
@@ -80,7 +85,9 @@ private:
     TurnServices const& services_;
     Cancellation prompt_;
     Task task_;
-    Verdict verdict_ = Verdict::None; // written by the task, read after its end
+    // Written by the task, read after its end.
+    Verdict verdict_ = Verdict::None;
+    Duration idleLimit_ {};
 };
 
 Result<std::string> openSession(Context const& context, TurnServices const& services, std::string const& title)
@@ -95,11 +102,15 @@ Result<std::string> openSession(Context const& context, TurnServices const& serv
 
 } // namespace
 
-TurnSettings TurnSettings::from(launch::Environment const& environment)
+TurnSettings TurnSettings::from(launch::Environment const& environment, bool isLocalModel)
 {
+    Duration const idleTimeout
+        = std::chrono::seconds(positiveSetting(environment, "OPENCODE_IDLE_TIMEOUT_SECS", 120));
+    int const timeout = isLocalModel ? 1200 : 600;
     return {
-        .idleTimeout = std::chrono::seconds(positiveSetting(environment, "OPENCODE_IDLE_TIMEOUT_SECS", 120)),
-        .timeout = std::chrono::seconds(positiveSetting(environment, "OPENCODE_PROMPT_TIMEOUT_SECS", 600)),
+        .idleTimeout = idleTimeout,
+        .firstOutputTimeout = isLocalModel ? std::max<Duration>(idleTimeout, 10min) : idleTimeout,
+        .timeout = std::chrono::seconds(positiveSetting(environment, "OPENCODE_PROMPT_TIMEOUT_SECS", timeout)),
         .attempts = positiveSetting(environment, "OPENCODE_PROMPT_ATTEMPTS", 2),
     };
 }
@@ -116,12 +127,11 @@ Result<> runOpencodeTurn(Context const& context, TurnServices const& services, s
     auto const session = TRY(openSession(context, services, title));
     events.waitUntilListening(context.withTimeout(eventTimeout));
 
-    auto const idle = formatDuration(settings.idleTimeout);
     auto const timeout = formatDuration(settings.timeout);
     log("opencode: prompt start session={} slug={} attempt={} idle={} hard={}", session, backend.modelSlug, attempt,
-        idle, timeout);
+        formatDuration(settings.idleTimeout), timeout);
     Watchdog watchdog(context, services,
-        [&] { log("opencode: turn idle >{} (attempt {}) session={} - aborting to retry", idle, attempt, session); });
+        [&] { log("opencode: turn idle (attempt {}) session={} - aborting to retry", attempt, session); });
     auto const reply = client.prompt(
         watchdog.context(), session, { .ProviderID = backend.providerID, .ModelID = backend.modelID, .Text = task });
     auto const verdict = watchdog.stop();
@@ -130,8 +140,8 @@ Result<> runOpencodeTurn(Context const& context, TurnServices const& services, s
         (void)client.abort(Context::background().withTimeout(1s), session);
         auto const summary = stats.summary();
         if (verdict == Watchdog::Verdict::Idle)
-            return fail(Error(fmt::format("{} after {} idle (model {}, {})", errOpencodeStall.message(), idle,
-                                  backend.modelSlug, summary),
+            return fail(Error(fmt::format("{} after {} idle (model {}, {})", errOpencodeStall.message(),
+                                  formatDuration(watchdog.idleLimit()), backend.modelSlug, summary),
                 errOpencodeStall));
         if (verdict == Watchdog::Verdict::TimedOut) {
             log("opencode: prompt hit the {} hard cap (runaway turn) session={} {}", timeout, session, summary);

@@ -25,10 +25,17 @@ void opencodeEventStats::countText(std::size_t bytes)
     deltaBytes_ += bytes;
 }
 
-void opencodeEventStats::touch()
+void opencodeEventStats::countOutput()
+{
+    std::lock_guard lock(mutex_);
+    hasOutput_ = true;
+}
+
+void opencodeEventStats::beginTurn()
 {
     std::lock_guard lock(mutex_);
     activity_ = clock_.steadyNow();
+    hasOutput_ = false;
 }
 
 opencodeEventStats::WaitingForUser::WaitingForUser(opencodeEventStats& stats)
@@ -49,6 +56,12 @@ Duration opencodeEventStats::idleTime() const
 {
     std::lock_guard lock(mutex_);
     return waiting_ > 0 ? Duration::zero() : clock_.steadyNow() - activity_;
+}
+
+bool opencodeEventStats::hasOutput() const
+{
+    std::lock_guard lock(mutex_);
+    return hasOutput_;
 }
 
 std::string opencodeEventStats::summary() const

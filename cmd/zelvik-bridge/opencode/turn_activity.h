@@ -17,7 +17,8 @@ public:
     // A meaningful event is a sign of life.
     void countEvent(std::string_view type, bool isMeaningful);
     void countText(std::size_t bytes);
-    void touch();
+    void countOutput(); // text, a thought or a tool call of the model
+    void beginTurn();   // counts as a sign of life
 
     // While such an object exists, the user is being asked, and the task doesn't count as idle.
     class WaitingForUser {
@@ -31,6 +32,7 @@ public:
     };
 
     Duration idleTime() const; // since the last sign of life
+    bool hasOutput() const;    // in this turn
 
     std::string summary() const; // for logs and messages
 
@@ -42,6 +44,7 @@ private:
     std::size_t deltaBytes_ = 0;
     std::string lastType_ = "none";
     SteadyTime activity_;
+    bool hasOutput_ = false;
     int waiting_ = 0;
 };
 

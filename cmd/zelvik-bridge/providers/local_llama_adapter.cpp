@@ -64,6 +64,7 @@ std::string completionBody(ExecutionRequest const& request, std::string const& m
     if (!request.Response.JSONSchema.empty()) {
         body["response_format"]["type"] = "json_schema";
         body["response_format"]["json_schema"]["schema"] = request.Response.JSONSchema;
+        body["max_tokens"] = llmserver::structuredAnswerTokens;
     }
     return json::encode(body);
 }
@@ -78,10 +79,12 @@ Result<direct::StreamResult> streamCompletion(ConfigStore const& config, llmserv
     auto const endpoint = TRY(models.ensureRunning(context, model, llmserver::serverMode::Chat));
 
     direct::StreamResult result;
+    bool isCutOff = false;
     auto const onChunk = [&](llmserver::oaiStreamChunk const& chunk) {
         for (auto const& choice : chunk.choices) {
             result.Text += choice.delta.content;
             onToken(choice.delta.content);
+            isCutOff |= choice.finish_reason == "length";
         }
         if (chunk.usage.prompt_tokens > 0)
             result.InputTokens = chunk.usage.prompt_tokens;
@@ -90,10 +93,18 @@ Result<direct::StreamResult> streamCompletion(ConfigStore const& config, llmserv
     };
     auto const response = TRY(
         llmserver::streamLLM(context, endpoint.BaseURL, completionBody(request, model.ID), onChunk, streamOptions));
+    if (llmserver::isContextOverflow(response.errorBody))
+        return fail(direct::NewSafeRuntimeError("text_too_long", llmserver::errTextTooLong.message()));
     if (response.status != 200)
         return fail("local model HTTP {}", response.status);
     if (response.readError)
         return fail(*response.readError);
+    if (isCutOff && !request.Response.JSONSchema.empty())
+        return fail(direct::NewSafeRuntimeError("answer_too_long", "The model's answer became too long. Try again."));
+    if (isCutOff) {
+        result.Text += llmserver::cutOffNote;
+        onToken(llmserver::cutOffNote);
+    }
     return result;
 }
 

@@ -201,6 +201,25 @@ TEST_F(LocalLlama, SendsTheResponseSchema)
     auto body = model.requests().at(0).body;
     EXPECT_EQ(
         json::encode(body["response_format"]), R"({"json_schema":{"schema":{"type":"object"}},"type":"json_schema"})");
+    EXPECT_EQ(body["max_tokens"].integer(), 4096);
+}
+
+TEST_F(LocalLlama, SaysWhetherTheAnswerOrTheTextIsTooLong)
+{
+    testing::ModelResponse const half { .steps = { { .content = "Half" } }, .finishReason = "length" };
+    FakeModel const model(home / "models/chat.gguf", { .responses = { half, half }, .contextBytes = 1000 });
+    auto events = runLocalTurn();
+    EXPECT_EQ(outline(events).back(), "status.changed completed");
+    EXPECT_THAT(outline(events), ::testing::Contains(::testing::StartsWith("message.completed Half\n\n*(The answer is")));
+
+    request.Response = { "json", { R"({ "type": "object" })" } };
+    EXPECT_THAT(outline(runLocalTurn()), ::testing::Contains("error answer_too_long"));
+
+    request.Response = {};
+    request.Input = std::string(2000, 'x');
+    events = runLocalTurn();
+    ASSERT_EQ(outline(events)[1], "error text_too_long");
+    EXPECT_THAT(json::encode(events[1]), ::testing::HasSubstr("This text is too long for this model. Shorten it"));
 }
 
 TEST_F(LocalLlama, FailsATurnWhoseAnswerIsCutOff)

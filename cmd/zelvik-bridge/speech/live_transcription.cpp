@@ -70,12 +70,12 @@ Result<> LiveTranscription::beginCreating()
     if (shutDown_)
         return fail(llmserver::errShuttingDown);
     auto const previous = transcribeActive_;
-    if (transcribeCreating_ || (previous && !previous->isDone()))
+    if (transcribeCreating_ || (previous && previous->isInUse()))
         return fail(errSessionActive);
     transcribeCreating_ = true;
     lock.unlock();
     if (previous)
-        previous->cancel(); // waits for its release(), which would otherwise close the new keep-warm window
+        previous->cancel(); // also waits for its release(), which would otherwise close the new keep-warm window
     return {};
 }
 
@@ -129,9 +129,16 @@ Result<std::shared_ptr<transcribeSession>> LiveTranscription::startSession(
 
 Result<std::string> LiveTranscription::transcribe(Installed const& model, Context const& context, std::string_view wav)
 {
-    // For every segment, so that a server that has died is started again.
-    auto const endpoint = TRY(whisper_.EnsureRunning(context, model.ID, model.ModelPath, speechEngine));
-    return llmserver::TranscribeWAV(context, endpoint.BaseURL, wav);
+    auto const attempt = [&]() -> Result<std::string> {
+        auto const endpoint = TRY(whisper_.EnsureRunning(context, model.ID, model.ModelPath, speechEngine));
+        return llmserver::TranscribeWAV(context, endpoint.BaseURL, wav);
+    };
+    auto const text = attempt();
+    if (text || !text.error().is(llmserver::errServerLost) || context.ended())
+        return text;
+    log_("[transcribe] whisper-server died and is started again: {}", text.error().text());
+    whisper_.stop(model.ID); // a dying process may accept connections for a moment
+    return attempt();
 }
 
 void LiveTranscription::release()

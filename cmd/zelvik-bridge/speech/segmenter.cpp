@@ -1,5 +1,7 @@
 #include "speech/segmenter.h"
 
+#include <algorithm>
+
 namespace zelvik::speech {
 namespace {
 
@@ -10,7 +12,7 @@ constexpr std::size_t hardCap = 800 * frameLength;
 constexpr std::int64_t silenceRMS = 500;
 
 // Whether the root mean square is below silenceRMS.
-bool isSilent(std::span<std::int16_t const> frame)
+bool isSilentFrame(std::span<std::int16_t const> frame)
 {
     std::int64_t squares = 0;
     for (auto const sample : frame)
@@ -19,6 +21,15 @@ bool isSilent(std::span<std::int16_t const> frame)
 }
 
 } // namespace
+
+bool isSilent(std::span<std::int16_t const> samples)
+{
+    for (; !samples.empty(); samples = samples.subspan(std::min(frameLength, samples.size()))) {
+        if (!isSilentFrame(samples.first(std::min(frameLength, samples.size()))))
+            return false;
+    }
+    return true;
+}
 
 std::vector<audioSegment> segmenter::feed(std::span<std::int16_t const> samples)
 {
@@ -41,7 +52,7 @@ std::optional<audioSegment> segmenter::flush()
 bool segmenter::endsInPause() const
 {
     for (std::size_t length = frameLength; length <= silenceTail; length += frameLength) {
-        if (!isSilent(std::span(buffer_).last(length).first(frameLength)))
+        if (!isSilentFrame(std::span(buffer_).last(length).first(frameLength)))
             return false;
     }
     return true;

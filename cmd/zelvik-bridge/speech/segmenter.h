@@ -13,6 +13,9 @@ struct audioSegment {
     Samples samples;
 };
 
+// Whether every frame of 10 ms is silent.
+bool isSilent(std::span<std::int16_t const>);
+
 class segmenter {
 public:
     // Returns the segments that these samples complete. A segment that ends at a pause includes the silence.

@@ -43,6 +43,15 @@ TEST(Segmenter, CutsAtPausesAndAfterEightSeconds)
     }
 }
 
+TEST(Segmenter, ASegmentIsSilentOnlyIfEveryFrameIs)
+{
+    Samples samples(16'050, 499);
+    EXPECT_TRUE(isSilent(samples));
+    std::fill_n(samples.begin() + 160, 160, 500);
+    EXPECT_FALSE(isSilent(samples));
+    EXPECT_FALSE(isSilent(Samples(10, 9000))) << "shorter than a frame";
+}
+
 TEST(Segmenter, LosesNoSampleAndTimesDoNotDrift)
 {
     Samples stream(300'007);

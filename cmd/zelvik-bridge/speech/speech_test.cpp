@@ -190,9 +190,9 @@ TEST_F(SpeechTest, OnlyOneSessionExistsAtATime)
     EXPECT_EQ(create(), "409 a transcription session is already active");
     ASSERT_TRUE(createFile(home / "go", "", Access::Private));
     ASSERT_EQ(creating.get(), "200");
+    auto const events = subscribe();
     EXPECT_EQ(create(), "409 a transcription session is already active");
 
-    auto const events = subscribe();
     EXPECT_EQ(call("POST", stopPath() + "/?pin=" + pin, "not JSON", ""), "200 {\"ok\":true}\n");
     EXPECT_EQ(nextResult(*events), "done");
     auto const oldPath = socketPath("events");
@@ -239,19 +239,40 @@ TEST_F(SpeechTest, ALostOrOversizedIngestSocketEndsTheSessionAfterItsAudio)
     }
 }
 
-TEST_F(SpeechTest, AServerThatDiesCostsOneSegment)
+TEST_F(SpeechTest, ASegmentIsTriedOnceMoreWhenItsServerDies)
 {
-    FakeModel const fragile(home / "fragile.bin", { .responses = { { .steps = { { .crash = true } } } } });
+    testing::ModelResponse const crash { .steps = { { .crash = true } } };
+    testing::ModelResponse const error { .body = R"({"error":"failed to process audio"})" };
+    testing::ModelResponse const words { .steps = { { .content = " First words." } } };
+    FakeModel const fragile(home / "fragile.bin", { .responses = { crash, words, crash, crash, error } });
     ASSERT_EQ(create("fragile"), "200");
     auto const events = subscribe();
     auto const ingest = connect("ingest");
-    ASSERT_TRUE(ingest->sendBinary(sound(0, 8000)));
-    EXPECT_EQ(nextResult(*events), "segment-error");
-    while (isPortAlive(fragile.starts()[0].port)) // an exiting process closes its sockets one by one
+    ASSERT_TRUE(ingest->sendBinary(sound(0, 32'000)));
+    EXPECT_EQ(nextResult(*events), "mic 0: First words.");
+    EXPECT_EQ(nextResult(*events), "segment-error") << "it killed the server twice";
+    EXPECT_EQ(nextResult(*events), "segment-error") << "an error with status 200";
+    EXPECT_EQ(nextResult(*events), "mic 24000: Sound for 8000 ms.");
+    EXPECT_EQ(fragile.starts().size(), 4u);
+    EXPECT_EQ(fragile.requests().size(), 6u);
+}
+
+TEST_F(SpeechTest, ASessionWhosePageHasGoneIsGivenUpForTheNextOne)
+{
+    FakeModel const stuck(home / "stuck.bin", { .responses = { { .steps = { { .hang = true } } } } });
+    ASSERT_EQ(create("stuck"), "200");
+    auto events = subscribe();
+    auto ingest = connect("ingest");
+    ASSERT_TRUE(ingest->sendBinary(sound(0, 9000)));
+    ASSERT_TRUE(stuck.waitForRequests(1));
+    EXPECT_EQ(create(), "409 a transcription session is already active");
+    ingest = nullptr;
+    events = nullptr;
+    std::string created;
+    while ((created = create()).starts_with("409")) // until both disconnections have been noticed
         ASSERT_TRUE(context.sleep(1ms));
-    ASSERT_TRUE(ingest->sendBinary(sound(0, 8000)));
-    EXPECT_EQ(nextResult(*events), "mic 8000: Sound for 8000 ms.");
-    EXPECT_EQ(fragile.starts().size(), 2u);
+    EXPECT_EQ(created, "200");
+    EXPECT_EQ(create(), "200") << "no page has followed the last one";
 }
 
 TEST_F(SpeechTest, TheServerStaysDuringASilentSessionAndIsStoppedAfterIt)

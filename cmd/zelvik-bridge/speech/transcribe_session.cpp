@@ -4,6 +4,8 @@
 #include "base/text.h"
 #include "core/config_file.h"
 
+#include <algorithm>
+
 namespace zelvik::speech {
 namespace {
 
@@ -20,20 +22,6 @@ transcribeEvent segmentStatus(std::string const& channel, audioSegment const& se
 }
 
 } // namespace
-
-void transcribeSession::transcribeChannelState::push(audioSegment segment)
-{
-    pendingSamples += segment.samples.size();
-    pending.push_back(std::move(segment));
-}
-
-audioSegment transcribeSession::transcribeChannelState::pop()
-{
-    auto segment = std::move(pending.front());
-    pending.pop_front();
-    pendingSamples -= segment.samples.size();
-    return segment;
-}
 
 transcribeSession::transcribeSession(std::string id, std::string pin, Options options, Log& log)
     : id_(std::move(id))
@@ -75,13 +63,13 @@ Result<> transcribeSession::ingest(std::size_t channelIndex, std::span<std::int1
         return fail("channel index {} out of range", channelIndex);
 
     auto& channel = channels_[channelIndex];
-    for (auto& segment : channel.seg.feed(samples)) {
-        channel.push(std::move(segment));
-        work_.tryPush(true);
-    }
+    for (auto& segment : channel.seg.feed(samples))
+        enqueue(channelIndex, std::move(segment));
     std::vector<audioSegment> dropped;
-    while (channel.pendingSamples > maxBacklog && channel.pending.size() > 1)
-        emit(segmentStatus(channel.name, dropped.emplace_back(channel.pop()), "overrun"));
+    while (channel.pendingSamples > maxBacklog) {
+        dropped.push_back(take(std::ranges::find(pending_, channelIndex, &Job::channel)).segment);
+        emit(segmentStatus(channel.name, dropped.back(), "overrun"));
+    }
     lock.unlock();
 
     if (!dropped.empty()) {
@@ -108,12 +96,29 @@ bool transcribeSession::endIngestLocked()
 {
     if (std::exchange(ingestDone_, true))
         return false;
-    for (auto& channel : channels_) {
-        if (auto rest = channel.seg.flush())
-            channel.push(*std::move(rest));
+    for (std::size_t i = 0; i < channels_.size(); ++i) {
+        if (auto rest = channels_[i].seg.flush())
+            enqueue(i, *std::move(rest));
     }
     work_.tryPush(true);
     return true;
+}
+
+void transcribeSession::enqueue(std::size_t channel, audioSegment segment)
+{
+    if (isSilent(segment.samples)) // it would cost as much time as speech
+        return;
+    channels_[channel].pendingSamples += segment.samples.size();
+    pending_.push_back({ channel, std::move(segment) });
+    work_.tryPush(true);
+}
+
+transcribeSession::Job transcribeSession::take(Jobs::iterator position)
+{
+    auto job = std::move(*position);
+    pending_.erase(position);
+    channels_[job.channel].pendingSamples -= job.segment.samples.size();
+    return job;
 }
 
 transcribeSession::Subscription transcribeSession::subscribe()
@@ -134,6 +139,14 @@ bool transcribeSession::isDone() const
     return done_;
 }
 
+bool transcribeSession::isInUse() const
+{
+    std::lock_guard lock(mutex_);
+    bool const receivesAudio = ingestSeen_ && !ingestDone_;
+    return !done_
+        && (receivesAudio || !std::ranges::all_of(subscribers_, [](auto const& subscriber) { return subscriber.expired(); }));
+}
+
 void transcribeSession::cancel()
 {
     worker_.cancel();
@@ -152,12 +165,10 @@ std::optional<transcribeSession::Job> transcribeSession::nextJob(Context const& 
 {
     while (!context.ended()) {
         std::unique_lock lock(mutex_);
-        for (auto& channel : channels_) {
-            if (channel.pending.empty())
-                continue;
-            Job job { channel.name, channel.pop() };
+        if (!pending_.empty()) {
+            auto job = take(pending_.begin());
             setState("transcribing");
-            emit(segmentStatus(job.channel, job.segment, "transcribing"));
+            emit(segmentStatus(options_.channels[job.channel], job.segment, "transcribing"));
             return job;
         }
         setState("ready");
@@ -171,7 +182,8 @@ std::optional<transcribeSession::Job> transcribeSession::nextJob(Context const& 
 
 void transcribeSession::transcribe(Context const& context, Job const& job)
 {
-    auto const& [channel, segment] = job;
+    auto const& segment = job.segment;
+    auto const& channel = options_.channels[job.channel];
     auto const text = options_.transcribe(context, encodeWAV(segment.samples));
     if (!text && !context.ended()) {
         log_("[transcribe] session {} channel {} segment [{},{}]ms failed: {}", id_, channel, segment.startMs,
@@ -193,6 +205,7 @@ void transcribeSession::finish()
         std::lock_guard lock(mutex_);
         ingestDone_ = done_ = true;
         channels_.clear();
+        pending_.clear();
         emit({ .Type = "done" });
         for (auto const& subscriber : std::exchange(subscribers_, {})) {
             if (auto const queue = subscriber.lock())

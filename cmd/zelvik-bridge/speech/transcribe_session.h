@@ -1,5 +1,5 @@
 // A live transcription. Audio arrives on one or more channels and is cut into segments; a worker transcribes them one
-// at a time and publishes events.
+// at a time, the oldest first, and publishes events. Silent segments are dropped.
 #pragma once
 
 #include "base/json.h"
@@ -30,7 +30,7 @@ using Transcribe = std::function<Result<std::string>(Context const&, std::string
 class transcribeSession {
 public:
     struct Options {
-        std::vector<std::string> channels; // the first one is served first
+        std::vector<std::string> channels;
         Transcribe transcribe;
         std::function<void()> onFinished; // optional; called once by the worker, after the last event
     };
@@ -54,6 +54,9 @@ public:
     Subscription subscribe();
     bool isDone() const;
 
+    // Whether audio still arrives or somebody reads the events. A session that isn't in use may be cancelled.
+    bool isInUse() const;
+
     // Finishes the session without transcribing what is left, and waits until onFinished has returned.
     void cancel();
 
@@ -61,17 +64,14 @@ private:
     struct transcribeChannelState {
         std::string name;
         segmenter seg;
-        std::deque<audioSegment> pending;
         std::size_t pendingSamples = 0;
-
-        void push(audioSegment);
-        audioSegment pop();
     };
 
     struct Job {
-        std::string channel;
+        std::size_t channel;
         audioSegment segment;
     };
+    using Jobs = std::deque<Job>;
 
     transcribeSession(std::string id, std::string pin, Options, Log&);
 
@@ -84,6 +84,8 @@ private:
 
     // These require mutex_.
     bool endIngestLocked();
+    void enqueue(std::size_t channel, audioSegment);
+    Job take(Jobs::iterator);
     void setState(std::string_view);
     void emit(transcribeEvent const&);
 
@@ -97,6 +99,7 @@ private:
 
     mutable std::mutex mutex_; // guards the fields below; held while events are offered, which keeps them in order
     std::vector<transcribeChannelState> channels_;
+    Jobs pending_; // of all channels, in the order in which they were cut
     std::vector<transcribeEvent> events_;
     std::vector<std::weak_ptr<Queue<transcribeEvent>>> subscribers_;
     std::string_view state_;

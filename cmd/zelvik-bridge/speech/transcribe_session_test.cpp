@@ -63,10 +63,11 @@ protected:
                                                            .value();
 };
 
-TEST_F(Session, TranscribesTheFirstChannelFirstAndTheRemainderAtTheEnd)
+TEST_F(Session, TranscribesTheOldestSegmentOfAllChannelsFirst)
 {
-    ASSERT_TRUE(session->ingest(1, sound(16'000)));
+    ASSERT_TRUE(session->ingest(1, sound(8000)));
     EXPECT_EQ(started.pop(context).value(), 256'044u);
+    ASSERT_TRUE(session->ingest(1, sound(8000)));
     ASSERT_TRUE(session->ingest(0, sound(8300)));
     EXPECT_EQ(session->ingest(2, sound(10)).error().text(), "channel index 2 out of range");
     session->endIngest();
@@ -77,9 +78,39 @@ TEST_F(Session, TranscribesTheFirstChannelFirstAndTheRemainderAtTheEnd)
         results.tryPush(result);
     EXPECT_THAT(finishedLog(),
         ElementsAre("ready", "transcribing", "transcribing system 0-8000", "segment system 0-8000 One.",
-            "transcribing mic 0-8000", "segment-error mic 0-8000", "transcribing mic 8000-8300",
-            "transcribing system 8000-16000", "segment system 8000-16000 Four.", "ready", "done"));
-    EXPECT_THAT(log.take(), Contains(EndsWith("channel mic segment [0,8000]ms failed: broken")));
+            "transcribing system 8000-16000", "segment-error system 8000-16000", "transcribing mic 0-8000",
+            "transcribing mic 8000-8300", "segment mic 8000-8300 Four.", "ready", "done"));
+    EXPECT_THAT(log.take(), Contains(EndsWith("channel system segment [8000,16000]ms failed: broken")));
+}
+
+// Somebody listens to a meeting for ten minutes, and each segment takes as long as it lasts.
+TEST_F(Session, ASilentMicrophoneCostsNothing)
+{
+    for (int i = 0; i < 75; ++i) {
+        ASSERT_TRUE(session->ingest(0, Samples(8000 * 16, 20)));
+        ASSERT_TRUE(session->ingest(1, sound(8000)));
+        ASSERT_TRUE(started.pop(context));
+        results.tryPush("Word.");
+    }
+    session->endIngest();
+    auto const events = finishedLog();
+    EXPECT_EQ(std::ranges::count_if(events, [](auto const& event) { return event.starts_with("segment system"); }), 75);
+    EXPECT_THAT(events, ::testing::Each(::testing::Not(::testing::HasSubstr("mic"))));
+}
+
+TEST_F(Session, IsInUseWhileAudioArrivesOrSomebodyReads)
+{
+    EXPECT_FALSE(session->isInUse());
+    {
+        auto const reader = session->subscribe();
+        EXPECT_TRUE(session->isInUse());
+    }
+    EXPECT_FALSE(session->isInUse());
+    session->markIngestAttached();
+    EXPECT_TRUE(session->isInUse());
+    ASSERT_TRUE(session->ingest(0, sound(8000)));
+    session->endIngest();
+    EXPECT_FALSE(session->isInUse()) << "nobody waits for the rest";
 }
 
 TEST_F(Session, ABacklogOfMoreThanAMinuteLosesItsOldestSegments)
@@ -119,7 +150,7 @@ TEST_F(Session, ASubscriberThatDoesNotReadMissesEventsButDelaysNothing)
     auto const slow = session->subscribe();
     for (int i = 0; i < 200; ++i) {
         results.tryPush("Word.");
-        ASSERT_TRUE(session->ingest(0, Samples(19'200)));
+        ASSERT_TRUE(session->ingest(0, sound(8000)));
         ASSERT_TRUE(started.pop(context));
     }
     session->endIngest();

@@ -57,7 +57,7 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   [
     /transcription session is already active/,
     'An earlier recording is still being transcribed.',
-    'Try again in two minutes.',
+    'Wait until its text is complete, then try again.',
   ],
   [
     /^(audio stream (open failed|could not start)|audio device did not start|microphone not found|no .* available)/,

@@ -14,9 +14,9 @@ test('without messages and hits there are no instructions', () => {
   expect(buildInstructions([], [])).toBe('')
 })
 
-test('hits come first, then the messages in their order', () => {
+test('the messages come first in their order, so that the next instructions begin alike, and then the hits', () => {
   expect(buildInstructions(history(2, ''), [{ id: 7, title: 'Kettle', text: 'Descale it.' }])).toMatch(
-    /\[Kettle\]\(\/documents\/7\)\nDescale it\.\n\nThe conversation so far:\n\nUser: <0>\n\nAssistant: <1>$/,
+    /^The conversation so far:\n\nUser: <0>\n\nAssistant: <1>\n\nThese excerpts .*\n\n\[Kettle\]\(\/documents\/7\)\nDescale it\.$/,
   )
 })
 

@@ -36,12 +36,11 @@ export function buildInstructions(messages: Message[], hits: WikiHit[]): string 
       ({ id, title, text }) =>
         `[${firstBytes(title, MAX_TITLE_BYTES)}](/documents/${id})\n${firstBytes(text, MAX_PASSAGE_BYTES)}`,
     )
-  const sections = excerpts.length ? [wikiHeading, ...excerpts] : []
-  if (messages.length) {
-    sections.push(historyHeading)
-    sections.push(...newestThatFit(messages, MAX_INSTRUCTION_BYTES - byteLength(sections.join('\n\n'))))
-  }
-  return sections.join('\n\n')
+  const wiki = excerpts.length ? [wikiHeading, ...excerpts] : []
+  if (!messages.length) return wiki.join('\n\n')
+  const room = MAX_INSTRUCTION_BYTES - byteLength([historyHeading, ...wiki].join('\n\n'))
+  // The excerpts come last: a local model reads again what follows the first change since the last question.
+  return [historyHeading, ...newestThatFit(messages, room), ...wiki].join('\n\n')
 }
 
 function newestThatFit(messages: Message[], room: number): string[] {
