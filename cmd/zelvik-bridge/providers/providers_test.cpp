@@ -73,7 +73,7 @@ struct ProvidersTest : ::testing::Test {
     runtime::localAIRuntimeRegistry registry { log };
     launch::ToolLauncher launcher { log, launch::Environment({ "PATH=" + (home / "bin").string() }) };
     builder::ToolNonces nonces;
-    Providers providers { config, " install-1 ", launcher, models, registry, nonces, tasks, log, log, clock };
+    Providers providers { config, " install-1 ", launcher, models, registry, nonces, permission::defaultRuleset, tasks, log, log, clock };
 };
 
 TEST_F(ProvidersTest, RegistersAtStartAndAfterARefreshButNotAfterStop)

@@ -44,6 +44,8 @@ export interface Approval {
   action: string
   reason?: string
   command?: string
+  /** That the tool would read or change. */
+  files?: string[]
   workingDirectory?: string
   supportsSession?: boolean
   decision?: string
