@@ -79,6 +79,8 @@ ProviderInstance managedProviderAdapter::withoutAnswer() const
 
 Result<ProviderInstance> managedProviderAdapter::Describe(Context const& context)
 {
+    if (open_.context().cancelled())
+        return fail(errManagedProviderClosed);
     auto instance = provider_.base;
     instance.Health = recentHealth(context);
 

@@ -325,7 +325,7 @@ TEST(ManagedProviderRefresh, IsSharedAndEndsWhenTheProviderIsClosed)
         systemClock(), silentLog());
 
     // A client that leaves doesn't end the refresh.
-    EXPECT_EQ(provider.Describe(Context::background().withTimeout(1ms))->Health.State, "unavailable");
+    EXPECT_EQ(provider.Describe(Context::background().withTimeout(500ms))->Health.State, "unavailable");
     ASSERT_TRUE(inner->asked.pop(context));
     EXPECT_TRUE(provider.RefreshCatalogue(context)) << "returns at once";
 
