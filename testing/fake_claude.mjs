@@ -14,6 +14,7 @@
 //   fail CODE STATUS     ends the turn with an error of the model's API
 //   rubbish              writes 3 MiB that are no message, and no line feed
 //   hang, die            does so
+//   freeze               answers nothing any more, not even an interrupt
 //
 // "@PATH" in a message's last block is replaced by the file's content, without asking.
 //
@@ -182,6 +183,7 @@ const steps = {
     return message
   },
   hang: () => until(() => false),
+  freeze: () => process.kill(process.pid, 'SIGSTOP'),
   rubbish: () => process.stdout.write('x'.repeat(3 << 20)),
   die: () => process.kill(process.pid, 'SIGKILL'),
 }

@@ -277,6 +277,13 @@ test('interrupts a turn that has only just started', async () => {
   assert.deepEqual(await helper.end(), ['cancelled'])
 })
 
+test('kills a process that does not answer an interrupt', async () => {
+  const { nativeSessionRef } = await helper.start('say Working\nfreeze')
+  await helper.event('text.delta')
+  assert.ok((await helper.call('interrupt', { nativeSessionRef })).ok)
+  assert.deepEqual(await helper.end(), ['cancelled'])
+})
+
 test('leaves no command running', async () => {
   const run = async (command) => {
     const { nativeSessionRef } = await helper.start(`run ${command}`)

@@ -64,7 +64,7 @@ export class Permissions {
         command: action === 'Bash' ? input.command : undefined,
         workingDirectory: this.#folder,
         supportsSession: true,
-        paths: [input.file_path, input.notebook_path, blockedPath].filter(Boolean),
+        paths: [input.file_path, input.notebook_path, input.path, blockedPath].filter(Boolean),
       },
     })
   }

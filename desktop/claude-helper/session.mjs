@@ -4,6 +4,8 @@ import { ClaudeProcess, exitTimeout } from './claude_process.mjs'
 import { EventTranslator, UsageSum } from './events.mjs'
 import { Permissions } from './permissions.mjs'
 
+const interruptTimeout = 3_000 // ms; a process that doesn't answer is killed
+
 export class Session {
   finished = false
   #request
@@ -63,7 +65,14 @@ export class Session {
 
   async interrupt() {
     this.#interrupted = true
-    await this.#claude.request({ subtype: 'interrupt' })
+    try {
+      await this.#claude.request({ subtype: 'interrupt' }, interruptTimeout)
+    } catch (error) {
+      if (error.code !== 'timeout') throw error
+      this.#finish({ type: 'status', status: 'cancelled' })
+      this.#claude.kill()
+      return
+    }
     setTimeout(() => this.#finish({ type: 'status', status: 'cancelled' }), exitTimeout).unref()
   }
 

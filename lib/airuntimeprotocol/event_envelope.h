@@ -61,7 +61,8 @@ struct ApprovalEvent {
     bool SupportsSession = false; // may be answered with the scope "session"
     std::string Decision;
     std::string Scope;
-    std::vector<std::string> Paths; // what the request would touch; to judge it by, so unredacted and not serialised
+    std::vector<std::string> Files; // what the user is told that the request would touch; set from Paths by the emitter
+    std::vector<std::string> Paths; // the same, to judge the request by; not serialised
     std::string FullCommand;        // as Paths: the command that would run
 
     static constexpr auto fields = json::fields(json::field("requestId", &ApprovalEvent::RequestID),
@@ -69,7 +70,7 @@ struct ApprovalEvent {
         json::optional("command", &ApprovalEvent::Command),
         json::optional("workingDirectory", &ApprovalEvent::WorkingDirectory),
         json::optional("supportsSession", &ApprovalEvent::SupportsSession),
-        json::optional("decision", &ApprovalEvent::Decision), json::optional("scope", &ApprovalEvent::Scope));
+        json::optional("files", &ApprovalEvent::Files), json::optional("decision", &ApprovalEvent::Decision), json::optional("scope", &ApprovalEvent::Scope));
 };
 
 struct QuestionOption {

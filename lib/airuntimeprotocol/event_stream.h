@@ -4,6 +4,7 @@
 #include "base/queue.h"
 #include "lib/airuntimeprotocol/event_envelope.h"
 
+#include <functional>
 #include <memory>
 
 namespace zelvik::airuntimeprotocol {
@@ -24,23 +25,45 @@ public:
     {
         close();
         queue_ = std::move(other.queue_);
+        filter_ = std::move(other.filter_);
         return *this;
     }
     ~EventStream() { close(); }
 
     // Waits for the next event. Fails with Cause::Closed after the last one, or with the context's error when the
     // context ends while no event is queued.
-    Result<EventEnvelope> next(Context const& context) { return queue_->pop(context); }
+    Result<EventEnvelope> next(Context const& context)
+    {
+        for (;;) {
+            auto event = queue_->pop(context);
+            if (!event || isForReader(*event))
+                return event;
+        }
+    }
 
     // The same, but also returns a value of the other queue as soon as there is one.
     template <class Other>
     Result<std::variant<EventEnvelope, Other>> next(Context const& context, Queue<Other>& other)
     {
-        return queue_->popEither(context, other);
+        for (;;) {
+            auto next = queue_->popEither(context, other);
+            auto const* const event = next ? std::get_if<EventEnvelope>(&*next) : nullptr;
+            if (!event || isForReader(*event))
+                return next;
+        }
     }
 
     // Removes the events that are queued now. Never waits.
-    std::deque<EventEnvelope> takeQueued() { return queue_->drain(); }
+    std::deque<EventEnvelope> takeQueued()
+    {
+        auto events = queue_->drain();
+        std::erase_if(events, [this](EventEnvelope const& event) { return !isForReader(event); });
+        return events;
+    }
+
+    // The reader gets only the events for which the function returns true. It is called on the reader's thread, once for
+    // each event and in their order.
+    void setFilter(std::function<bool(EventEnvelope const&)> filter) { filter_ = std::move(filter); }
 
     void close()
     {
@@ -49,7 +72,10 @@ public:
     }
 
 private:
+    bool isForReader(EventEnvelope const& event) const { return !filter_ || filter_(event); }
+
     std::shared_ptr<EventQueue> queue_; // null only after a move
+    std::function<bool(EventEnvelope const&)> filter_; // may be empty
 };
 
 } // namespace zelvik::airuntimeprotocol

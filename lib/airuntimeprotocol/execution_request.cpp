@@ -114,6 +114,12 @@ void ExecutionRequest::ApplyResourceContext()
         Instructions.empty() ? "" : "\n\n", Instructions);
 }
 
+bool ExecutionRequest::ActsUnattended() const
+{
+    return Profile == "structured" && WorkspaceAccess != "read-only"
+        && text::isOneOf(PermissionPosture, { "auto", "auto-outward" });
+}
+
 std::string ExecutionRequest::ExecutionWorkingDirectory() const
 {
     return text::firstNonBlank({ NativeWorkingDirectory, WorkingDirectory });

@@ -89,6 +89,10 @@ struct ExecutionRequest {
     // A copy with Controls folded into ReasoningEffort and ServiceTier, checked against the instance's models.
     Result<ExecutionRequest> ResolveModelControls(ProviderInstance const&) const;
 
+    // Whether the adapter itself allows what the tool asks for: nobody is there to ask, and the caller lets it act. In
+    // every other turn the adapter passes each request on, so that one place decides for all tools.
+    bool ActsUnattended() const;
+
     // The folder that the provider's tool runs in.
     std::string ExecutionWorkingDirectory() const;
 

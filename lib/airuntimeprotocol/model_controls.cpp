@@ -122,4 +122,16 @@ ModelControlDescriptor ModelSelectControl(
     return control;
 }
 
+void SetReasoningEfforts(ModelDescriptor& model, std::vector<std::string> const& efforts, std::string defaultEffort)
+{
+    auto control = ModelSelectControl("reasoningEffort", "Effort", efforts, std::move(defaultEffort));
+    if (!findById(control.Options, control.Default))
+        control.Default.clear();
+    for (auto const& option : control.Options)
+        model.ReasoningEfforts.push_back(option.ID);
+    model.DefaultReasoningEffort = control.Default;
+    if (!control.Options.empty())
+        model.Controls.push_back(std::move(control));
+}
+
 } // namespace zelvik::airuntimeprotocol

@@ -136,6 +136,10 @@ struct ModelDescriptor {
             json::optional("controls", &ModelDescriptor::Controls));
 };
 
+// Sets the efforts, the default and the control that offers them. What a tool reports may be odd, and one invalid model
+// makes its whole instance invalid: efforts that can't be ids are left out, and so is a default that can't be chosen.
+void SetReasoningEfforts(ModelDescriptor&, std::vector<std::string> const& efforts, std::string defaultEffort);
+
 struct ProviderInstance {
     std::int64_t SchemaVersion = 0;
     std::string ID;       // "claude-desktop"

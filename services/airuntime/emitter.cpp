@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
+#include "services/airuntime/provider_text.h"
 
 #include <limits>
 
@@ -28,6 +29,7 @@ Result<std::string> randomEventIdPrefix(std::string_view stem)
 Emitter::Emitter(ExecutionRequest const& request, std::string eventIdPrefix, Clock const& clock)
     : conversationId_(request.LogicalConversationID)
     , segmentId_(request.SegmentID)
+    , workspaceRoots_ { request.WorkingDirectory, request.NativeWorkingDirectory }
     , eventIdPrefix_(std::move(eventIdPrefix))
     , clock_(clock)
     , queue_(std::make_shared<EventQueue>(std::numeric_limits<std::size_t>::max()))
@@ -81,6 +83,8 @@ bool Emitter::append(std::string kind, EventData data, std::string eventId)
         .Kind = std::move(kind),
         .Data = std::move(data),
     };
+    if (auto& approval = event.Data.Approval; approval && approval->Files.empty())
+        approval->Files = filesForUser(approval->Paths, workspaceRoots_);
     return event.Validate() && queue_->pushIgnoringCapacity(std::move(event));
 }
 

@@ -44,6 +44,7 @@ private:
 
     std::string const conversationId_;
     std::string const segmentId_;
+    std::vector<std::string> const workspaceRoots_;
     std::string const eventIdPrefix_;
     Clock const& clock_;
     std::shared_ptr<airuntimeprotocol::EventQueue> const queue_;

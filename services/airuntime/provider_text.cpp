@@ -100,6 +100,22 @@ std::string sanitizeTextForWorkspace(std::string_view text, ExecutionRequest con
     return std::string(text::trim(bounded(sanitizeWhole(text, workspaceRoots(request)), limit)));
 }
 
+std::vector<std::string> filesForUser(
+    std::vector<std::string> const& paths, std::vector<std::string> const& workspaceRoots)
+{
+    constexpr std::size_t maxFiles = 100;
+    std::vector<std::string> files;
+    for (auto const& path : paths) {
+        if (files.size() == maxFiles) {
+            files.push_back(fmt::format("and {} more", paths.size() - maxFiles));
+            break;
+        }
+        if (!text::isBlank(path))
+            files.push_back(SafeRepositoryRelativePath(path, workspaceRoots).value_or(path));
+    }
+    return files;
+}
+
 std::string sanitizeOutput(std::string_view text)
 {
     return sanitizeText(sanitizeRuntimeSecrets(text), TextLimit::Bytes);

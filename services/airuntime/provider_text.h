@@ -24,6 +24,11 @@ std::string sanitizeTextKeepingPaths(std::string_view, TextLimit = TextLimit::Ch
 std::string sanitizeTextForWorkspace(
     std::string_view, airuntimeprotocol::ExecutionRequest const&, TextLimit = TextLimit::Characters);
 
+// The files that a permission request would touch, for the user who decides: relative to the workspace, else whole. The
+// list is cut after a hundred.
+std::vector<std::string> filesForUser(
+    std::vector<std::string> const& paths, std::vector<std::string> const& workspaceRoots);
+
 // For errors and the output of commands, where everything that may be a secret is hidden.
 std::string sanitizeOutput(std::string_view);
 

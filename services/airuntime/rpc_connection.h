@@ -11,6 +11,9 @@
 
 namespace zelvik::airuntime {
 
+// For a call that opens a session: the tool may start MCP servers or read a long history first.
+inline constexpr Duration sessionOpenTimeout = std::chrono::seconds(60);
+
 class RPCConnection {
 public:
     // An error whose text can't be shown gets `defaultErrorText`.
@@ -27,6 +30,9 @@ public:
         auto response = json::decode<Response>(TRY(call(context, method, std::move(params))).text);
         return response ? std::move(response) : Result<Response>(fail(sanitizeError(response.error())));
     }
+
+    // Whether the tool runs and answers. It refuses this request, which is as good as any other answer.
+    bool isAnswering(Context const& context) const;
 
     Result<> notify(std::string_view method, json::Value params);
     Result<> respond(json::Raw const& id, json::Value result);

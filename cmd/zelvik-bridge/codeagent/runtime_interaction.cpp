@@ -1,36 +1,12 @@
 #include "codeagent/runtime_turn.h"
 
 #include "base/text.h"
+#include "permission/approval_signals.h"
 #include "runs/permission_ask.h"
 
 namespace zelvik::codeagent {
 
 using namespace airuntimeprotocol;
-
-namespace {
-
-// The call that an approval is about, in the terms of the permission rules.
-permission::permissionSignals codeAgentApprovalSignals(ApprovalEvent const& approval, std::string const& scopeFolder)
-{
-    // The command that is shown may lack the part that matters.
-    if (auto const command = firstCodeRuntimeValue({ approval.FullCommand, approval.Command }); !command.empty())
-        return permission::deriveSignals("Bash", { { "command", command } }, scopeFolder);
-
-    auto const action = text::toLower(text::trim(approval.Action));
-    bool const isFileChange
-        = !approval.Paths.empty() || action.contains("file") || action.contains("write") || action.contains("edit");
-    if (!isFileChange)
-        return permission::deriveSignals(firstCodeRuntimeValue({ approval.Action, "Runtime permission" }),
-            { { "path", approval.WorkingDirectory } }, scopeFolder);
-    if (approval.Paths.empty())
-        return permission::deriveSignals("Write", { { "path", scopeFolder } }, scopeFolder);
-
-    // Claude Code also asks before it reads a file, and then names its tool.
-    return permission::deriveSignals(permission::isReadOnlyTool(approval.Action) ? approval.Action : "Write",
-        { { "paths", json::Array(approval.Paths.begin(), approval.Paths.end()) } }, scopeFolder);
-}
-
-} // namespace
 
 Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context, Adapter& adapter,
     runs::codeAgentRun& run, std::string const& folder, std::shared_ptr<generation::activeGen> const& generation,
@@ -48,7 +24,7 @@ Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context
         auto const& approval = event.Data.Approval;
         if (!approval || text::isBlank(approval->RequestID))
             return fail("runtime adapter requested approval without an ID");
-        ask.Signals = codeAgentApprovalSignals(*approval, folder.empty() ? record.runDir() : folder);
+        ask.Signals = permission::approvalSignals(*approval, folder.empty() ? record.runDir() : folder);
         if (record.Mode == "ask" && !permission::isReadOnlyTool(ask.Signals.Tool))
             return adapter.ResolveApproval(context, segmentId, { approval->RequestID, "deny", "once" });
         // Never for the session: the tool would then allow more than the user has seen. The broker remembers what is

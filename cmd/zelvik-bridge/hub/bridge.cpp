@@ -30,7 +30,8 @@ Bridge::Bridge(Foundation prepared)
     , artifacts(*foundation.config, generation.registry)
     , wiki(*foundation.config, *foundation.cache, embeddings.models, foundation.log)
     , providers(*foundation.config, foundation.device->InstallID(), launcher, localModels, runtime.registry,
-          builder.nonces, tasks, foundation.log, diagnostics)
+          builder.nonces, std::bind_front(&permission::Permission::resolveRuleset, std::ref(*foundation.cache)), tasks,
+          foundation.log, diagnostics)
     , runs(*foundation.config, diagnostics, [this](std::string const& runID) { permission.broker.cancelGen(runID); })
     , tools({ .wiki = &wiki.readTools,
           .permission = &permission.tools,

@@ -151,7 +151,7 @@ Result<Command> managedClaudeHelperCommandIn(ToolLauncher const& launcher, Path 
     }
     auto const node = codingtools::installedCopies(environment, "node");
     if (node.empty())
-        return fail("Node.js 18 or newer is required for the managed Claude helper");
+        return fail(errNodeNotFound);
     auto command = environment.command(node.front(), { helper }, managedEnvList(additions));
     command.folder = text::trim(folder);
     return command;

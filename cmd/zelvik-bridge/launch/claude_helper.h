@@ -6,6 +6,8 @@
 
 namespace zelvik::launch {
 
+inline constexpr ErrorKind errNodeNotFound { "Zelvik runs Claude Code with Node.js 18 or newer, which was not found" };
+
 // The script in ZELVIK_CLAUDE_HELPER_DIR; empty if there is none.
 Path resolveManagedClaudeHelper(Environment const&);
 

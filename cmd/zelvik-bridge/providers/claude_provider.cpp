@@ -31,15 +31,18 @@ Result<claude::TurnServers> managedClaudeMCP(
 
 Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool, ProviderInstance const& base)
 {
-    auto const command = TRY(launch::managedClaudeHelperCommandIn(services.launcher,
+    auto const command = launch::managedClaudeHelperCommandIn(services.launcher,
         launch::resolveManagedClaudeHelper(services.launcher.environment()), {}, services.workspace.string(),
-        tool->executable()));
+        tool->executable());
+    if (!command && command.error().is(launch::errNodeNotFound))
+        return fail(Error(command.error().text(), errToolNeedsUser));
+    TRY(command);
     claude::Config config {
         .ID = base.ID,
         .Label = base.Label,
         .RunnerID = base.RunnerID,
         .Location = base.Location,
-        .Transport = TRY(claude::startManagedClaudeTransport(command, services.outputLog("claude-helper"))),
+        .Transport = TRY(claude::startManagedClaudeTransport(*command, services.outputLog("claude-helper"))),
         .WorkingDirectory = tool->pathFor(services.workspace),
         .Attachments = std::bind_front(managedClaudeAttachment, std::cref(services)),
         .MCP = std::bind_front(managedClaudeMCP, std::cref(services), tool),
@@ -58,7 +61,9 @@ std::shared_ptr<managedProviderAdapter> newManagedClaudeProvider(ToolServices& s
     ManagedProvider provider { .base = base,
         .setup = tool,
         .compatibility = { "2.0.0", "2.1.224" },
-        .build = std::bind_front(build, std::ref(services), tool, base) };
+        .build = std::bind_front(build, std::ref(services), tool, base),
+        .rules = services.rules,
+        .workspace = services.workspace };
     return std::make_shared<managedProviderAdapter>(std::move(provider), services.clock, services.log);
 }
 

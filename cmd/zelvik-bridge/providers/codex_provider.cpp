@@ -60,7 +60,9 @@ std::shared_ptr<managedProviderAdapter> newManagedCodexProvider(ToolServices& se
     ManagedProvider provider { .base = base,
         .setup = tool,
         .compatibility = { "0.1.0", "0.144.4" },
-        .build = std::bind_front(build, std::ref(services), tool, base) };
+        .build = std::bind_front(build, std::ref(services), tool, base),
+        .rules = services.rules,
+        .workspace = services.workspace };
     return std::make_shared<managedProviderAdapter>(std::move(provider), services.clock, services.log);
 }
 

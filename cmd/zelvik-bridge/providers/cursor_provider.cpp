@@ -54,7 +54,9 @@ std::shared_ptr<managedProviderAdapter> newManagedCursorProvider(ToolServices& s
     ManagedProvider provider { .base = base,
         .setup = tool,
         .compatibility = { "2026.03.11", "2026.07.09" },
-        .build = std::bind_front(build, std::ref(services), tool, base) };
+        .build = std::bind_front(build, std::ref(services), tool, base),
+        .rules = services.rules,
+        .workspace = services.workspace };
     return std::make_shared<managedProviderAdapter>(std::move(provider), services.clock, services.log);
 }
 

@@ -1,8 +1,6 @@
-// A coding tool of this computer. It is looked for when it is first needed, which takes seconds, and then never again:
-// a tool that is installed later needs a new object.
+// A coding tool of this computer, wherever it is now: an update moves it, and may hide it for a moment.
 #pragma once
 
-#include "base/lazy.h"
 #include "launch/managed_setup.h"
 #include "providers/tool_services.h"
 
@@ -14,7 +12,7 @@ public:
 
     launch::managedSetupStatus Status(Context const&) override;
 
-    launch::managedExecutable const& executable() { return found_.get()->setup.executable; }
+    launch::managedExecutable executable() { return find()->setup.executable; }
 
     // Runs the tool with its private environment. An empty folder means the bridge's own.
     Result<Command> command(
@@ -29,8 +27,13 @@ private:
         std::unique_ptr<launch::managedSetupProbe> probe;
     };
 
+    std::shared_ptr<Found const> find();
+
     ToolServices& services_;
-    Lazy<Found> found_;
+    std::string const cli_;
+    std::mutex mutex_; // held while the tool is looked for, which takes seconds until it is found; guards what follows
+    std::shared_ptr<Found const> found_;
+    SteadyTime lookedAt_;
 };
 
 } // namespace zelvik::providers

@@ -11,6 +11,7 @@ namespace {
 
 constexpr Duration healthLifetime = 3s; // as long as the setup probe keeps its answer
 constexpr Duration discoveryTimeout = 10s;
+constexpr Duration answerTimeout = 10s; // a tool that is only starting can need some seconds
 constexpr Duration catalogueLifetime = 15min;
 constexpr Duration refreshInterval = 30s; // at least, between refreshes that Describe() starts in the background
 
@@ -42,32 +43,51 @@ AdapterHealth managedProviderAdapter::checkHealth(Context const& context)
 AdapterHealth managedProviderAdapter::recentHealth(Context const& context)
 {
     std::unique_lock lock(mutex_);
-    if (!health_.ready()) {
-        lock.unlock();
-        return checkHealth(context);
-    }
-    if (!isChecking_ && clock_.now() - health_.CheckedAt >= healthLifetime) {
-        isChecking_ = bool(tasks_.start("checking " + provider_.base.ID, [this](Context const& task) {
-            checkHealth(task);
+    if (health_.ready() && clock_.now() - health_.CheckedAt < healthLifetime)
+        return health_;
+    if (!isChecking_) {
+        check_ = tasks_.start("checking " + provider_.base.ID, [this](Context const& task) {
+            bool const isReady = checkHealth(task).ready();
             std::lock_guard relock(mutex_);
             isChecking_ = false;
-        }));
+            isSlow_ = isSlow_ && !isReady;
+        });
+        isChecking_ = bool(check_);
     }
-    return health_;
+    if (health_.ready())
+        return health_;
+    return waitFor(lock, context, check_) || health_.CheckedAt != Time() ? health_ : withoutAnswer().Health;
+}
+
+// Releases the lock while it waits. Doesn't wait for a tool that somebody has waited for in vain.
+bool managedProviderAdapter::waitFor(std::unique_lock<std::mutex>& lock, Context const& context, Task const& task)
+{
+    auto const patience = isSlow_ ? context.withTimeout(0s) : context;
+    lock.unlock();
+    bool const hasEnded = task.join(patience).has_value();
+    lock.lock();
+    isSlow_ = isSlow_ || (!hasEnded && !context.cancelled());
+    return hasEnded;
+}
+
+ProviderInstance managedProviderAdapter::withoutAnswer() const
+{
+    auto instance = provider_.base;
+    instance.Health = { .State = "unavailable", .Message = "Provider did not answer in time", .CheckedAt = clock_.now() };
+    return instance;
 }
 
 Result<ProviderInstance> managedProviderAdapter::Describe(Context const& context)
 {
+    if (open_.context().cancelled())
+        return fail(errManagedProviderClosed);
     auto instance = provider_.base;
     instance.Health = recentHealth(context);
 
     std::unique_lock lock(mutex_);
     if (instance.Health.ready() && catalogueStatus_.LastSuccessfulAt == Time()) {
         auto const refresh = catalogueStatus_.Refreshing ? refresh_ : TRY(startRefresh());
-        lock.unlock();
-        TRY(refresh.join(context));
-        lock.lock();
-        return refreshed_;
+        return waitFor(lock, context, refresh) || !refreshed_.ID.empty() ? refreshed_ : withoutAnswer();
     }
 
     if (catalogue_) {
@@ -93,8 +113,7 @@ Result<> managedProviderAdapter::RefreshCatalogue(Context const& context)
     if (catalogueStatus_.Refreshing)
         return {};
     auto const refresh = TRY(startRefresh());
-    lock.unlock();
-    return refresh.join(context);
+    return waitFor(lock, context, refresh) ? Result<>() : context.check();
 }
 
 Time managedProviderAdapter::lastSuccessfulRefresh() const
@@ -124,14 +143,17 @@ std::string managedProviderAdapter::discover(Context const& context, ProviderIns
     instance.Health = checkHealth(context);
     if (!instance.Health.ready())
         return "provider_not_ready";
-    auto const unavailable = [&](char const* message, char const* code) {
+    auto const unavailable = [&](std::string message, char const* code) {
         instance.Health.State = "unavailable";
-        instance.Health.Message = message;
+        instance.Health.Message = std::move(message);
         return code;
     };
-    auto const inner = ensureInner();
-    if (!inner)
-        return unavailable("Managed provider process could not start", "provider_start_failed");
+    auto const inner = ensureInner(context);
+    if (!inner) {
+        return unavailable(inner.error().is(errToolNeedsUser) ? inner.error().text()
+                                                              : "Managed provider process could not start",
+            "provider_start_failed");
+    }
     // Not counting the check above, because a tool that is only starting can need all of this time.
     auto discovered = (*inner)->Describe(context.withTimeout(discoveryTimeout));
     if (!discovered || !discovered->Validate())
@@ -158,6 +180,7 @@ void managedProviderAdapter::finishCatalogueRefresh(std::string failure, Provide
     status.Stale = !failure.empty();
     status.Error = std::move(failure);
     if (!status.Stale) {
+        isSlow_ = false;
         status.Known |= !instance.Models.empty() || (instance.Catalogue && instance.Catalogue->Known);
         status.LastSuccessfulAt = clock_.now();
         catalogue_ = instance;
@@ -169,33 +192,59 @@ void managedProviderAdapter::finishCatalogueRefresh(std::string failure, Provide
     refreshed_ = std::move(instance);
 }
 
-// A failed build is final: the tool is tried again when the providers are next registered.
-Result<managedProviderAdapter::Inner> managedProviderAdapter::ensureInner()
+managedProviderAdapter::Inner managedProviderAdapter::inner() const
 {
-    std::lock_guard const building(building_);
+    std::lock_guard lock(mutex_);
+    return inner_;
+}
+
+// Starts the tool unless it runs and answers.
+Result<managedProviderAdapter::Inner> managedProviderAdapter::ensureInner(Context const& context)
+{
+    auto const building = TRY(building_.acquire(context, {}));
+    auto current = inner();
+    bool const isGone = current && !isUsable(context, current);
     if (open_.context().cancelled())
         return fail(errManagedProviderClosed);
-    if (!inner_) {
-        auto built = provider_.build();
-        std::lock_guard lock(mutex_);
-        inner_ = std::move(built);
-    }
-    return *inner_;
+    if (current && !isGone)
+        return current;
+    TRY(context.check()); // the tool may only have had too little time to answer
+
+    if (isGone)
+        (void)current->Close();
+    auto built = provider_.build();
+    std::lock_guard lock(mutex_);
+    inner_ = built.value_or(nullptr);
+    return built;
+}
+
+// Asks in a task of its own, because a tool that doesn't read its input blocks even that. Closing the adapter frees it.
+bool managedProviderAdapter::isUsable(Context const& context, Inner const& tool)
+{
+    auto const usable = std::make_shared<std::atomic<bool>>(false);
+    auto const asking = tasks_.start("asking " + provider_.base.ID,
+        [=](Context const& task) { *usable = tool->IsUsable(task.withTimeout(answerTimeout)); });
+    (void)asking.join(context.withTimeout(answerTimeout));
+    return *usable;
+}
+
+void managedProviderAdapter::replaceIfUnusable()
+{
+    if (inner())
+        tasks_.start("checking " + provider_.base.ID, [this](Context const& task) { (void)ensureInner(task); });
 }
 
 Result<managedProviderAdapter::Inner> managedProviderAdapter::ready(Context const& context)
 {
     if (!recentHealth(context).ready())
         return fail(errManagedProviderNotReady);
-    return ensureInner();
+    return ensureInner(context);
 }
 
 Result<managedProviderAdapter::Inner> managedProviderAdapter::running(Context const& context)
 {
-    std::unique_lock lock(mutex_);
-    if (inner_ && *inner_)
-        return *inner_;
-    lock.unlock();
+    if (auto tool = inner())
+        return tool;
     return ready(context);
 }
 
@@ -210,14 +259,24 @@ Result<ExecutionRequest> managedProviderAdapter::validateModelControls(Execution
 
 Result<SessionHandle> managedProviderAdapter::Start(Context const& context, ExecutionRequest const& request)
 {
-    auto const resolved = TRY(validateModelControls(request)); // first: a refused control must not start the tool
-    return TRY(ready(context))->Start(context, resolved);
+    return run(&Adapter::Start, context, request);
 }
 
 Result<SessionHandle> managedProviderAdapter::Resume(Context const& context, ExecutionRequest const& request)
 {
-    auto const resolved = TRY(validateModelControls(request));
-    return TRY(ready(context))->Resume(context, resolved);
+    return run(&Adapter::Resume, context, request);
+}
+
+Result<SessionHandle> managedProviderAdapter::run(Run start, Context const& context, ExecutionRequest const& request)
+{
+    auto const resolved = TRY(validateModelControls(request)); // first: a refused control must not start the tool
+    auto const tool = TRY(ready(context));
+    auto handle = ((*tool).*start)(context, resolved);
+    if (handle)
+        handle->Events.setFilter(postureFilter(provider_.rules, tool, request, provider_.workspace.string()));
+    else
+        replaceIfUnusable();
+    return handle;
 }
 
 Result<> managedProviderAdapter::Steer(Context const& context, std::string_view segmentId, std::string_view input)
@@ -239,19 +298,23 @@ Result<> managedProviderAdapter::ResolveQuestion(
 
 Result<> managedProviderAdapter::Interrupt(Context const& context, std::string_view segmentId)
 {
+    replaceIfUnusable();
     return TRY(running(context))->Interrupt(context, segmentId);
 }
 
 Result<> managedProviderAdapter::Stop(Context const& context, std::string_view segmentId)
 {
+    replaceIfUnusable();
     return TRY(running(context))->Stop(context, segmentId);
 }
 
 Result<> managedProviderAdapter::Close()
 {
     open_.cancel();
-    std::lock_guard const building(building_); // a build in progress ends first, so that its process is closed too
-    auto closed = inner_ && *inner_ ? (**inner_)->Close() : Result<>();
+    // A build in progress ends first, so that its process is closed too.
+    auto const building = building_.acquire(Context::background(), {});
+    auto const tool = inner();
+    auto closed = tool ? tool->Close() : Result<>();
     if (provider_.closeExtra)
         provider_.closeExtra();
     return closed;

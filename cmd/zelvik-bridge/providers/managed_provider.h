@@ -1,10 +1,13 @@
 // A coding tool of this computer as an AI provider. The tool itself is driven by an inner adapter, which is built when
-// it is first needed; until then only the tool's setup status is looked at.
+// it is first needed; until then only the tool's setup status is looked at. When the tool's process has ended or doesn't
+// answer, the next turn gets a new one.
 #pragma once
 
 #include "base/tasks.h"
 #include "lib/airuntimeprotocol/adapter.h"
+#include "base/keyed_lock.h"
 #include "providers/managed_health.h"
+#include "providers/posture_filter.h"
 
 #include <mutex>
 
@@ -17,10 +20,15 @@ struct ManagedProvider {
     airuntimeprotocol::ProviderInstance base; // without health and models
     std::shared_ptr<launch::managedSetupProbe> setup;
     managedCompatibility compatibility;
-    // Makes the inner adapter and starts the process that it needs. Called once.
+    // Makes the inner adapter and starts the process that it needs. Called again when that has ended.
     std::function<Result<std::shared_ptr<airuntimeprotocol::Adapter>>()> build;
-    std::function<void()> closeExtra; // ends what was started beside the inner adapter; optional
+    std::function<void()> closeExtra = nullptr; // ends what was started beside the inner adapter; optional
+    Rules rules = nullptr;
+    Path workspace = {}; // where the tool works unless a turn names another folder
 };
+
+// A failure to start a tool that the user can do something about. Its text is shown.
+inline constexpr ErrorKind errToolNeedsUser { "the tool needs something from the user" };
 
 class managedProviderAdapter final : public airuntimeprotocol::Adapter {
 public:
@@ -36,14 +44,16 @@ public:
     Time lastSuccessfulRefresh() const; // zero when there was none
 
     // Waits for the models of a ready tool until they were read once. Later the models and the tool's health are
-    // checked in the background, so a sign-out is reported one call late.
+    // checked in the background, so a sign-out is reported one call late. Nobody waits twice for a tool that doesn't
+    // answer: it is unavailable until it does.
     Result<airuntimeprotocol::ProviderInstance> Describe(Context const&) override;
 
     Result<airuntimeprotocol::SessionHandle> Start(Context const&, airuntimeprotocol::ExecutionRequest const&) override;
     Result<airuntimeprotocol::SessionHandle> Resume(
         Context const&, airuntimeprotocol::ExecutionRequest const&) override;
 
-    // These reach a running tool at once, also when its sign-in has expired.
+    // These reach a running tool at once, also when its sign-in has expired. The last two also end its process when that
+    // doesn't answer.
     Result<> Steer(Context const&, std::string_view segmentId, std::string_view input) override;
     Result<> ResolveApproval(
         Context const&, std::string_view segmentId, airuntimeprotocol::ApprovalResolution const&) override;
@@ -57,10 +67,19 @@ public:
 private:
     using Inner = std::shared_ptr<airuntimeprotocol::Adapter>;
 
+    using Run = Result<airuntimeprotocol::SessionHandle> (airuntimeprotocol::Adapter::*)(
+        Context const&, airuntimeprotocol::ExecutionRequest const&);
+    Result<airuntimeprotocol::SessionHandle> run(Run, Context const&, airuntimeprotocol::ExecutionRequest const&);
+
     airuntimeprotocol::AdapterHealth checkHealth(Context const&);
     airuntimeprotocol::AdapterHealth recentHealth(Context const&);
+    airuntimeprotocol::ProviderInstance withoutAnswer() const;
+    bool waitFor(std::unique_lock<std::mutex>&, Context const&, Task const&); // false when it still runs
 
-    Result<Inner> ensureInner();
+    Inner inner() const; // null if there is none
+    Result<Inner> ensureInner(Context const&);
+    bool isUsable(Context const&, Inner const&);
+    void replaceIfUnusable();
     Result<Inner> ready(Context const&);
     Result<Inner> running(Context const&);
     Result<airuntimeprotocol::ExecutionRequest> validateModelControls(airuntimeprotocol::ExecutionRequest const&) const;
@@ -72,11 +91,13 @@ private:
     ManagedProvider const provider_;
     Clock const& clock_;
 
-    std::mutex building_;                     // held while the inner adapter is built or closed; taken before mutex_
+    KeyedLock building_;                      // held while the inner adapter is built or closed; taken before mutex_
     mutable std::mutex mutex_;                // guards what follows, up to open_
-    std::optional<Result<Inner>> inner_;      // set once, with both locks held
+    Inner inner_;                             // set with both locks held
     airuntimeprotocol::AdapterHealth health_; // as last checked
-    bool isChecking_ = false;                 // in the background
+    Task check_;                              // of the health
+    bool isChecking_ = false;
+    bool isSlow_ = false; // somebody has waited for the tool in vain, and it was not ready since
     std::optional<airuntimeprotocol::ProviderInstance> catalogue_; // from the last successful refresh
     airuntimeprotocol::ModelCatalogueStatus catalogueStatus_;
     airuntimeprotocol::ProviderInstance refreshed_; // what the last refresh found, successful or not

@@ -44,6 +44,11 @@ private:
     managedSetupStatus status_ = readyStatus;
 };
 
+struct FakeTool final : FakeAdapter {
+    bool IsUsable(Context const&) override { return usable; }
+    std::atomic<bool> usable = true;
+};
+
 struct ManagedProviderTest : ::testing::Test {
     ManagedProviderTest()
     {
@@ -67,7 +72,8 @@ struct ManagedProviderTest : ::testing::Test {
                                                                     return fail("{}", buildFailure);
                                                                 return inner;
                                                             },
-                                                            .closeExtra = [this] { ++extraCloses; } },
+                                                            .closeExtra = [this] { ++extraCloses; },
+                                                            .rules = permission::defaultRuleset },
             clock, silentLog());
     }
 
@@ -84,7 +90,7 @@ struct ManagedProviderTest : ::testing::Test {
     ExecutionRequest request = testing::sampleExecutionRequest();
     testing::TestClock clock;
     std::shared_ptr<FakeSetup> const setup = std::make_shared<FakeSetup>();
-    std::shared_ptr<FakeAdapter> const inner = std::make_shared<FakeAdapter>();
+    std::shared_ptr<FakeTool> const inner = std::make_shared<FakeTool>();
     std::atomic<int> builds = 0;
     std::string buildFailure;
     std::atomic<int> extraCloses = 0;
@@ -181,13 +187,77 @@ TEST_F(ManagedProviderTest, ReportsAToolThatDoesNotAnswerAndTriesAgain)
     EXPECT_EQ(describe(), "ready 1 ");
 }
 
-TEST_F(ManagedProviderTest, AFailedBuildIsFinal)
+TEST_F(ManagedProviderTest, AToolThatCouldNotStartIsStartedWithTheNextTurn)
 {
     buildFailure = "cannot start";
     EXPECT_EQ(describe(), "unavailable 0 provider_start_failed stale");
-    buildFailure.clear();
     EXPECT_EQ(errorText(provider->Start(context, request)), "cannot start");
+    buildFailure.clear();
+    EXPECT_TRUE(provider->Start(context, request));
+    EXPECT_EQ(describe(), "ready 1 ");
+}
+
+TEST_F(ManagedProviderTest, AToolThatHasEndedIsReplaced)
+{
+    ASSERT_TRUE(provider->Start(context, request));
     EXPECT_EQ(builds, 1);
+    inner->usable = false;
+    ASSERT_TRUE(provider->Start(context, request));
+    EXPECT_EQ(builds, 2);
+    EXPECT_THAT(inner->calls(), ElementsAre("Start", "Close", "Start"));
+
+    // The user stops a turn, and the tool doesn't answer.
+    (void)provider->Interrupt(context, "segment-1");
+    while (builds < 3)
+        ASSERT_TRUE(context.sleep(1ms));
+}
+
+TEST_F(ManagedProviderTest, ListsDoNotWaitTwiceForAToolThatDoesNotAnswer)
+{
+    auto const hanging = setup->hang();
+    auto const list = [&](Duration patience) {
+        auto const instance = provider->Describe(context.withTimeout(patience)).value();
+        return instance.Health.State + ": " + instance.Health.Message;
+    };
+    EXPECT_EQ(list(50ms), "unavailable: Provider did not answer in time");
+    auto const start = SteadyClock::now();
+    EXPECT_EQ(list(20s), "unavailable: Provider did not answer in time");
+    EXPECT_LT(SteadyClock::now() - start, 10s);
+}
+
+TEST_F(ManagedProviderTest, APostureMeansTheSameForEveryTool)
+{
+    struct {
+        char const* posture;
+        char const* profile;
+        std::vector<std::string> asked;
+    } const cases[] = {
+        { "ask", "chat", { "edit", "test", "push" } },
+        { "auto-accept-edits", "chat", { "test", "push" } },
+        { "auto", "chat", { "push" } },
+        { "auto", "automation", { "read", "edit", "test", "push" } }, // the code agent decides
+    };
+    inner->setScript([](FakeAdapter::Turn& turn) {
+        ApprovalEvent const approvals[] = {
+            { .RequestID = "read", .Action = "Read", .Paths = { "/w/a.txt" } },
+            { .RequestID = "edit", .Action = "edit", .Paths = { "/w/a.txt" } },
+            { .RequestID = "test", .Action = "Bash", .FullCommand = "npm test" },
+            { .RequestID = "push", .Action = "Bash", .FullCommand = "git push origin main" },
+        };
+        for (auto const& approval : approvals)
+            turn.emit(EventKind::approvalRequested, { .Approval = approval });
+    });
+    request.WorkingDirectory = "/w";
+    for (auto const& [posture, profile, expected] : cases) {
+        request.PermissionPosture = posture;
+        request.Profile = profile;
+        auto handle = provider->Start(context, request).value();
+        std::vector<std::string> asked;
+        for (auto const& event : testing::readAllEvents(handle.Events))
+            asked.push_back(event.Data.Approval->RequestID);
+        EXPECT_EQ(asked, expected) << posture << " " << profile;
+    }
+    EXPECT_THAT(inner->calls(), ::testing::Contains("ResolveApproval test allow once").Times(1));
 }
 
 TEST_F(ManagedProviderTest, StartsNothingWhileTheToolIsNotReady)
@@ -255,7 +325,7 @@ TEST(ManagedProviderRefresh, IsSharedAndEndsWhenTheProviderIsClosed)
         systemClock(), silentLog());
 
     // A client that leaves doesn't end the refresh.
-    EXPECT_TRUE(provider.Describe(Context::background().withTimeout(1ms)).error().is(Cause::DeadlineExceeded));
+    EXPECT_EQ(provider.Describe(Context::background().withTimeout(500ms))->Health.State, "unavailable");
     ASSERT_TRUE(inner->asked.pop(context));
     EXPECT_TRUE(provider.RefreshCatalogue(context)) << "returns at once";
 

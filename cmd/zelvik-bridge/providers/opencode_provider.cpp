@@ -72,7 +72,9 @@ std::shared_ptr<managedProviderAdapter> newManagedOpenCodeProvider(ToolServices&
         .closeExtra = [lifetime, server] {
             server->Close();
             lifetime->cancel(); // so that a turn that is just starting doesn't start it again
-        } };
+        },
+        .rules = services.rules,
+        .workspace = services.workspace };
     return std::make_shared<managedProviderAdapter>(std::move(provider), services.clock, services.log);
 }
 

@@ -24,7 +24,7 @@ std::string runnerID(std::string_view installId)
 
 Providers::Providers(ConfigStore const& config, std::string_view installId, launch::ToolLauncher& launcher,
     llmserver::LocalModels& models, runtime::localAIRuntimeRegistry& registry, builder::ToolNonces& nonces,
-    Tasks& tasks, Log& log, Log& diagnostics, Clock& clock)
+    Rules rules, Tasks& tasks, Log& log, Log& diagnostics, Clock& clock)
     : config_(config)
     , models_(models)
     , registry_(registry)
@@ -33,6 +33,7 @@ Providers::Providers(ConfigStore const& config, std::string_view installId, laun
     , clock_(clock)
     , toolServices_(config, runnerID(installId), launcher, nonces, lifetime_.context(), tasks, log, diagnostics, clock)
 {
+    toolServices_.rules = std::move(rules);
 }
 
 void Providers::start()
@@ -98,10 +99,15 @@ Providers::ManagedProviders Providers::managedProviders() const
 
 void Providers::refreshManagedCatalogues(Context const& context)
 {
+    std::vector<Task> refreshes; // at the same time, so that a tool that doesn't answer holds up no other
     for (auto const& provider : managedProviders()) {
-        if (context.ended())
-            return;
-        (void)provider->RefreshCatalogue(context); // the outcome is in the provider's catalogue status
+        refreshes.push_back(tasks_.start("refreshing " + provider->base().ID, [=](Context const& task) {
+            (void)provider->RefreshCatalogue(task); // the outcome is in the provider's catalogue status
+        }));
+    }
+    for (auto const& refresh : refreshes) {
+        if (refresh)
+            (void)refresh.join(context);
     }
 }
 

@@ -14,9 +14,10 @@ namespace zelvik::providers {
 
 class Providers {
 public:
-    // Turns run as tasks of `tasks`. The coding tools' output goes to both logs.
+    // Turns run as tasks of `tasks`. The coding tools' output goes to both logs. The rules decide, with a chat's posture,
+    // what its tool may do without asking.
     Providers(ConfigStore const&, std::string_view installId, launch::ToolLauncher&, llmserver::LocalModels&,
-        runtime::localAIRuntimeRegistry&, builder::ToolNonces&, Tasks& tasks, Log&, Log& diagnostics,
+        runtime::localAIRuntimeRegistry&, builder::ToolNonces&, Rules, Tasks& tasks, Log&, Log& diagnostics,
         Clock& = systemClock());
 
     // Registers the providers; for the daemon only. A failure is logged, and the daemon runs without them. Finding and

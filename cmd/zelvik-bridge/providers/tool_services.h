@@ -4,6 +4,7 @@
 #include "base/tasks.h"
 #include "core/diagnostic_log.h"
 #include "providers/attachments.h"
+#include "providers/posture_filter.h"
 #include "providers/turn_tools.h"
 
 namespace zelvik::providers {
@@ -33,6 +34,7 @@ struct ToolServices {
     Tasks& tasks;
     ManagedRuntimeLog log;
     Clock& clock;
+    Rules rules = permission::defaultRuleset; // for the permission requests of chats
 };
 
 } // namespace zelvik::providers

@@ -3,6 +3,7 @@
 #include "base/percent.h"
 #include "tool_fixture.h"
 
+#include <csignal>
 #include <re2/re2.h>
 
 namespace zelvik {
@@ -148,6 +149,42 @@ TEST_P(ToolProvider, RunsACommandOnlyWhenItIsAllowed)
     EXPECT_FALSE(exists(workspace / "denied"));
     EXPECT_THAT(runCommandTurn("touch allowed", "allow"), ElementsAre(HasSubstr("touch allowed")));
     EXPECT_TRUE(exists(workspace / "allowed"));
+}
+
+TEST_P(ToolProvider, EditsItsFolderWithoutAskingAndNamesAnyOtherFile)
+{
+    beginSession();
+    auto const outside = home / "outside.txt";
+    model.script({ testing::writeFile(workspace / "inside.txt", "a\n"), testing::writeFile(outside, "b\n"),
+        testing::say("Done.") });
+    std::vector<std::string> files;
+    ask("Write them", [&](EventEnvelope const& event) {
+        if (event.Kind != EventKind::approvalRequested)
+            return;
+        auto const& named = event.Data.Approval->Files;
+        files.insert(files.end(), named.begin(), named.end());
+        answer(*event.Data.Approval, "allow");
+    });
+    EXPECT_THAT(files, Contains(outside.string()));
+    EXPECT_THAT(files, Not(Contains(HasSubstr("inside.txt"))));
+    EXPECT_TRUE(exists(workspace / "inside.txt"));
+    EXPECT_TRUE(exists(outside));
+}
+
+TEST_P(ToolProvider, IsStartedAgainAfterItHasEnded)
+{
+    beginSession();
+    model.script({ testing::say("Yes."), testing::say("Still there.") });
+    ask("Are you there?");
+    int killed = 0;
+    for (auto const& process : ownProcesses()) {
+        auto const command = fmt::format("{}", fmt::join(argumentsOf(process.id), " "));
+        if (environmentOf(process.id, "HOME") == home.path()
+            && RE2::PartialMatch(command, "helper\\.mjs|app-server| serve "))
+            killed += ::kill(process.id, SIGKILL) == 0;
+    }
+    EXPECT_GT(killed, 0);
+    EXPECT_THAT(testing::outline(ask("And now?")), Contains("message.completed Still there."));
 }
 
 TEST_P(ToolProvider, StopsAnsweringWhenItIsInterrupted)

@@ -10,6 +10,8 @@ using namespace airuntimeprotocol;
 
 namespace {
 
+constexpr auto timeToReport = std::chrono::milliseconds(200);
+
 aiRuntimeInstanceSnapshot unreachable(std::string id, Error error)
 {
     AdapterHealth health { .State = "unavailable",
@@ -56,13 +58,17 @@ std::vector<aiRuntimeInstanceSnapshot> localAIRuntimeRegistry::Snapshot(Context 
     auto const adapters = adapters_;
     lock.unlock();
 
+    // An adapter that is out of time describes itself as unavailable, which says more than no answer.
+    auto const deadline = context.deadline();
+    auto const describing = deadline ? context.withDeadline(*deadline - timeToReport) : context;
+
     // The tasks may outlive this call, so they share ownership of their adapter and of the queue.
     using indexedSnapshot = std::pair<std::size_t, aiRuntimeInstanceSnapshot>;
     auto const answers = std::make_shared<Queue<indexedSnapshot>>(adapters.size());
     std::vector<aiRuntimeInstanceSnapshot> snapshot;
     for (auto const& [id, adapter] : adapters) {
         describing_.start("describing " + id, [=, index = snapshot.size(), id = id, adapter = adapter](Context const&) {
-            answers->tryPush({ index, describe(context, id, *adapter) });
+            answers->tryPush({ index, describe(describing, id, *adapter) });
         });
         snapshot.push_back(unreachable(id, overBudget()));
     }

@@ -10,7 +10,7 @@ using text::quote;
 
 Result<std::vector<ProviderInstance>> Admissions::desktopProviders(Context const& context)
 {
-    auto instances = failsAs(errUnavailable, runtime_.registry.Instances(context));
+    auto instances = failsAs(errUnavailable, runtime_.registry.Instances(context.withTimeout(providerListTimeout)));
     if (!instances) {
         diagnostics_("runtime_provider_discovery result=failed error={}", loggable(instances.error()));
         return instances;

@@ -6,6 +6,9 @@
 
 namespace zelvik::sessions {
 
+// For a list of providers. It then reports the others as unavailable.
+inline constexpr Duration providerListTimeout = std::chrono::seconds(4);
+
 class Admissions {
 public:
     Admissions(runtime::Runtime& runtime, Log& diagnostics)

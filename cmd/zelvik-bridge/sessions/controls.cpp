@@ -128,6 +128,13 @@ Result<> TurnControls::control(Context const& context, Caller const& caller, std
 {
     if (request.SegmentID.empty())
         return fail(errInvalidRequest);
+    bool const steers = operation == "steer";
+    if (auto const turn = running_.find({ caller.scope, std::string(sessionId), request.SegmentID, {} }); turn && !steers) {
+        turn->stop(request.SegmentID);
+        diagnostics_("runtime_control_finish session={} operation={} result=\"stopped\"", quote(sessionId),
+            quote(operation));
+        return {};
+    }
     auto const providerId = providerForLocalSession(runtime_, caller, sessionId);
     auto const describing = context.withTimeout(localAIRuntimeDescribeTimeout);
     auto const provider = TRY(failsAs(errUnknownResource, runtime_.registry.Resolve(describing, providerId)));
@@ -135,7 +142,6 @@ Result<> TurnControls::control(Context const& context, Caller const& caller, std
     if (!session || session->segment.ID != request.SegmentID)
         return fail(errUnknownResource);
 
-    bool const steers = operation == "steer";
     auto const& capabilities = provider.instance.Capabilities;
     if (steers ? !capabilities.Steer || text::isBlank(request.Input) : !capabilities.Interrupt)
         return fail(errConflict);

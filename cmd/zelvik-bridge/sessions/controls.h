@@ -3,6 +3,7 @@
 
 #include "base/log.h"
 #include "sessions/caller.h"
+#include "sessions/running_turns.h"
 
 namespace zelvik::sessions {
 
@@ -23,8 +24,9 @@ struct ControlRequest {
 
 class TurnControls {
 public:
-    TurnControls(runtime::Runtime& runtime, Log& diagnostics)
+    TurnControls(runtime::Runtime& runtime, RunningTurns const& running, Log& diagnostics)
         : runtime_(runtime)
+        , running_(running)
         , diagnostics_(diagnostics)
     {
     }
@@ -33,7 +35,8 @@ public:
     // the request is pending again.
     Result<> resolve(Context const&, Caller const&, InteractionID const&, runtime::localAIRuntimeResolution);
 
-    // The operation is "steer" or "interrupt". It reaches the provider even when the client leaves.
+    // The operation is "steer" or "interrupt". It reaches the provider even when the client leaves. An interrupt always
+    // ends a turn that runs, within seconds.
     Result<> control(
         Context const&, Caller const&, std::string_view sessionId, std::string_view operation, ControlRequest const&);
 
@@ -42,6 +45,7 @@ private:
     Result<> finishResolution(InteractionID const&, std::string_view result, Result<>);
 
     runtime::Runtime& runtime_;
+    RunningTurns const& running_;
     Log& diagnostics_;
 };
 

@@ -122,6 +122,33 @@ TEST_F(Controls, SteersAndInterruptsWhereTheProviderCan)
     EXPECT_EQ(control("interrupt"), 409);
 }
 
+TEST_F(Controls, StopEndsATurnWhateverItsProviderDoes)
+{
+    struct Opening final : testing::FakeAdapter { // a tool that hangs before it has opened the session
+        Result<SessionHandle> Start(Context const& context, ExecutionRequest const&) override
+        {
+            (void)context.sleep(std::chrono::hours(1));
+            return fail(context.check().error());
+        }
+    };
+    auto const stop = [&](std::string const& id, std::shared_ptr<testing::FakeAdapter> const& tool) {
+        runtime.registry.Register(instance.ID, tool);
+        auto running = startTurn(id);
+        EXPECT_TRUE(eventually([&] { return column("SELECT effect_state FROM ai_runtime_turns WHERE request_id='" + id + "'")
+                == Lines { "started" }; }));
+        EXPECT_EQ(post("interrupt", { { "SegmentID", session.SegmentID } }).status(), 200);
+        EXPECT_EQ(running.get().back(), "done");
+        EXPECT_EQ(turnStatus(id), "interrupted");
+    };
+    stop("opening", std::make_shared<Opening>());
+
+    auto const deaf = std::make_shared<testing::FakeAdapter>();
+    deaf->setScript([](Turn& turn) { (void)turn.context.sleep(std::chrono::hours(1)); });
+    stop("ignores", deaf);
+    deaf->setFailure("Interrupt", Error("no answer"));
+    stop("refuses", deaf);
+}
+
 TEST_F(Controls, InterruptsAProviderThatIsSlowToDescribeItself)
 {
     struct SlowAdapter final : testing::FakeAdapter {

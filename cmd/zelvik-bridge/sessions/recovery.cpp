@@ -12,7 +12,8 @@ namespace {
 constexpr std::int64_t maxReattachedTurns = 25;
 
 // Starts the provider again when it never acted, and resumes its session otherwise. The error's text is a reason code.
-Result<EventStream> reattach(Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn)
+Result<EventStream> reattach(
+    Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn, RunningTurn& running)
 {
     bool const neverStarted = turn.EffectState == "admitted";
     auto const provider = runtime.registry.Resolve(context, turn.ProviderID);
@@ -21,11 +22,13 @@ Result<EventStream> reattach(Context const& context, runtime::Runtime& runtime, 
     if (neverStarted && !runtime.ledger.MarkTurnEffectStarted(turn.key))
         return fail("effect_intent_failed");
 
+    running.begin(provider->adapter);
     auto request = turn.Request;
     if (!neverStarted)
         request.ResumeCursor = turn.NativeRef;
     auto handle
         = neverStarted ? provider->adapter->Start(context, request) : provider->adapter->Resume(context, request);
+    running.markStarted();
     if (!handle || text::isBlank(handle->NativeSessionRef))
         return fail("adapter_reattach_failed");
     if (!runtime.ledger.BindTurnNativeEffectRef(turn.key, handle->NativeSessionRef))
@@ -42,11 +45,14 @@ Result<> recordEvents(Context const& context, EventStream& events, TurnRecorder&
 }
 
 // A turn that a shutdown cuts off stays running, and is classified at the next start.
-void runRecoveredAIRuntimeTurn(Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn)
+void runRecoveredAIRuntimeTurn(
+    Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn, RunningTurn& running)
 {
-    auto events = reattach(context, runtime, turn);
+    auto events = reattach(context, runtime, turn, running);
     if (!events) {
-        if (!context.cancelled())
+        if (running.isStopped())
+            TurnRecorder(runtime, turn.key).completeAsInterrupted();
+        else if (!context.cancelled())
             (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, events.error().text());
         return;
     }
@@ -55,10 +61,10 @@ void runRecoveredAIRuntimeTurn(Context const& context, runtime::Runtime& runtime
     auto const closed = recordEvents(context, *events, recorder);
     if (recorder.hasFinalStatus() && (closed || context.ended()))
         recorder.complete();
+    else if (running.isStopped() || (context.deadlineExceeded() && !context.cancelled()))
+        recorder.completeAsInterrupted();
     else if (context.cancelled())
         return;
-    else if (context.deadlineExceeded())
-        recorder.completeAsInterrupted();
     else if (closed && !recorder.hasProviderEvents())
         (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, "reattach_stream_empty");
     else
@@ -79,7 +85,9 @@ std::size_t resumeRecoveringAIRuntimeTurns(TurnEnvironment const& environment, C
     }
     for (auto const& turn : *turns) {
         tasks.start("recovered turn", [&environment, turn](Context const& context) {
-            runRecoveredAIRuntimeTurn(context.withTimeout(environment.timeout), environment.runtime, turn);
+            auto const running = environment.running->add(turn.key, context);
+            runRecoveredAIRuntimeTurn(
+                running->context().withTimeout(environment.timeout), environment.runtime, turn, *running);
         });
     }
     return turns->size();

@@ -46,7 +46,7 @@ SessionRoutes::SessionRoutes(
     , refreshCatalogues_(std::move(refreshCatalogues))
     , diagnostics_(turns.diagnostics)
     , admissions_(turns.runtime, diagnostics_)
-    , controls_(turns.runtime, diagnostics_)
+    , controls_(turns.runtime, *turns.running, diagnostics_)
 {
 }
 
@@ -65,7 +65,7 @@ void SessionRoutes::handleAIRuntimeProviders(http::Request& request, http::Reply
     if (auto const caller = signedInCaller(config_); !caller)
         return writeLocalAIRuntimeError(reply, caller.error());
     if (refreshCatalogues_ && request.queryValue("refresh") == "true")
-        refreshCatalogues_(request.context);
+        refreshCatalogues_(request.context.withTimeout(providerListTimeout));
     writeResult(reply, admissions_.desktopProviders(request.context));
 }
 

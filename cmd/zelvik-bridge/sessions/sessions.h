@@ -21,7 +21,7 @@ public:
     // After the providers are registered and before requests are served: re-attaches the turns that can be continued.
     void start();
 
-    int runningTurns() const { return *turns_.running; }
+    int runningTurns() const { return turns_.running->count(); }
 
     // Leaves the running turns for the next start. Call it before the providers are closed, or the turns would fail.
     void stop();

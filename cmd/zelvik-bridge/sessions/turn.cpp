@@ -84,6 +84,7 @@ private:
     runtime::TurnKey const key_;
     TurnRecorder recorder_;
 
+    std::shared_ptr<RunningTurn> running_; // null until the turn is in the ledger
     ProviderInstance instance_;
     runtime::localAIRuntimeAdmission admission_;
     std::optional<EventStream> providerEvents_;
@@ -141,14 +142,12 @@ Ending Turn::replay(Context const& client, runtime::BegunTurn const& turn)
 
 Ending Turn::runToEnd()
 {
-    std::shared_ptr<void> const counted(environment_.running.get(), [](std::atomic<int>* running) { --*running; });
-    ++*environment_.running;
-    Cancellation cancellation(environment_.untilShutdown);
-    auto const context = cancellation.context().withTimeout(environment_.timeout);
+    running_ = environment_.running->add(key_, environment_.untilShutdown);
+    auto const context = running_->context().withTimeout(environment_.timeout);
     auto const executed = execute(context);
-    bool const timedOut = context.deadlineExceeded();
-    bool const cutOff = timedOut || environment_.untilShutdown.ended();
-    cancellation.cancel();
+    bool const isInterrupted = context.deadlineExceeded() || running_->isStopped();
+    bool const cutOff = isInterrupted || environment_.untilShutdown.ended();
+    running_->cancel();
     builderEvents_.reset();
 
     auto const failed = executed ? Ending { "failed", "event_stream" } : Ending::failed(executed.error());
@@ -160,7 +159,7 @@ Ending Turn::runToEnd()
     if (environment_.untilShutdown.ended())
         return failed;
     waitForProviderExit();
-    listener_.onEvent(timedOut ? recorder_.completeAsInterrupted() : recorder_.completeAsFailed());
+    listener_.onEvent(isInterrupted ? recorder_.completeAsInterrupted() : recorder_.completeAsFailed());
     listener_.onDone();
     return failed;
 }
@@ -179,6 +178,7 @@ Result<> Turn::execute(Context const& context)
 
     TRY(at("effect_intent", context.check())); // a turn that is cut off here can still be started after the restart
     TRY(at("effect_intent", runtime_.ledger.MarkTurnEffectStarted(key_)));
+    running_->begin(provider.adapter);
     TRY(launch(context, *provider.adapter, std::move(execution)));
 
     TRY(at("event_stream", recordEvents(context)));
@@ -208,6 +208,7 @@ Result<> Turn::launch(Context const& context, Adapter& adapter, ExecutionRequest
         return at<void>(stage, fail(error));
     };
     auto handle = callAdapter(context, adapter, std::move(execution));
+    running_->markStarted();
     if (!handle)
         return unusable(handle.error());
     providerEvents_ = std::move(handle->Events);

@@ -3,6 +3,7 @@
 
 #include "builder/builder_events.h"
 #include "sessions/caller.h"
+#include "sessions/running_turns.h"
 #include "sessions/turn_recorder.h"
 #include "sessions/turn_request.h"
 
@@ -27,7 +28,7 @@ struct TurnEnvironment {
     Log& diagnostics;
     Context untilShutdown; // when it is cancelled, turns return at once and stay "running" for recovery
     Duration timeout = localAIRuntimeTurnTimeout;
-    std::shared_ptr<std::atomic<int>> running = std::make_shared<std::atomic<int>>(0); // the number of turns
+    std::shared_ptr<RunningTurns> running = std::make_shared<RunningTurns>();
 };
 
 // Returns when the turn has ended, and fails only before onBegin(). The caller's context matters only until then: a

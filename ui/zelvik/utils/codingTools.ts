@@ -20,8 +20,13 @@ interface ToolState {
 const providerStateOf = ({ health, provider }: CodingTool) =>
   health === 'ready' && provider ? provider.health.state : 'ready'
 
-/** The tool itself is ready, but the provider that runs it isn't: it was installed later, or its process has ended. */
-export const needsRestart = (tool: CodingTool) => !['ready', 'degraded'].includes(providerStateOf(tool))
+/** Zelvik itself lacks a program that it runs the tool with. */
+const lacksProgram = (tool: CodingTool) =>
+  providerStateOf(tool) === 'unavailable' && /Node\.js/.test(tool.provider!.health.message ?? '')
+
+/** The tool itself is ready, but the provider that runs it isn't. */
+export const needsRestart = (tool: CodingTool) =>
+  !['ready', 'degraded'].includes(providerStateOf(tool)) && !lacksProgram(tool)
 
 /** Zelvik has connected to the tool but can't work with it, mostly because it is too old. */
 export const needsUpdate = (tool: CodingTool) => providerStateOf(tool) === 'degraded'
@@ -34,6 +39,12 @@ export function toolState(tool: CodingTool): ToolState {
       tone: 'busy',
       text: 'Not checked',
       advice: 'The settings name this program, so Zelvik runs no chats on it. Remove its path there to use it.',
+    }
+  if (lacksProgram(tool))
+    return {
+      tone: 'busy',
+      text: 'Not usable',
+      advice: `${reasonOf(tool.provider!.health)}. Install Node.js, then check again.`,
     }
   if (needsRestart(tool)) return { tone: 'busy', text: 'Not connected' }
   if (needsUpdate(tool)) return { tone: 'busy', text: 'Not usable', advice: `${reasonOf(tool.provider!.health)}.` }

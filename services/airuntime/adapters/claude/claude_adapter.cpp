@@ -81,6 +81,8 @@ public:
         return stopped;
     }
 
+    bool IsUsable(Context const& context) override { return config_.Transport->IsAnswering(context); }
+
     Result<> Close() override
     {
         for (auto const& session : sessions_.all()) {

@@ -11,6 +11,7 @@ namespace zelvik::airuntime::claude {
 namespace {
 
 constexpr std::size_t queueCapacity = 64;
+constexpr auto openTimeout = std::chrono::seconds(60); // the helper itself gives Claude Code 30 seconds
 
 struct HelperError {
     std::string Code;
@@ -107,6 +108,12 @@ public:
         return {};
     }
 
+    bool IsAnswering(Context const& context) override
+    {
+        auto const question = send("ping", {}); // the helper refuses it, which is as good as any other answer
+        return question && replies_.wait(context, question->id, *question->reply);
+    }
+
     Result<> Close() override
     {
         isClosed_ = true;
@@ -169,10 +176,11 @@ private:
         auto const session = isClosed_ ? nullptr : sessions_.add(request.SegmentID);
         if (!session)
             return fail("managed Claude session is already active");
-        auto const reply = call(context, operation, encode(request));
+        auto const opening = context.withTimeout(openTimeout);
+        auto const reply = call(opening, operation, encode(request));
         if (!reply) {
             // The helper may still start it after we have given up.
-            if (context.ended())
+            if (opening.ended())
                 (void)send(
                     "stop", { { "nativeSessionRef", request.ResumeSessionID }, { "segmentId", session->segment } });
             sessions_.close(*session);

@@ -4,8 +4,6 @@
 #include "lib/airuntimeprotocol/redaction.h"
 #include "services/airuntime/provider_text.h"
 
-#include <algorithm>
-
 namespace zelvik::airuntime::claude {
 
 using namespace airuntimeprotocol;
@@ -32,18 +30,8 @@ std::vector<ModelDescriptor> safeModels(std::vector<ModelDescriptor> const& repo
         if (id.empty() || holdsPath(id))
             continue;
         auto const label = sanitizeText(model.Label);
-        auto control
-            = ModelSelectControl("reasoningEffort", "Effort", model.ReasoningEfforts, model.DefaultReasoningEffort);
         ModelDescriptor safe { .ID = id, .Label = label.empty() ? id : label, .ContextWindow = model.ContextWindow };
-        for (auto const& option : control.Options)
-            safe.ReasoningEfforts.push_back(option.ID);
-        // A default that can't be chosen would make the whole description invalid.
-        if (std::ranges::count(safe.ReasoningEfforts, control.Default) > 0)
-            safe.DefaultReasoningEffort = control.Default;
-        else
-            control.Default.clear();
-        if (!control.Options.empty())
-            safe.Controls.push_back(std::move(control));
+        SetReasoningEfforts(safe, model.ReasoningEfforts, model.DefaultReasoningEffort);
         models.push_back(std::move(safe));
     }
     return models;

@@ -30,11 +30,10 @@ bool hasEnded(Turn const& turn)
 
 Result<> AppServer::initialize(Context const& context)
 {
-    std::call_once(initialized_, [&] { initializeResult_ = handshake(context); });
-    return initializeResult_;
+    return handshake_.get(context.withTimeout(sessionOpenTimeout), std::bind_front(&AppServer::shakeHands, this));
 }
 
-Result<> AppServer::handshake(Context const& context)
+Result<> AppServer::shakeHands(Context const& context)
 {
     auto const reply = TRY(connection_.call<InitializeResponse>(context, "initialize",
         Object { { "clientInfo", json::Raw { json::encode(client_) } },
@@ -67,12 +66,13 @@ Result<std::string> AppServer::resumeThread(Context const& context, std::string 
 
 void AppServer::releaseThread(Context const& context, std::string const& threadId)
 {
-    (void)connection_.call(context, "thread/unsubscribe", Object { { "threadId", threadId } });
+    (void)connection_.call(context.withTimeout(sessionOpenTimeout), "thread/unsubscribe", Object { { "threadId", threadId } });
 }
 
 Result<std::string> AppServer::openThread(Context const& context, std::string_view method, Object params)
 {
-    auto const id = TRY(connection_.call<ThreadResponse>(context, method, std::move(params))).thread.id;
+    auto const id = TRY(connection_
+            .call<ThreadResponse>(context.withTimeout(sessionOpenTimeout), method, std::move(params))).thread.id;
     if (text::isBlank(id))
         return fail("Codex returned an empty thread identifier");
     return std::string(text::trim(id));
@@ -80,7 +80,8 @@ Result<std::string> AppServer::openThread(Context const& context, std::string_vi
 
 Result<std::string> AppServer::startTurn(Context const& context, Object params)
 {
-    auto const id = TRY(connection_.call<TurnResponse>(context, "turn/start", std::move(params))).turn.id;
+    auto const id = TRY(connection_
+            .call<TurnResponse>(context.withTimeout(sessionOpenTimeout), "turn/start", std::move(params))).turn.id;
     if (text::isBlank(id))
         return fail("Codex returned an empty turn identifier");
     return std::string(text::trim(id));

@@ -3,6 +3,7 @@
 
 #include "services/airuntime/adapters/codex/models.h"
 #include "services/airuntime/adapters/codex/protocol.h"
+#include "services/airuntime/handshake.h"
 #include "services/airuntime/rpc_connection.h"
 
 namespace zelvik::airuntime::codex {
@@ -25,8 +26,10 @@ public:
     {
     }
 
-    // The first caller does the handshake. Its outcome is final.
     Result<> initialize(Context const&);
+
+    // Whether the process runs, answers, and has accepted us or wasn't asked yet.
+    bool isUsable(Context const& context) const { return !handshake_.hasFailed() && connection_.isAnswering(context); }
 
     Result<Models> listModels(Context const&);
 
@@ -47,14 +50,13 @@ public:
     Result<std::optional<Turn>> findEndedTurn(Context const&, std::string const& threadId, std::string const& turnId);
 
 private:
-    Result<> handshake(Context const&);
+    Result<> shakeHands(Context const&);
     Result<std::string> openThread(Context const&, std::string_view method, json::Object params);
 
     RPCConnection& connection_;
     ClientInfo const client_;
     std::int64_t const supportedProtocolMajor_;
-    std::once_flag initialized_;
-    Result<> initializeResult_;
+    Handshake<void> handshake_;
 };
 
 } // namespace zelvik::airuntime::codex

@@ -105,6 +105,8 @@ public:
             [&](PendingRequest const&) -> Result<json::Value> { return questionResponse(resolution); });
     }
 
+    bool IsUsable(Context const& context) override { return server_.isUsable(context); }
+
     Result<> Close() override
     {
         lifetime_.cancel();

@@ -25,10 +25,13 @@ TEST_F(CodexAdapterTest, DescribesItsModels)
         {"id":" ","model":"big","displayName":"Big","inputModalities":["text","image"],"defaultReasoningEffort":"low",
          "supportedReasoningEfforts":[{"reasoningEffort":"low"},{"reasoningEffort":" "},{"reasoningEffort":"high"}],
          "serviceTiers":[{"id":"priority","name":"Priority"}]},
-        {"id":"small"}, {"displayName":"Nameless"}])")
+        {"id":"small"}, {"displayName":"Nameless"},
+        {"id":"odd","defaultReasoningEffort":"max","supportedReasoningEfforts":[{"reasoningEffort":"low"}]}])")
                            ->array() });
     auto const instance = adapter->Describe(context).value();
-    ASSERT_EQ(instance.Models.size(), 2u);
+    ASSERT_EQ(instance.Models.size(), 3u);
+    EXPECT_TRUE(instance.Validate()) << "one odd model doesn't take the others away";
+    EXPECT_EQ(instance.Models[2].DefaultReasoningEffort, "");
     EXPECT_EQ(json::encode(instance.Models[0]),
         R"({"id":"big","label":"Big","reasoningEfforts":["low","high"],"speedTiers":["fast"],)"
         R"("defaultReasoningEffort":"low","controls":[{"id":"reasoningEffort","label":"Effort","options":)"

@@ -24,7 +24,7 @@ TEST_F(CodexAdapterTest, SurfacesApprovalsWithTheirPathsAndAnswersThem)
     auto const asked = *next(first, EventKind::approvalRequested).Approval;
     EXPECT_EQ(json::encode(asked),
         R"({"requestId":"0","action":"file change","reason":"Needs local path",)"
-        R"("command":"token=[redacted] make","supportsSession":true})");
+        R"("command":"token=[redacted] make","supportsSession":true,"files":["/repo/a","/repo/.git/hooks/x"]})");
     EXPECT_EQ(asked.FullCommand, "token=x make");
     EXPECT_THAT(asked.Paths, ElementsAre("/repo/a", "/repo/.git/hooks/x"));
 

@@ -60,20 +60,13 @@ bool hasFastTier(Model const& model)
 
 ModelDescriptor describe(Model const& model, std::string id)
 {
-    ModelDescriptor descriptor {
-        .ID = id,
-        .Label = text::firstNonBlank({ model.displayName, id }),
-        .DefaultReasoningEffort = model.defaultReasoningEffort,
-    };
-    for (auto const& [effort] : model.supportedReasoningEfforts) {
-        if (!text::isBlank(effort))
-            descriptor.ReasoningEfforts.emplace_back(text::trim(effort));
-    }
+    ModelDescriptor descriptor { .ID = id, .Label = text::firstNonBlank({ model.displayName, id }) };
+    std::vector<std::string> efforts;
+    for (auto const& [effort] : model.supportedReasoningEfforts)
+        efforts.emplace_back(text::trim(effort));
+    SetReasoningEfforts(descriptor, efforts, std::string(text::trim(model.defaultReasoningEffort)));
     if (hasFastTier(model))
         descriptor.SpeedTiers = { "fast" };
-    if (!descriptor.ReasoningEfforts.empty())
-        descriptor.Controls.push_back(
-            ModelSelectControl("reasoningEffort", "Effort", descriptor.ReasoningEfforts, model.defaultReasoningEffort));
     if (!descriptor.SpeedTiers.empty())
         descriptor.Controls.push_back(ModelSelectControl("serviceTier", "Speed", descriptor.SpeedTiers, ""));
     return descriptor;

@@ -132,15 +132,22 @@ struct ToolCallLocation {
     static constexpr auto fields = json::fields(json::field("path", &ToolCallLocation::path));
 };
 
+struct ToolCallContent { // "diff" names the file that would change
+    std::string path;
+    static constexpr auto fields = json::fields(json::field("path", &ToolCallContent::path));
+};
+
 struct ToolCall {
     std::string toolCallId;
     std::string title;
     std::string kind;
     std::vector<ToolCallLocation> locations;
+    std::vector<ToolCallContent> content;
     json::Value rawInput; // differs from tool to tool
     static constexpr auto fields = json::fields(json::field("toolCallId", &ToolCall::toolCallId),
         json::field("title", &ToolCall::title), json::field("kind", &ToolCall::kind),
-        json::field("locations", &ToolCall::locations), json::field("rawInput", &ToolCall::rawInput));
+        json::field("locations", &ToolCall::locations), json::field("content", &ToolCall::content),
+        json::field("rawInput", &ToolCall::rawInput));
 };
 
 struct PermissionParams { // of session/request_permission

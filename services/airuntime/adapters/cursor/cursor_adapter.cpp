@@ -1,11 +1,11 @@
 #include "services/airuntime/adapters/cursor/cursor_adapter.h"
 
-#include "base/keyed_lock.h"
 #include "base/tasks.h"
 #include "base/text.h"
 #include "services/airuntime/adapters/cursor/prompt.h"
 #include "services/airuntime/adapters/cursor/requests.h"
 #include "services/airuntime/adapters/cursor/updates.h"
+#include "services/airuntime/handshake.h"
 #include "services/airuntime/provider_text.h"
 
 namespace zelvik::airuntime::cursor {
@@ -131,6 +131,8 @@ public:
         return session ? resolveQuestion(*session, agent_, resolution) : fail(errInteractionNotPending);
     }
 
+    bool IsUsable(Context const& context) override { return !handshake_.hasFailed() && agent_.isAnswering(context); }
+
     Result<> Close() override
     {
         for (auto const& session : sessions_.all())
@@ -154,13 +156,9 @@ private:
         };
     }
 
-    // Runs the handshake on the first call. Its outcome holds for the adapter's life.
     Result<InitializeResponse> initialize(Context const& context)
     {
-        auto const guard = TRY(initializing_.acquire(context, ""));
-        if (!initialized_)
-            initialized_ = shakeHands(context);
-        return *initialized_;
+        return handshake_.get(context.withTimeout(sessionOpenTimeout), std::bind_front(&CursorAdapter::shakeHands, this));
     }
 
     Result<InitializeResponse> shakeHands(Context const& context)
@@ -241,8 +239,8 @@ private:
             params["sessionId"] = session->nativeId;
             replaceOlder(session);
         }
-        auto const response = TRY(agent_.call<SessionResponse>(
-            session->context(), resume ? "session/load" : "session/new", std::move(params)));
+        auto const response = TRY(agent_.call<SessionResponse>(session->context().withTimeout(sessionOpenTimeout),
+             resume ? "session/load" : "session/new", std::move(params)));
         if (!resume) {
             session->nativeId = text::trim(response.sessionId);
             if (session->nativeId.empty())
@@ -250,7 +248,7 @@ private:
             replaceOlder(session);
         }
         if (!request.ModelID.empty()) {
-            TRY(agent_.call(session->context(), "session/set_config_option",
+            TRY(agent_.call(session->context().withTimeout(sessionOpenTimeout), "session/set_config_option",
                 Object { { "sessionId", session->nativeId },
                     { "configId", modelConfigID(response.configOptions, config_.ModelConfigID) },
                     { "value", request.ModelID } }));
@@ -300,8 +298,7 @@ private:
     Config const config_; // without the transport
     Clock const& clock_;
     Sessions sessions_;
-    KeyedLock initializing_;
-    std::optional<Result<InitializeResponse>> initialized_; // guarded by initializing_
+    Handshake<InitializeResponse> handshake_;
     Tasks tasks_; // last, so that its tasks have returned before the rest is destroyed
 };
 

@@ -58,7 +58,7 @@ struct Config {
     bool ResumeVerified = false;         // resuming is known to work with this version of the agent
 };
 
-// The agent is first contacted by Describe, Start or Resume. When that handshake fails, the adapter stays unusable.
+// The agent is first contacted by Describe, Start or Resume. When that handshake fails, the adapter is not usable.
 // Destroying the adapter ends the agent and waits for the turns to end.
 Result<std::shared_ptr<airuntimeprotocol::Adapter>> New(Config, Log&, Clock const&);
 

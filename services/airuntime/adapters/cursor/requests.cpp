@@ -36,11 +36,23 @@ json::Value cancelled()
     return Object { { "outcome", Object { { "outcome", "cancelled" } } } };
 }
 
-// Whether the turn's posture allows the agent's tools without asking. Nobody may allow a write in a read-only turn.
-bool allowsWithoutAsking(ExecutionRequest const& request)
+// The files that the call names. Agents differ in where.
+std::vector<std::string> pathsOf(ToolCall const& call)
 {
-    return !text::isOneOf(request.PermissionPosture, { "ask", "auto-accept-edits" })
-        && request.WorkspaceAccess != "read-only";
+    std::vector<std::string> paths;
+    for (auto const& location : call.locations)
+        paths.push_back(location.path);
+    for (auto const& content : call.content) {
+        if (!text::isBlank(content.path))
+            paths.push_back(content.path);
+    }
+    for (auto const* key : { "filepath", "filePath", "file_path", "path" }) {
+        if (auto const path = call.rawInput.textAt(key); paths.empty() && !text::isBlank(path))
+            paths.emplace_back(path);
+    }
+    std::ranges::sort(paths);
+    paths.erase(std::ranges::unique(paths).begin(), paths.end());
+    return paths;
 }
 
 // What the user, or the code agent's rules, decide by.
@@ -55,8 +67,7 @@ ApprovalEvent describeApproval(ToolCall const& call, ExecutionRequest const& req
         approval.FullCommand = text::isBlank(command) ? title : command;
         approval.Command = SanitizeApprovalCommand(approval.FullCommand);
     } else {
-        for (auto const& location : call.locations)
-            approval.Paths.push_back(location.path);
+        approval.Paths = pathsOf(call);
     }
     // Some agents name a file change by its path alone.
     auto const kind = text::toLower(text::trim(call.kind));
@@ -67,15 +78,9 @@ ApprovalEvent describeApproval(ToolCall const& call, ExecutionRequest const& req
 
 void handlePermissionRequest(Session& session, RPCConnection& agent, json::Raw const& id, PermissionParams params)
 {
-    if (allowsWithoutAsking(session.request)) {
-        auto const scope = session.request.PermissionPosture == "auto-outward" ? "session" : "";
-        if (auto option = selectPermissionOption(params.options, "allow", scope)) {
-            (void)agent.respond(id, selected(*std::move(option)));
-            return;
-        }
-    }
     if (session.request.Profile == "structured") { // nobody is there to ask
-        auto option = selectPermissionOption(params.options, "deny", "");
+        auto option
+            = selectPermissionOption(params.options, session.request.ActsUnattended() ? "allow" : "deny", "");
         (void)agent.respond(id, option ? selected(*std::move(option)) : cancelled());
         return;
     }

@@ -86,24 +86,25 @@ TEST_F(CursorRequests, PassesPermissionRequestsToTheUser)
     EXPECT_EQ(json::encode(lastResponse()), R"({"id":1,"jsonrpc":"2.0","result":{"outcome":{"outcome":"cancelled"}}})");
 }
 
-TEST_F(CursorRequests, AllowsToolsByItselfOnlyWhereThePostureSaysSo)
+TEST_F(CursorRequests, AnswersItselfOnlyWhenNobodyIsThere)
 {
     struct {
+        char const* profile;
         char const* posture;
         char const* access;
         char const* option; // empty when the user is asked
     } const cases[] = {
-        { "ask", "", "" },
-        { "auto-accept-edits", "workspace-write", "" },
-        { "auto", "workspace-write", "once" },
-        { "auto-outward", "", "always" },
-        { "auto", "read-only", "" },
-        { "auto-outward", "read-only", "" },
+        { "chat", "ask", "", "" },
+        { "chat", "auto-outward", "", "" }, // the caller knows the rules
+        { "structured", "auto", "workspace-write", "once" },
+        { "structured", "ask", "workspace-write", "reject" },
+        { "structured", "auto", "read-only", "reject" },
     };
     start({ .turns = std::vector<testing::CursorAgentTurn>(
                 std::size(cases), { { askPermission(R"({"toolCallId":"1","title":"x","kind":"edit"})") } }) });
-    for (auto const& [posture, access, option] : cases) {
-        SCOPED_TRACE(fmt::format("{} {}", posture, access));
+    for (auto const& [profile, posture, access, option] : cases) {
+        SCOPED_TRACE(fmt::format("{} {} {}", profile, posture, access));
+        request.Profile = profile;
         request.PermissionPosture = posture;
         request.WorkspaceAccess = access;
         auto handle = adapter->Start(context, request).value();
@@ -118,14 +119,24 @@ TEST_F(CursorRequests, AllowsToolsByItselfOnlyWhereThePostureSaysSo)
     }
 }
 
-TEST_F(CursorRequests, RefusesWhatNobodyCanAllow)
+TEST_F(CursorRequests, NamesTheFilesOfARequest)
 {
-    start({ .turns = { { { askPermission(R"({"toolCallId":"1","title":"x","kind":"edit"})") } } } });
-    request.Profile = "structured";
-    auto handle = adapter->Start(context, request).value();
-    EXPECT_THAT(
-        outline(readAllEvents(handle.Events)), ElementsAre("status.changed running", "status.changed completed"));
-    EXPECT_EQ(lastResponse().find("result")->find("outcome")->textAt("optionId"), "reject");
+    char const* const calls[] = {
+        R"({"toolCallId":"1","title":"edit","kind":"edit","locations":[{"path":"/w/a.txt"}],"content":[{"path":"/w/a.txt"}]})",
+        R"({"toolCallId":"1","title":"edit","kind":"edit","content":[{"type":"diff","path":"/w/a.txt"}]})",
+        R"({"toolCallId":"1","title":"edit","kind":"edit","rawInput":{"filepath":"/w/a.txt"}})",
+    };
+    std::vector<testing::CursorAgentTurn> turns;
+    for (auto const* call : calls)
+        turns.push_back({ { askPermission(call) } });
+    start({ .turns = std::move(turns) });
+    request.WorkingDirectory = "/w";
+    for (auto const* call : calls) {
+        auto handle = adapter->Start(context, request).value();
+        EXPECT_THAT(waitFor(handle.Events, EventKind::approvalRequested).Data.Approval->Files,
+            ElementsAre("a.txt")) << call;
+        EXPECT_TRUE(adapter->Stop(context, "segment-1"));
+    }
 }
 
 TEST_F(CursorRequests, AnswersSeveralQuestionsAtOnce)

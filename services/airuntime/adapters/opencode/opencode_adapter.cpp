@@ -10,6 +10,9 @@ using namespace airuntimeprotocol;
 
 namespace {
 
+// The server may first start, and then the turn's MCP server.
+constexpr auto sessionOpenTimeout = std::chrono::seconds(60);
+
 class OpenCodeAdapter final : public Adapter {
 public:
     OpenCodeAdapter(Config config, Tasks& tasks, Clock const& clock)
@@ -69,7 +72,7 @@ public:
 
     Result<SessionHandle> Resume(Context const& context, ExecutionRequest const& request) override
     {
-        return start(context, request, [&](ServerClient const&) -> Result<std::string> {
+        return start(context, request, [&](Context const&, ServerClient const&) -> Result<std::string> {
             auto const id = text::trim(request.ResumeCursor);
             if (id.empty())
                 return fail("OpenCode resume requires a native session reference");
@@ -79,8 +82,8 @@ public:
 
     Result<SessionHandle> Start(Context const& context, ExecutionRequest const& request) override
     {
-        return start(context, request, [&](ServerClient const& client) {
-            return sanitized(client.createSession(context, "Zelvik session", request.Profile == "structured"));
+        return start(context, request, [&](Context const& opening, ServerClient const& client) {
+            return sanitized(client.createSession(opening, "Zelvik session", request.Profile == "structured"));
         });
     }
 
@@ -102,8 +105,16 @@ public:
         return {};
     }
 
+    // The server is replaced here when it has ended or doesn't answer, so the adapter stays usable.
+    bool IsUsable(Context const& context) override
+    {
+        (void)config_.Server->Ensure(context);
+        return true;
+    }
+
 private:
-    using OpenSession = std::function<Result<std::string>(ServerClient const&)>; // returns OpenCode's session id
+    // Returns OpenCode's session id.
+    using OpenSession = std::function<Result<std::string>(Context const&, ServerClient const&)>;
 
     template <class T>
     static Result<T> sanitized(Result<T> result)
@@ -158,7 +169,8 @@ private:
     Result<SessionHandle> start(Context const& context, ExecutionRequest const& request, OpenSession const& open)
     {
         TRY(request.Validate(capabilities()));
-        auto const server = config_.Server->Ensure(context);
+        auto const opening = context.withTimeout(sessionOpenTimeout);
+        auto const server = config_.Server->Ensure(opening);
         if (!server)
             return fail("OpenCode is unavailable");
         // The turns of a segment use the same names for their MCP servers, and perhaps the same OpenCode session.
@@ -169,8 +181,8 @@ private:
 
         auto folder = request.ExecutionWorkingDirectory();
         ServerClient const client(server->BaseURL, folder.empty() ? config_.Directory : std::move(folder));
-        auto mcp = TRY(connectMCP(context, request, client));
-        auto const nativeId = TRY(open(client));
+        auto mcp = TRY(connectMCP(opening, request, client));
+        auto const nativeId = TRY(open(opening, client));
         SessionSetup setup {
             .Request = request,
             .Client = client,

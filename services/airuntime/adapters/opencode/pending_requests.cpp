@@ -30,6 +30,16 @@ std::string_view firstNotBlank(std::initializer_list<std::string_view> texts)
     return found == texts.end() ? std::string_view() : *found;
 }
 
+// The file that the call would change. Its patterns name it too, relative to a folder that OpenCode chooses.
+std::vector<std::string> pathsOf(json::Value const& permission, std::string_view action)
+{
+    if (action != "edit")
+        return {};
+    auto const* metadata = permission.find("metadata");
+    auto const path = metadata ? metadata->textAt("filepath") : std::string_view();
+    return text::isBlank(path) ? textsIn(permission.find("patterns")) : std::vector { std::string(path) };
+}
+
 // A command's patterns leave out its redirections and "cd", so the user gets to see the command itself.
 std::string commandOf(json::Value const& permission, std::string_view action)
 {
@@ -78,8 +88,7 @@ PendingRequests::PendingRequests(ServerClient client, ExecutionRequest const& re
     std::shared_ptr<SessionRules> rules, Emitter& emitter)
     : client_(std::move(client))
     , folder_(std::move(folder))
-    , allowsEverything_(text::isOneOf(request.PermissionPosture, { "auto", "auto-outward" })
-          && request.WorkspaceAccess != "read-only")
+    , allowsEverything_(request.ActsUnattended())
     , rules_(std::move(rules))
     , emitter_(emitter)
 {
@@ -98,13 +107,17 @@ void PendingRequests::addPermission(Context const& context, json::Value const& p
         && client_.replyPermission(context, permission.sessionId, id, "once"))
         return;
     requests_.put(id, std::move(permission));
+    auto paths = pathsOf(properties, action);
+    auto command = paths.empty() ? commandOf(properties, action) : std::string();
     ApprovalEvent approval {
         .RequestID = id,
         .Action = sanitizeTextKeepingPaths(action),
         .Reason = "OpenCode requested permission to continue",
-        .Command = SanitizeApprovalCommand(commandOf(properties, action)),
+        .Command = SanitizeApprovalCommand(command),
         .WorkingDirectory = ApprovalWorkingDirectory(folder_),
         .SupportsSession = true,
+        .Paths = std::move(paths),
+        .FullCommand = std::move(command),
     };
     emitter_.emit(context, EventKind::approvalRequested, { .Approval = std::move(approval) });
 }

@@ -69,21 +69,22 @@ TEST_F(OpencodeAdapterTest, KeepsAnApprovalForTheSessionInThatSession)
     EXPECT_THAT(outline(readAllEvents(resumed.Events)), Contains("message.completed onceonce"));
 }
 
-TEST_F(OpencodeAdapterTest, AnswersPermissionsByThePosture)
+TEST_F(OpencodeAdapterTest, AllowsByItselfOnlyWhenNobodyIsThere)
 {
     server.setScript([](Turn& turn) { turn.say(turn.runCommand("make")); });
     struct Case {
+        char const* profile;
         char const* posture;
         char const* access;
         bool asks;
     };
-    for (auto const& [posture, access, asks] : {
-             Case { "ask", "", true },
-             Case { "auto-accept-edits", "", true },
-             Case { "auto", "read-only", true },
-             Case { "auto", "workspace-write", false },
-             Case { "auto-outward", "", false },
+    for (auto const& [profile, posture, access, asks] : {
+             Case { "chat", "ask", "", true },
+             Case { "chat", "auto-outward", "", true }, // the caller knows the rules
+             Case { "structured", "auto", "read-only", true },
+             Case { "structured", "auto", "workspace-write", false },
          }) {
+        request.Profile = profile;
         request.PermissionPosture = posture;
         request.WorkspaceAccess = access;
         auto const adapter = make();

@@ -35,6 +35,12 @@ test.each<[Partial<Choice>, Partial<Choice>]>([
   expect(resolveChoice([signedOut, agent, codex, local], wanted)).toMatchObject(resolved)
 })
 
+test('without a ready provider, one that only needs a sign-in comes before a download', () => {
+  const missing = { ...local, health: { state: 'unavailable' } }
+  expect(resolveChoice([missing, signedOut], {})?.providerId).toBe('out')
+  expect(resolveChoice([{ ...signedOut, health: { state: 'unavailable' } }, missing], {})?.providerId).toBe('local')
+})
+
 test('only a provider that can act offers postures', () => {
   expect(posturesOf(local)).toEqual([])
   expect(posturesOf(agent)).toHaveLength(4)

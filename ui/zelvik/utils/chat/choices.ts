@@ -35,14 +35,17 @@ export function posturesOf({ capabilities, adapterId }: Provider): Posture[] {
 }
 
 export const isReady = ({ health }: Provider) => health.state === 'ready'
+const isSignedOut = ({ health }: Provider) => health.state === 'authentication-required'
 export const isLocal = ({ transport }: Provider) => transport === 'local-model'
 
 /** Keeps what the provider accepts of `wanted` and uses defaults for the rest. Undefined without providers. */
 export function resolveChoice(providers: Provider[], wanted: Partial<Choice>): Target | undefined {
-  // If none is ready, the on-device model needs no account and no other program.
+  // If none is ready, signing in is less work than an on-device model, which is a download of gigabytes. That in turn
+  // needs no account and no other program.
   const provider =
     providers.find(({ id }) => id === wanted.providerId) ??
     providers.find(isReady) ??
+    providers.find(isSignedOut) ??
     providers.find(isLocal) ??
     providers[0]
   if (!provider) return undefined

@@ -1,0 +1,51 @@
+// The turns that run now, so that the user can stop each of them, whatever its provider does.
+#pragma once
+
+#include "runtime/runtime.h"
+#include "services/airuntime/session_table.h"
+
+namespace zelvik::sessions {
+
+class RunningTurn {
+public:
+    using Provider = std::shared_ptr<airuntimeprotocol::Adapter>;
+
+    // The turn ends with the context.
+    explicit RunningTurn(Context const& context)
+        : cancellation_(context)
+    {
+    }
+
+    Context const& context() const { return cancellation_.context(); }
+    void cancel() { cancellation_.cancel(); }
+
+    // Before the provider is called, and when it has taken the turn.
+    void begin(Provider);
+    void markStarted() { hasStarted_ = true; }
+    void end() { ended_.close(); }
+
+    // Lets the provider end the turn. One that still opens its session, fails or takes too long loses it.
+    void stop(std::string_view segmentId);
+    bool isStopped() const { return isStopped_; }
+
+private:
+    Cancellation cancellation_;
+    std::atomic<bool> hasStarted_ = false;
+    std::atomic<bool> isStopped_ = false;
+    Queue<bool> ended_ { 0 }; // never holds a value
+    std::mutex mutex_;        // guards provider_
+    Provider provider_;
+};
+
+class RunningTurns {
+public:
+    // The turn is found until the last copy of the pointer is gone.
+    std::shared_ptr<RunningTurn> add(runtime::TurnKey const&, Context const&);
+    std::shared_ptr<RunningTurn> find(runtime::TurnKey const&) const; // null if there is none; ignores the request id
+    int count() const { return static_cast<int>(turns_.all().size()); }
+
+private:
+    airuntime::SessionTable<RunningTurn> turns_;
+};
+
+} // namespace zelvik::sessions
