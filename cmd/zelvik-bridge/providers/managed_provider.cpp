@@ -73,7 +73,8 @@ bool managedProviderAdapter::waitFor(std::unique_lock<std::mutex>& lock, Context
 ProviderInstance managedProviderAdapter::withoutAnswer() const
 {
     auto instance = provider_.base;
-    instance.Health = { .State = "unavailable", .Message = "Provider did not answer in time", .CheckedAt = clock_.now() };
+    instance.Health
+        = { .State = "unavailable", .Message = "Provider did not answer in time", .CheckedAt = clock_.now() };
     return instance;
 }
 
@@ -150,8 +151,8 @@ std::string managedProviderAdapter::discover(Context const& context, ProviderIns
     };
     auto const inner = ensureInner(context);
     if (!inner) {
-        return unavailable(inner.error().is(errToolNeedsUser) ? inner.error().text()
-                                                              : "Managed provider process could not start",
+        return unavailable(
+            inner.error().is(errToolNeedsUser) ? inner.error().text() : "Managed provider process could not start",
             "provider_start_failed");
     }
     // Not counting the check above, because a tool that is only starting can need all of this time.

@@ -232,8 +232,7 @@ TEST_F(ManagedProviderTest, APostureMeansTheSameForEveryTool)
         char const* profile;
         std::vector<std::string> asked;
     } const cases[] = {
-        { "ask", "chat", { "edit", "test", "push" } },
-        { "auto-accept-edits", "chat", { "test", "push" } },
+        { "ask", "chat", { "edit", "test", "push" } }, { "auto-accept-edits", "chat", { "test", "push" } },
         { "auto", "chat", { "push" } },
         { "auto", "automation", { "read", "edit", "test", "push" } }, // the code agent decides
     };

@@ -46,10 +46,11 @@ struct Decider {
 
 } // namespace
 
-std::function<bool(EventEnvelope const&)> postureFilter(
-    Rules const& rules, std::shared_ptr<Adapter> const& adapter, ExecutionRequest const& request, std::string const& folder)
+std::function<bool(EventEnvelope const&)> postureFilter(Rules const& rules, std::shared_ptr<Adapter> const& adapter,
+    ExecutionRequest const& request, std::string const& folder)
 {
-    if (!rules || text::isOneOf(request.Profile, { "automation", "structured" }) || request.WorkspaceAccess == "read-only")
+    if (!rules || text::isOneOf(request.Profile, { "automation", "structured" })
+        || request.WorkspaceAccess == "read-only")
         return nullptr;
     return Decider { .rules = rules,
         .adapter = adapter,

@@ -14,6 +14,7 @@ using Rules = std::function<permission::permissionRuleset()>;
 //
 // The folder is where the tool works if the request names none.
 std::function<bool(airuntimeprotocol::EventEnvelope const&)> postureFilter(Rules const&,
-    std::shared_ptr<airuntimeprotocol::Adapter> const&, airuntimeprotocol::ExecutionRequest const&, std::string const& folder);
+    std::shared_ptr<airuntimeprotocol::Adapter> const&, airuntimeprotocol::ExecutionRequest const&,
+    std::string const& folder);
 
 } // namespace zelvik::providers
