@@ -152,16 +152,18 @@ TEST_F(ProvidersTest, ARunningTurnCanBeInterruptedAfterARefresh)
 
 using LocalLlama = ProvidersTest;
 
-TEST_F(LocalLlama, IsReadyOnceAModelIsInstalled)
+TEST_F(LocalLlama, IsReadyOnceAChatModelIsInstalledAndOffersNoOthers)
 {
     EXPECT_EQ(local()->Describe(context)->Health.Message, "Install an on-device model to use local AI");
     EXPECT_EQ(errorText(local()->Start(context, request)), "local model is unavailable");
 
-    FakeModel const speech(home / "models/speech.bin");
-    FakeModel const nameless(home / "models/ .gguf");
+    FakeModel const speech(home / "models/a-speech.bin"), embedding(home / "models/b-embedding.gguf");
+    EXPECT_EQ(local()->Describe(context)->Health.Message, "Install an on-device model to use local AI");
+
+    FakeModel const nameless(home / "models/ .gguf"), chat(home / "models/chat.gguf");
     auto const instance = registry.Resolve(context, "local-desktop").value().instance;
     EXPECT_TRUE(instance.Health.ready());
-    EXPECT_EQ(json::encode(instance.Models), R"([{"id":"speech","label":"speech"}])");
+    EXPECT_EQ(json::encode(instance.Models), R"([{"id":"chat","label":"chat"}])");
 }
 
 TEST_F(LocalLlama, IsNotReadyWithoutItsServer)
