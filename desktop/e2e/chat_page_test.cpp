@@ -310,7 +310,8 @@ TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
 TEST_F(ChatPageTest, ClosingTheWindowDoesNotEndAnAnswerWithoutAQuestion)
 {
     FakeModel const model(models / "first.gguf",
-        { .responses = { { .steps = { { .content = "Water" }, { .waitForFile = go_on, .content = " them today." } } } } });
+        { .responses
+            = { { .steps = { { .content = "Water" }, { .waitForFile = go_on, .content = " them today." } } } } });
     open_chat();
     send("Do the tomatoes need water?");
     EXPECT_TRUE(page->shows("Water"));

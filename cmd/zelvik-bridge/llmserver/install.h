@@ -23,7 +23,8 @@ struct Progress {
 using OnProgress = std::function<void(Progress const&)>;
 
 // Resumes an interrupted install, and waits for one of the same entry that is still running. The last report is either
-// the error or ("model", "done", 0, 0, 100), but there is none of them when the context has ended. The callback may be empty.
+// the error or ("model", "done", 0, 0, 100), but there is none of them when the context has ended. The callback may be
+// empty.
 Result<> Install(Context const&, Path const& modelsDir, ManifestModel const&, OnProgress const&);
 
 } // namespace zelvik::llmserver

@@ -33,8 +33,7 @@ public:
     virtual Result<> open_external(std::string url_or_path) = 0;
 
     // `no` is the default. The details may be long: they scroll.
-    virtual bool confirm(
-        std::string title, std::string text, std::string yes, std::string no, std::string details = {})
+    virtual bool confirm(std::string title, std::string text, std::string yes, std::string no, std::string details = {})
         = 0;
     virtual void show_info(std::string title, std::string text) = 0;
     virtual void show_error(std::string title, std::string text) = 0;

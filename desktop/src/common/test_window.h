@@ -48,8 +48,8 @@ public:
     bool confirms = true;
     bool confirm(std::string title, std::string text, std::string yes, std::string no, std::string details) override
     {
-        record("ask " + title + ": " + text + (details.empty() ? "" : " (" + details + ")") + " [" + yes + "|" + no
-            + "]");
+        record(
+            "ask " + title + ": " + text + (details.empty() ? "" : " (" + details + ")") + " [" + yes + "|" + no + "]");
         return confirms;
     }
     void show_info(std::string title, std::string text) override { record("info " + title + ": " + text); }
@@ -60,8 +60,11 @@ public:
     Result<std::vector<Path>> pick_paths(
         std::string title, bool folder, bool multiple, std::optional<FileFilter> filter, Path start) override
     {
-        record(fmt::format("pick {} {}{}{}", folder ? "folder" : multiple ? "files" : "file", title, describe(filter),
-            start.empty() ? "" : " in " + start.native()));
+        record(fmt::format("pick {} {}{}{}",
+            folder         ? "folder"
+                : multiple ? "files"
+                           : "file",
+            title, describe(filter), start.empty() ? "" : " in " + start.native()));
         return picked_paths;
     }
     Result<std::optional<Path>> pick_save_path(

@@ -29,8 +29,8 @@ public:
     static Result<std::string> claude_wire_up(Context const&, std::string_view target, std::string const& bridge_path);
     static Result<std::string> codex_wire_up(Context const&, std::string_view target, std::string const& bridge_path);
 
-    // Whether the tool has this bridge as its MCP server "zelvik". Claude Code also starts the bridge to find out, which
-    // takes some seconds.
+    // Whether the tool has this bridge as its MCP server "zelvik". Claude Code also starts the bridge to find out,
+    // which takes some seconds.
     static Result<bool> claude_is_wired_up(Context const&, std::string_view target, std::string const& bridge_path);
     static Result<bool> codex_is_wired_up(Context const&, std::string_view target, std::string const& bridge_path);
 

@@ -100,8 +100,9 @@ TEST(CommandsTest, PathsAreChosenInDialogs)
     EXPECT_EQ(shell.call("pick_gguf_file_cmd", R"({"title":""})"), "null");
     EXPECT_EQ(shell.call("desktop_pick_paths", R"({"kind":"folder"})"), "[]");
     EXPECT_THAT(shell.window.take(),
-        ElementsAre("pick files Select a path", "pick files Select media", "pick folder Select a project folder in /src",
-            "pick file  (GGUF model: gguf)", "pick folder Select media"));
+        ElementsAre("pick files Select a path", "pick files Select media",
+            "pick folder Select a project folder in /src", "pick file  (GGUF model: gguf)",
+            "pick folder Select media"));
 }
 
 TEST(CommandsTest, PagesCannotStartPrograms)

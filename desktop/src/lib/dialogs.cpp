@@ -9,9 +9,8 @@ namespace zelvik {
 constexpr std::size_t max_pdf_size = 64 << 20;
 constexpr std::size_t max_name_length = 120; // characters, without the extension
 
-Result<std::vector<std::string>> pick_path_dialog(
-    ShellWindow& window, std::string_view kind, std::optional<std::string> const& title, bool only_gguf,
-    Path const& start)
+Result<std::vector<std::string>> pick_path_dialog(ShellWindow& window, std::string_view kind,
+    std::optional<std::string> const& title, bool only_gguf, Path const& start)
 {
     if (kind != "file" && kind != "files" && kind != "folder")
         return fail("path kind must be file, files or folder");
@@ -19,7 +18,8 @@ Result<std::vector<std::string>> pick_path_dialog(
     if (only_gguf)
         filter = { "GGUF model", { "gguf" } };
     auto const chosen = TRY(within("pick_paths",
-        window.pick_paths(title.value_or("Select a path"), kind == "folder", kind == "files", std::move(filter), start)));
+        window.pick_paths(
+            title.value_or("Select a path"), kind == "folder", kind == "files", std::move(filter), start)));
 
     std::vector<std::string> paths;
     for (auto const& path : chosen) {

@@ -7,9 +7,8 @@
 namespace zelvik {
 
 // `kind` is "file", "files" or "folder". Returns no paths if the user cancelled.
-Result<std::vector<std::string>> pick_path_dialog(
-    ShellWindow&, std::string_view kind, std::optional<std::string> const& title, bool only_gguf,
-    Path const& start = {});
+Result<std::vector<std::string>> pick_path_dialog(ShellWindow&, std::string_view kind,
+    std::optional<std::string> const& title, bool only_gguf, Path const& start = {});
 
 // Returns false if the user cancelled. An existing file is replaced atomically.
 Result<bool> save_pdf_with_dialog(ShellWindow&, std::string_view suggested_name, std::string_view content);

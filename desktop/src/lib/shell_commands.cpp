@@ -158,8 +158,8 @@ constexpr PageCommand COMMANDS[] = {
         [](Call const& call) -> Reply {
             auto const title = TRY(call.arguments.optional<std::string>("title"));
             auto const start = TRY(call.arguments.optional<std::string>("start"));
-            return first_path(pick_path_dialog(call.shell.window, "folder", title.value_or("Select a project folder"),
-                false, start.value_or("")));
+            return first_path(pick_path_dialog(
+                call.shell.window, "folder", title.value_or("Select a project folder"), false, start.value_or("")));
         } },
     { "pick_gguf_file_cmd", Background,
         [](Call const& call) -> Reply {

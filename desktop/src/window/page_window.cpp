@@ -45,9 +45,8 @@ void PageWindow::resize_to_page(QSize size)
 void PageWindow::close_by_user()
 {
     auto const windows = QApplication::topLevelWidgets();
-    bool const is_last = std::ranges::none_of(windows, [this](QWidget* window) {
-        return window != this && window->isVisible() && qobject_cast<PageWindow*>(window);
-    });
+    bool const is_last = std::ranges::none_of(windows,
+        [this](QWidget* window) { return window != this && window->isVisible() && qobject_cast<PageWindow*>(window); });
     if (is_last)
         application_.handle_quit_request();
     else

@@ -33,8 +33,7 @@ public:
     void restart() override { request_exit(std::nullopt); }
 
     Result<> open_external(std::string url_or_path) override;
-    bool confirm(
-        std::string title, std::string text, std::string yes, std::string no, std::string details) override;
+    bool confirm(std::string title, std::string text, std::string yes, std::string no, std::string details) override;
     void show_info(std::string title, std::string text) override
     {
         show_message(false, std::move(title), std::move(text));

@@ -99,8 +99,8 @@ std::shared_ptr<ChildProcess> BridgeSupervisor::spawn_bridge_sidecar(Context con
     auto child = start_child();
     if (!child) {
         auto const& error = child.error();
-        forward_line(fmt::format(
-            "{}: {}", error.is(Cause::NotFound) ? "sidecar binary missing" : "spawn failed", error.text()));
+        forward_line(
+            fmt::format("{}: {}", error.is(Cause::NotFound) ? "sidecar binary missing" : "spawn failed", error.text()));
         return nullptr;
     }
     return child_ = *std::move(child);

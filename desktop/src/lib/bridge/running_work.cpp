@@ -12,10 +12,7 @@ static Result<json::Value> bridge_activity(Context const& context, Result<Path> 
 {
     auto const port = TRY(resolve_bridge_port(context, bridge_config));
     auto const response = TRY(http::send(context,
-        { .url = bridge_url(port, "/activity"),
-            .timeout = activity_timeout,
-            .redirects = 0,
-            .onlyOwnServer = true }));
+        { .url = bridge_url(port, "/activity"), .timeout = activity_timeout, .redirects = 0, .onlyOwnServer = true }));
     return json::decode(response.body);
 }
 

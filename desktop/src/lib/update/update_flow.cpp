@@ -53,8 +53,7 @@ Result<> UpdateFlow::check_for_updates_now(Context const& context)
     return {};
 }
 
-Result<> UpdateFlow::run_update_flow(
-    Context const& context, Result<std::optional<Release>> const& checked, bool manual)
+Result<> UpdateFlow::run_update_flow(Context const& context, Result<std::optional<Release>> const& checked, bool manual)
 {
     auto const release = TRY(checked);
     if (!release) {
