@@ -38,7 +38,7 @@ TEST(AssistantsPageTest, ToolsAreFoundWhereTheirInstallersPutThem)
     testing::addProgram(env.home / ".local/bin/claude", R"(case "$*" in
 --version) echo '2.1.224 (Claude Code)';;
 'auth status') echo '{"loggedIn": true}';;
-'mcp get zelvik') exec cat "$HOME/registrations";;
+'mcp get zelvik') while read -r line; do echo "$line"; done <"$HOME/registrations";;
 mcp*) echo "$*" >>"$HOME/registrations";;
 esac)");
     testing::addProgram(env.home / "bin/opencode", R"(case "$*" in

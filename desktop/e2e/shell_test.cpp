@@ -131,8 +131,10 @@ TEST(ShellTest, QuickCaptureShortcutSavesADocument)
         EXPECT_EQ(workspace.documents.back().Title, "Ask Jun");
         EXPECT_THAT(workspace.documents.back().Body, HasSubstr("Who has the key to the shed?"));
     });
-    env.screen.close_window("Quick capture");
+    env.screen.press("Escape");
     EXPECT_EQ(env.page().evaluate("zelvik.invoke('plugin:window|is_visible')"), true);
+    env.screen.close_window("Zelvik");
+    EXPECT_EQ(env.wait_for_exit().status, 0) << "Escape has closed the other window";
 }
 
 TEST(ShellTest, RestartsAKilledBridge)
