@@ -112,7 +112,8 @@ echo 'Then water.')");
 
 TEST_F(DocumentsChatTest, LongWordsWrapAndAddedTextIsAParagraphOfItsOwn)
 {
-    std::string const word = "Rindfleischetikettierungsüberwachungsaufgabenübertragungsgesetzesentwurfsbegründungsanlage";
+    std::string const word
+        = "Rindfleischetikettierungsüberwachungsaufgabenübertragungsgesetzesentwurfsbegründungsanlage";
     open_document();
     page->click("Close");
     page->click("New");

@@ -40,12 +40,13 @@ void describeRequest(Turn& turn)
 
 void work(Turn& turn)
 {
-    ToolEvent call { .CallID = "c1", .Name = "shell", .Command = "make check", .WorkingDirectory = homeFolder().value().native() };
+    ToolEvent call {
+        .CallID = "c1", .Name = "shell", .Command = "make check", .WorkingDirectory = homeFolder().value().native()
+    };
     turn.emit(EventKind::planUpdated, { .Summary = "[inProgress] Run the tests\n[pending] Report" });
     turn.emit(EventKind::toolStarted, { .Tool = call });
     turn.emit(EventKind::approvalRequested,
-        { .Approval = ApprovalEvent {
-              .RequestID = "call:1",
+        { .Approval = ApprovalEvent { .RequestID = "call:1",
               .Action = "shell",
               .Command = call.Command,
               .WorkingDirectory = call.WorkingDirectory,

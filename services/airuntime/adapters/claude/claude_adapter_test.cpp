@@ -236,8 +236,10 @@ TEST_F(ClaudeAdapterTest, TranslatesEvents)
             "usage.updated", "status.changed completed"));
     EXPECT_EQ(events[4].Data.FullText, "See /home/me/other");
     EXPECT_FALSE(events[5].Data.FullText.contains("redacted"));
-    EXPECT_EQ(json::encode(events[2].Data.Tool), R"({"callId":"t1","name":"Bash","summary":"running","workingDirectory":"/home/me/repo"})");
-    EXPECT_EQ(json::encode(events[3].Data.Tool), R"({"callId":"t1","name":"Bash","result":"failed","workingDirectory":"/home/me/repo"})");
+    EXPECT_EQ(json::encode(events[2].Data.Tool),
+        R"({"callId":"t1","name":"Bash","summary":"running","workingDirectory":"/home/me/repo"})");
+    EXPECT_EQ(json::encode(events[3].Data.Tool),
+        R"({"callId":"t1","name":"Bash","result":"failed","workingDirectory":"/home/me/repo"})");
     EXPECT_EQ(events[3].Sequence + 3, events[4].Sequence); // dropped events use their numbers
     EXPECT_EQ(json::encode(events[6].Data.Usage),
         R"({"inputTokens":5,"outputTokens":2,"cachedTokens":8,"costMicros":9,"currency":"USD","contextInputTokens":15,)"

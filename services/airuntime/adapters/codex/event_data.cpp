@@ -48,7 +48,8 @@ ToolEvent toolEvent(Item const& item, std::string name, bool completed)
         if (completed)
             event.Result = sanitizeOutput(item.aggregatedOutput);
     } else if (!item.changes.empty()) {
-        event.WorkingDirectory = ApprovalWorkingDirectory(std::filesystem::path(item.changes.front().path).parent_path().native());
+        event.WorkingDirectory
+            = ApprovalWorkingDirectory(std::filesystem::path(item.changes.front().path).parent_path().native());
     }
     return event;
 }

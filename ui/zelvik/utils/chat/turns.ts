@@ -141,8 +141,7 @@ function nextParagraph(before: string, added: string): number {
   const all = before + added
   const paragraphs = /(?<=\n[ \t]*\n)(?=\S)/g
   paragraphs.lastIndex = before.length
-  for (const { index } of all.matchAll(paragraphs))
-    if (!endsInCode(all.slice(0, index))) return index - before.length
+  for (const { index } of all.matchAll(paragraphs)) if (!endsInCode(all.slice(0, index))) return index - before.length
   return added.length
 }
 
