@@ -157,6 +157,18 @@ TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
     send("work");
     EXPECT_TRUE(page->shows("Allow shell?"));
     EXPECT_THAT(transcript(), AllOf(HasSubstr("Run the tests"), HasSubstr("shell · running")));
+    EXPECT_TRUE(page->shows("In " + env.home.path().native() + " Open"));
+
+    // Other pages show that it waits, also after a reload.
+    auto const badge = "document.querySelector('nav .badge')?.textContent === '1 waiting for you'";
+    page->click("Documents");
+    EXPECT_TRUE(page->shows("All spaces"));
+    EXPECT_TRUE(page->wait_until(badge));
+    page->reload();
+    EXPECT_TRUE(page->wait_until(badge));
+    page->click("Chat");
+    EXPECT_TRUE(page->shows("Waits for you"));
+    page->click("work");
     page->click("Allow for this session");
     EXPECT_TRUE(page->shows("Received: ResolveApproval call:1 allow session."));
     EXPECT_TRUE(page->shows("Allowed for this session: shell"));
@@ -165,6 +177,7 @@ TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
     page->click("Short");
     EXPECT_TRUE(page->shows("Received: ResolveQuestion q1 Short."));
     EXPECT_TRUE(page->shows("1,200 tokens in · 34 tokens out"));
+    EXPECT_TRUE(page->wait_until("!document.querySelector('nav .badge')"));
     EXPECT_THAT(transcript(), HasSubstr("shell · done"));
     EXPECT_EQ(page->evaluate("document.querySelector('.tools pre').textContent"), "make check\n\n<b>12 passed</b>");
 

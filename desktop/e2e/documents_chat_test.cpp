@@ -110,6 +110,26 @@ echo 'Then water.')");
     EXPECT_TRUE(page->wait_until("document.body.innerText.match(/Then water/g)?.length === 2"));
 }
 
+TEST_F(DocumentsChatTest, LongWordsWrapAndAddedTextIsAParagraphOfItsOwn)
+{
+    std::string const word
+        = "Rindfleischetikettierungsüberwachungsaufgabenübertragungsgesetzesentwurfsbegründungsanlage";
+    open_document();
+    page->click("Close");
+    page->click("New");
+    page->type_into("Title", word + word);
+    page->type_into("Text", fmt::format("{0}{0}\n\n- {0}{0}\n\n| a | b |\n| - | - |\n| 1 | 2 |", word));
+    page->click("Create");
+    page->click("Add to this document");
+    page->type_into("Add to the end", "After the table.");
+    page->click("Add");
+    EXPECT_TRUE(page->wait_until("document.querySelector('article .rich-text > p:last-child')?.innerText === 'After "
+                                 "the table.'"));
+    EXPECT_EQ(page->evaluate("[...document.querySelectorAll('.reader, .browse')].filter((each) => each.scrollWidth > "
+                             "each.clientWidth).length"),
+        0);
+}
+
 TEST_F(DocumentsChatTest, OnlyToolsThatAreReadyAreOffered)
 {
     open_document();
