@@ -134,8 +134,7 @@ Result<> sendChat(Context const& context, ModelResponse const& response, http::R
             message["tool_calls"].push(
                 toolCall(step.toolIndex.value_or(toolCalls++), step.toolName, step.toolArguments));
     }
-    Object choice { { "index", 0 }, { "message", message },
-        { "finish_reason", finishReasonOf(response, toolCalls) } };
+    Object choice { { "index", 0 }, { "message", message }, { "finish_reason", finishReasonOf(response, toolCalls) } };
     auto body = completion("chat.completion", { std::move(choice) });
     body["usage"] = usage();
     http::writeJSON(reply, 200, body);

@@ -38,9 +38,9 @@ struct ModelResponse {
     std::string body;
     std::string finishReason; // of a chat; by default "tool_calls" or "stop"
 
-    static constexpr auto fields = json::fields(json::optional("steps", &ModelResponse::steps),
-        json::field("status", &ModelResponse::status), json::optional("body", &ModelResponse::body),
-        json::optional("finishReason", &ModelResponse::finishReason));
+    static constexpr auto fields
+        = json::fields(json::optional("steps", &ModelResponse::steps), json::field("status", &ModelResponse::status),
+            json::optional("body", &ModelResponse::body), json::optional("finishReason", &ModelResponse::finishReason));
 };
 
 struct ModelScript {

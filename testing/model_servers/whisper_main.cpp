@@ -1,5 +1,5 @@
-// A fake whisper-server: /inference below its --request-path, scripted by its model file (script.h). By default it transcribes sound as
-// "Sound for 1200 ms." and silence as "[BLANK_AUDIO]".
+// A fake whisper-server: /inference below its --request-path, scripted by its model file (script.h). By default it
+// transcribes sound as "Sound for 1200 ms." and silence as "[BLANK_AUDIO]".
 
 #include "testing/model_servers/fake_server.h"
 

@@ -1,4 +1,5 @@
-// Adds to a local chat turn the prompt, an overview of the wiki and the search hits for the user's question. Reads only the cache, and never fails: what cannot be read is left out.
+// Adds to a local chat turn the prompt, an overview of the wiki and the search hits for the user's question. Reads only
+// the cache, and never fails: what cannot be read is left out.
 #pragma once
 
 #include "base/log.h"

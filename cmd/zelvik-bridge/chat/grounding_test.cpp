@@ -66,8 +66,8 @@ TEST_F(Grounded, AModelWithoutToolsGetsTheOverviewAndTheStartOfEachHit)
                     "Most recently updated documents:\n- [Tea](/documents/2)\n- [Kettle](/documents/1)",
             prompt));
     EXPECT_EQ(questionText(assembled),
-        fmt::format(" kettle \n\n{}\n## Kettle (/documents/1)\n{}...", searchHitsHeader,
-            text::firstCharacters(body, 1197)));
+        fmt::format(
+            " kettle \n\n{}\n## Kettle (/documents/1)\n{}...", searchHitsHeader, text::firstCharacters(body, 1197)));
     EXPECT_EQ(groundingSourcesFrame(assembled.sources),
         "event: grounding_sources\n"
         R"(data: {"sources":[{"ID":1,"Title":"Kettle","Route":"/documents/1","Reason":"wiki search"}]})"

@@ -56,8 +56,8 @@ Manager::Manager(BinaryResolver resolver, std::int64_t ctxSizeOverride, Tasks& t
 
 Result<Endpoint> Manager::ensureRunning(Context const& context, Installed const& model, Engine engine, serverMode mode)
 {
-    return pool_.ensureRunning(context, { model.ID, mode },
-        { engine, model.ModelPath, [&] { return prepareLaunch(model, engine, mode); } });
+    return pool_.ensureRunning(
+        context, { model.ID, mode }, { engine, model.ModelPath, [&] { return prepareLaunch(model, engine, mode); } });
 }
 
 Result<ServerLaunch> Manager::prepareLaunch(Installed const& model, Engine engine, serverMode mode) const

@@ -66,8 +66,7 @@ private:
         auto const interval = watchdogInterval(settings.idleTimeout);
         auto const end = clock.steadyNow() + settings.timeout;
         while (clock.sleep(prompt_.context(), std::min(interval, end - clock.steadyNow()))) {
-            auto const limit
-                = services_.stats.hasOutput() ? settings.idleTimeout : settings.firstOutputTimeout;
+            auto const limit = services_.stats.hasOutput() ? settings.idleTimeout : settings.firstOutputTimeout;
             if (services_.stats.idleTime() > limit) {
                 idleLimit_ = limit;
                 onIdle();
@@ -104,8 +103,7 @@ Result<std::string> openSession(Context const& context, TurnServices const& serv
 
 TurnSettings TurnSettings::from(launch::Environment const& environment, bool isLocalModel)
 {
-    Duration const idleTimeout
-        = std::chrono::seconds(positiveSetting(environment, "OPENCODE_IDLE_TIMEOUT_SECS", 120));
+    Duration const idleTimeout = std::chrono::seconds(positiveSetting(environment, "OPENCODE_IDLE_TIMEOUT_SECS", 120));
     int const timeout = isLocalModel ? 1200 : 600;
     return {
         .idleTimeout = idleTimeout,

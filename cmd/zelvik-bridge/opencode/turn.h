@@ -13,8 +13,8 @@ inline constexpr ErrorKind errOpencodeStall { "opencode turn stalled" };
 struct TurnSettings {
     Duration idleTimeout;        // without a sign of life
     Duration firstOutputTimeout; // the same until the model has written something
-    Duration timeout;     // for the whole prompt
-    int attempts;         // of a task whose turns stall
+    Duration timeout;            // for the whole prompt
+    int attempts;                // of a task whose turns stall
 
     // From OPENCODE_IDLE_TIMEOUT_SECS, OPENCODE_PROMPT_TIMEOUT_SECS and OPENCODE_PROMPT_ATTEMPTS. A slow
     // computer may take ten minutes to read a local model's first prompt.

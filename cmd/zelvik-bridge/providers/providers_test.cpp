@@ -210,7 +210,8 @@ TEST_F(LocalLlama, SaysWhetherTheAnswerOrTheTextIsTooLong)
     FakeModel const model(home / "models/chat.gguf", { .responses = { half, half }, .contextBytes = 1000 });
     auto events = runLocalTurn();
     EXPECT_EQ(outline(events).back(), "status.changed completed");
-    EXPECT_THAT(outline(events), ::testing::Contains(::testing::StartsWith("message.completed Half\n\n*(The answer is")));
+    EXPECT_THAT(
+        outline(events), ::testing::Contains(::testing::StartsWith("message.completed Half\n\n*(The answer is")));
 
     request.Response = { "json", { R"({ "type": "object" })" } };
     EXPECT_THAT(outline(runLocalTurn()), ::testing::Contains("error answer_too_long"));

@@ -143,8 +143,9 @@ bool transcribeSession::isInUse() const
 {
     std::lock_guard lock(mutex_);
     bool const receivesAudio = ingestSeen_ && !ingestDone_;
-    return !done_
-        && (receivesAudio || !std::ranges::all_of(subscribers_, [](auto const& subscriber) { return subscriber.expired(); }));
+    return !done_ && (receivesAudio || !std::ranges::all_of(subscribers_, [](auto const& subscriber) {
+        return subscriber.expired();
+    }));
 }
 
 void transcribeSession::cancel()
