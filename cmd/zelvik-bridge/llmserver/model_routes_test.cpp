@@ -303,6 +303,28 @@ TEST_F(ModelRoutesTest, WarmsThePreferredModelOrElseTheFirst)
     EXPECT_EQ(config.snapshot().local_model_engine, "auto");
 }
 
+TEST_F(ModelRoutesTest, DeletingAModelOrDisablingModelsEndsTheServerEvenWhileItStarts)
+{
+    FakeModel const ready(home / "models/ready.gguf"), stuck(home / "models/stuck.gguf", { .neverReady = true });
+    for (auto const* change : { "delete", "disable" }) {
+        for (auto const* model : { &ready, &stuck }) {
+            ASSERT_TRUE(fs::exists(model->path()));
+            auto const id = model->path().stem().string();
+            auto const startsBefore = model->starts().size();
+            call("PUT", "enabled", R"({"enabled":true})");
+            call("PUT", "preferred", fmt::format(R"({{"model":"{}"}})", id));
+            ASSERT_TRUE(model->waitForStarts(startsBefore + 1));
+            EXPECT_TRUE(model == &stuck || becomesWarm(""));
+            if (change == std::string_view("disable"))
+                call("PUT", "enabled", R"({"enabled":false})");
+            else
+                call("DELETE", id);
+            EXPECT_TRUE(model->waitForRunningServers(0)) << change << " " << id;
+            FakeModel const again(model->path(), { .neverReady = model == &stuck });
+        }
+    }
+}
+
 TEST_F(ModelRoutesTest, AGpuBuildOfTheSpeechServerDoesNotCount)
 {
     testing::EnvironmentVariable const folder("WHISPER_DIR", home.path().string());

@@ -36,6 +36,12 @@ export function failureOf({ state, error }: Turn): UserError {
   if (state === 'lost') {
     return { text: 'This answer was cut off.', advice: 'The bridge stopped and could not continue it.' }
   }
+  if (/text_too_long|text is too long for this model/.test(error ?? '')) {
+    return {
+      text: 'This text is too long for this model.',
+      advice: 'Shorten it, begin a new conversation, or choose another model.',
+    }
+  }
   return {
     text: 'The model could not finish this answer.',
     advice: 'Try again or choose another model. The diagnostics on the Start page may say why.',
