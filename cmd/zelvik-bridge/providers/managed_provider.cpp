@@ -73,7 +73,9 @@ bool managedProviderAdapter::waitFor(std::unique_lock<std::mutex>& lock, Context
 ProviderInstance managedProviderAdapter::withoutAnswer() const
 {
     auto instance = provider_.base;
-    instance.Health = { .State = "unavailable", .Message = "Provider did not answer in time", .CheckedAt = clock_.now() };
+    instance.Health
+        = { .State = "unavailable", .Message = "Provider did not answer in time", .CheckedAt = clock_.now() };
+    instance.Catalogue = catalogueStatus_;
     return instance;
 }
 
@@ -150,8 +152,8 @@ std::string managedProviderAdapter::discover(Context const& context, ProviderIns
     };
     auto const inner = ensureInner(context);
     if (!inner) {
-        return unavailable(inner.error().is(errToolNeedsUser) ? inner.error().text()
-                                                              : "Managed provider process could not start",
+        return unavailable(
+            inner.error().is(errToolNeedsUser) ? inner.error().text() : "Managed provider process could not start",
             "provider_start_failed");
     }
     // Not counting the check above, because a tool that is only starting can need all of this time.
@@ -273,7 +275,7 @@ Result<SessionHandle> managedProviderAdapter::run(Run start, Context const& cont
     auto const tool = TRY(ready(context));
     auto handle = ((*tool).*start)(context, resolved);
     if (handle)
-        handle->Events.setFilter(postureFilter(provider_.rules, tool, request, provider_.workspace.string()));
+        handle->Events.setFilter(postureFilter(context, provider_.rules, tool, request, provider_.workspace.string()));
     else
         replaceIfUnusable();
     return handle;

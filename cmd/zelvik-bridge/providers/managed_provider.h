@@ -1,11 +1,11 @@
 // A coding tool of this computer as an AI provider. The tool itself is driven by an inner adapter, which is built when
-// it is first needed; until then only the tool's setup status is looked at. When the tool's process has ended or doesn't
-// answer, the next turn gets a new one.
+// it is first needed; until then only the tool's setup status is looked at. When the tool's process has ended or
+// doesn't answer, the next turn gets a new one.
 #pragma once
 
+#include "base/keyed_lock.h"
 #include "base/tasks.h"
 #include "lib/airuntimeprotocol/adapter.h"
-#include "base/keyed_lock.h"
 #include "providers/managed_health.h"
 #include "providers/posture_filter.h"
 
@@ -52,8 +52,8 @@ public:
     Result<airuntimeprotocol::SessionHandle> Resume(
         Context const&, airuntimeprotocol::ExecutionRequest const&) override;
 
-    // These reach a running tool at once, also when its sign-in has expired. The last two also end its process when that
-    // doesn't answer.
+    // These reach a running tool at once, also when its sign-in has expired. The last two also end its process when
+    // that doesn't answer.
     Result<> Steer(Context const&, std::string_view segmentId, std::string_view input) override;
     Result<> ResolveApproval(
         Context const&, std::string_view segmentId, airuntimeprotocol::ApprovalResolution const&) override;
@@ -73,7 +73,7 @@ private:
 
     airuntimeprotocol::AdapterHealth checkHealth(Context const&);
     airuntimeprotocol::AdapterHealth recentHealth(Context const&);
-    airuntimeprotocol::ProviderInstance withoutAnswer() const;
+    airuntimeprotocol::ProviderInstance withoutAnswer() const;                // needs mutex_
     bool waitFor(std::unique_lock<std::mutex>&, Context const&, Task const&); // false when it still runs
 
     Inner inner() const; // null if there is none

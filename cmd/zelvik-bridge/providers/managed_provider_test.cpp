@@ -232,8 +232,7 @@ TEST_F(ManagedProviderTest, APostureMeansTheSameForEveryTool)
         char const* profile;
         std::vector<std::string> asked;
     } const cases[] = {
-        { "ask", "chat", { "edit", "test", "push" } },
-        { "auto-accept-edits", "chat", { "test", "push" } },
+        { "ask", "chat", { "edit", "test", "push" } }, { "auto-accept-edits", "chat", { "test", "push" } },
         { "auto", "chat", { "push" } },
         { "auto", "automation", { "read", "edit", "test", "push" } }, // the code agent decides
     };
@@ -331,7 +330,7 @@ TEST(ManagedProviderRefresh, IsSharedAndEndsWhenTheProviderIsClosed)
 
     std::jthread const closing([&] { EXPECT_TRUE(provider.Close()); });
     auto const instance = provider.Describe(context);
-    EXPECT_TRUE(!instance || instance->Catalogue->Error == "discovery_failed");
+    EXPECT_FALSE(instance && instance->Health.ready());
     EXPECT_FALSE(inner->asked.tryPop()) << "asked once";
 }
 

@@ -69,10 +69,11 @@ std::shared_ptr<managedProviderAdapter> newManagedOpenCodeProvider(ToolServices&
         .setup = tool,
         .compatibility = { "1.0.0", "1.18.2" },
         .build = std::bind_front(build, std::ref(services), tool, server, base),
-        .closeExtra = [lifetime, server] {
-            server->Close();
-            lifetime->cancel(); // so that a turn that is just starting doesn't start it again
-        },
+        .closeExtra =
+            [lifetime, server] {
+                server->Close();
+                lifetime->cancel(); // so that a turn that is just starting doesn't start it again
+            },
         .rules = services.rules,
         .workspace = services.workspace };
     return std::make_shared<managedProviderAdapter>(std::move(provider), services.clock, services.log);

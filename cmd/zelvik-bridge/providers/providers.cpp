@@ -23,8 +23,8 @@ std::string runnerID(std::string_view installId)
 } // namespace
 
 Providers::Providers(ConfigStore const& config, std::string_view installId, launch::ToolLauncher& launcher,
-    llmserver::LocalModels& models, runtime::localAIRuntimeRegistry& registry, builder::ToolNonces& nonces,
-    Rules rules, Tasks& tasks, Log& log, Log& diagnostics, Clock& clock)
+    llmserver::LocalModels& models, runtime::localAIRuntimeRegistry& registry, builder::ToolNonces& nonces, Rules rules,
+    Tasks& tasks, Log& log, Log& diagnostics, Clock& clock)
     : config_(config)
     , models_(models)
     , registry_(registry)

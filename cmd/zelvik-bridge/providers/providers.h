@@ -14,8 +14,8 @@ namespace zelvik::providers {
 
 class Providers {
 public:
-    // Turns run as tasks of `tasks`. The coding tools' output goes to both logs. The rules decide, with a chat's posture,
-    // what its tool may do without asking.
+    // Turns run as tasks of `tasks`. The coding tools' output goes to both logs. The rules decide, with a chat's
+    // posture, what its tool may do without asking.
     Providers(ConfigStore const&, std::string_view installId, launch::ToolLauncher&, llmserver::LocalModels&,
         runtime::localAIRuntimeRegistry&, builder::ToolNonces&, Rules, Tasks& tasks, Log&, Log& diagnostics,
         Clock& = systemClock());

@@ -73,7 +73,8 @@ struct ProvidersTest : ::testing::Test {
     runtime::localAIRuntimeRegistry registry { log };
     launch::ToolLauncher launcher { log, launch::Environment({ "PATH=" + (home / "bin").string() }) };
     builder::ToolNonces nonces;
-    Providers providers { config, " install-1 ", launcher, models, registry, nonces, permission::defaultRuleset, tasks, log, log, clock };
+    Providers providers { config, " install-1 ", launcher, models, registry, nonces, permission::defaultRuleset, tasks,
+        log, log, clock };
 };
 
 TEST_F(ProvidersTest, RegistersAtStartAndAfterARefreshButNotAfterStop)
@@ -128,7 +129,8 @@ TEST_F(ProvidersTest, RegistersNothingWithoutItsFolders)
     providers.stop();
     log.take();
     ASSERT_TRUE(config.change([&](Config& changed) { changed.local_data_dir = home / "config.json"; }));
-    Providers broken { config, " ", launcher, models, registry, nonces, permission::defaultRuleset, tasks, log, log, clock };
+    Providers broken { config, " ", launcher, models, registry, nonces, permission::defaultRuleset, tasks, log, log,
+        clock };
     ASSERT_TRUE(registry.Close());
     broken.start();
     EXPECT_THAT(registered(), ElementsAre());
