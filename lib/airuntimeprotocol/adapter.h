@@ -54,8 +54,8 @@ public:
     // Ends the segment's running turn because its caller gives up. Pass a context that outlives the turn's.
     virtual Result<> Stop(Context const&, std::string_view segmentId) = 0;
 
-    // Whether the provider's process can still serve turns: it runs, answers, and has accepted us. The caller replaces an
-    // adapter that says no.
+    // Whether the provider's process can still serve turns: it runs, answers, and has accepted us. The caller replaces
+    // an adapter that says no.
     virtual bool IsUsable(Context const&) { return true; }
 
     // Called when the registry is emptied. Only an adapter that owns processes needs it.

@@ -70,7 +70,8 @@ struct ApprovalEvent {
         json::optional("command", &ApprovalEvent::Command),
         json::optional("workingDirectory", &ApprovalEvent::WorkingDirectory),
         json::optional("supportsSession", &ApprovalEvent::SupportsSession),
-        json::optional("files", &ApprovalEvent::Files), json::optional("decision", &ApprovalEvent::Decision), json::optional("scope", &ApprovalEvent::Scope));
+        json::optional("files", &ApprovalEvent::Files), json::optional("decision", &ApprovalEvent::Decision),
+        json::optional("scope", &ApprovalEvent::Scope));
 };
 
 struct QuestionOption {

@@ -61,8 +61,8 @@ public:
         return events;
     }
 
-    // The reader gets only the events for which the function returns true. It is called on the reader's thread, once for
-    // each event and in their order.
+    // The reader gets only the events for which the function returns true. It is called on the reader's thread, once
+    // for each event and in their order.
     void setFilter(std::function<bool(EventEnvelope const&)> filter) { filter_ = std::move(filter); }
 
     void close()
@@ -74,7 +74,7 @@ public:
 private:
     bool isForReader(EventEnvelope const& event) const { return !filter_ || filter_(event); }
 
-    std::shared_ptr<EventQueue> queue_; // null only after a move
+    std::shared_ptr<EventQueue> queue_;                // null only after a move
     std::function<bool(EventEnvelope const&)> filter_; // may be empty
 };
 

@@ -1,5 +1,5 @@
-// The first exchange with a tool's process. The first caller makes it, and its outcome holds as long as the process: one
-// that has failed, or whose caller gave up, needs a new process.
+// The first exchange with a tool's process. The first caller makes it, and its outcome holds as long as the process:
+// one that has failed, or whose caller gave up, needs a new process.
 #pragma once
 
 #include "base/keyed_lock.h"

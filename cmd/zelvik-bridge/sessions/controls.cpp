@@ -129,10 +129,11 @@ Result<> TurnControls::control(Context const& context, Caller const& caller, std
     if (request.SegmentID.empty())
         return fail(errInvalidRequest);
     bool const steers = operation == "steer";
-    if (auto const turn = running_.find({ caller.scope, std::string(sessionId), request.SegmentID, {} }); turn && !steers) {
+    if (auto const turn = running_.find({ caller.scope, std::string(sessionId), request.SegmentID, {} });
+        turn && !steers) {
         turn->stop(request.SegmentID);
-        diagnostics_("runtime_control_finish session={} operation={} result=\"stopped\"", quote(sessionId),
-            quote(operation));
+        diagnostics_(
+            "runtime_control_finish session={} operation={} result=\"stopped\"", quote(sessionId), quote(operation));
         return {};
     }
     auto const providerId = providerForLocalSession(runtime_, caller, sessionId);

@@ -134,8 +134,10 @@ TEST_F(Controls, StopEndsATurnWhateverItsProviderDoes)
     auto const stop = [&](std::string const& id, std::shared_ptr<testing::FakeAdapter> const& tool) {
         runtime.registry.Register(instance.ID, tool);
         auto running = startTurn(id);
-        EXPECT_TRUE(eventually([&] { return column("SELECT effect_state FROM ai_runtime_turns WHERE request_id='" + id + "'")
-                == Lines { "started" }; }));
+        EXPECT_TRUE(eventually([&] {
+            return column("SELECT effect_state FROM ai_runtime_turns WHERE request_id='" + id + "'")
+                == Lines { "started" };
+        }));
         EXPECT_EQ(post("interrupt", { { "SegmentID", session.SegmentID } }).status(), 200);
         EXPECT_EQ(running.get().back(), "done");
         EXPECT_EQ(turnStatus(id), "interrupted");

@@ -33,7 +33,8 @@ void handleAIRuntimeDoctor(ConfigStore const& config, runtime::localAIRuntimeReg
 
     auto const asked = readDoctorRequest(request);
     auto const checkedAt = clock.now();
-    auto checks = localDoctorChecks(asked, registry.Instances(request.context.withTimeout(providerListTimeout)), checkedAt);
+    auto checks
+        = localDoctorChecks(asked, registry.Instances(request.context.withTimeout(providerListTimeout)), checkedAt);
     auto const report = airuntime::FinalizeDoctorReport(asked.Mode, std::move(checks), /*localOnly=*/true, clock.now());
     if (!airuntime::ValidateAIRuntimeDoctorReport(report))
         return writeLocalAIRuntimeError(reply, 503);

@@ -66,13 +66,15 @@ Result<std::string> AppServer::resumeThread(Context const& context, std::string 
 
 void AppServer::releaseThread(Context const& context, std::string const& threadId)
 {
-    (void)connection_.call(context.withTimeout(sessionOpenTimeout), "thread/unsubscribe", Object { { "threadId", threadId } });
+    (void)connection_.call(
+        context.withTimeout(sessionOpenTimeout), "thread/unsubscribe", Object { { "threadId", threadId } });
 }
 
 Result<std::string> AppServer::openThread(Context const& context, std::string_view method, Object params)
 {
-    auto const id = TRY(connection_
-            .call<ThreadResponse>(context.withTimeout(sessionOpenTimeout), method, std::move(params))).thread.id;
+    auto const id
+        = TRY(connection_.call<ThreadResponse>(context.withTimeout(sessionOpenTimeout), method, std::move(params)))
+              .thread.id;
     if (text::isBlank(id))
         return fail("Codex returned an empty thread identifier");
     return std::string(text::trim(id));
@@ -80,8 +82,9 @@ Result<std::string> AppServer::openThread(Context const& context, std::string_vi
 
 Result<std::string> AppServer::startTurn(Context const& context, Object params)
 {
-    auto const id = TRY(connection_
-            .call<TurnResponse>(context.withTimeout(sessionOpenTimeout), "turn/start", std::move(params))).turn.id;
+    auto const id
+        = TRY(connection_.call<TurnResponse>(context.withTimeout(sessionOpenTimeout), "turn/start", std::move(params)))
+              .turn.id;
     if (text::isBlank(id))
         return fail("Codex returned an empty turn identifier");
     return std::string(text::trim(id));

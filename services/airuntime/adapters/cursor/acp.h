@@ -144,10 +144,10 @@ struct ToolCall {
     std::vector<ToolCallLocation> locations;
     std::vector<ToolCallContent> content;
     json::Value rawInput; // differs from tool to tool
-    static constexpr auto fields = json::fields(json::field("toolCallId", &ToolCall::toolCallId),
-        json::field("title", &ToolCall::title), json::field("kind", &ToolCall::kind),
-        json::field("locations", &ToolCall::locations), json::field("content", &ToolCall::content),
-        json::field("rawInput", &ToolCall::rawInput));
+    static constexpr auto fields
+        = json::fields(json::field("toolCallId", &ToolCall::toolCallId), json::field("title", &ToolCall::title),
+            json::field("kind", &ToolCall::kind), json::field("locations", &ToolCall::locations),
+            json::field("content", &ToolCall::content), json::field("rawInput", &ToolCall::rawInput));
 };
 
 struct PermissionParams { // of session/request_permission

@@ -158,7 +158,8 @@ private:
 
     Result<InitializeResponse> initialize(Context const& context)
     {
-        return handshake_.get(context.withTimeout(sessionOpenTimeout), std::bind_front(&CursorAdapter::shakeHands, this));
+        return handshake_.get(
+            context.withTimeout(sessionOpenTimeout), std::bind_front(&CursorAdapter::shakeHands, this));
     }
 
     Result<InitializeResponse> shakeHands(Context const& context)
@@ -240,7 +241,7 @@ private:
             replaceOlder(session);
         }
         auto const response = TRY(agent_.call<SessionResponse>(session->context().withTimeout(sessionOpenTimeout),
-             resume ? "session/load" : "session/new", std::move(params)));
+            resume ? "session/load" : "session/new", std::move(params)));
         if (!resume) {
             session->nativeId = text::trim(response.sessionId);
             if (session->nativeId.empty())

@@ -79,8 +79,7 @@ ApprovalEvent describeApproval(ToolCall const& call, ExecutionRequest const& req
 void handlePermissionRequest(Session& session, RPCConnection& agent, json::Raw const& id, PermissionParams params)
 {
     if (session.request.Profile == "structured") { // nobody is there to ask
-        auto option
-            = selectPermissionOption(params.options, session.request.ActsUnattended() ? "allow" : "deny", "");
+        auto option = selectPermissionOption(params.options, session.request.ActsUnattended() ? "allow" : "deny", "");
         (void)agent.respond(id, option ? selected(*std::move(option)) : cancelled());
         return;
     }

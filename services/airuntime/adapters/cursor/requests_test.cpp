@@ -133,8 +133,8 @@ TEST_F(CursorRequests, NamesTheFilesOfARequest)
     request.WorkingDirectory = "/w";
     for (auto const* call : calls) {
         auto handle = adapter->Start(context, request).value();
-        EXPECT_THAT(waitFor(handle.Events, EventKind::approvalRequested).Data.Approval->Files,
-            ElementsAre("a.txt")) << call;
+        EXPECT_THAT(waitFor(handle.Events, EventKind::approvalRequested).Data.Approval->Files, ElementsAre("a.txt"))
+            << call;
         EXPECT_TRUE(adapter->Stop(context, "segment-1"));
     }
 }
