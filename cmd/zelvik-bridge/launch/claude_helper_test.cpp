@@ -82,7 +82,7 @@ TEST_F(ClaudeHelper, RunsOnNodeWithTheInstalledClaudeCode)
             "cd -- '/mnt/c/w' && exec env 'A=/mnt/c/x' 'ZELVIK_CLAUDE_CLI_PATH=claude' node '{}'", helper.native()));
 
     tools.remove("node");
-    EXPECT_EQ(run(found), "Node.js 18 or newer is required for the managed Claude helper");
+    EXPECT_EQ(run(found), errNodeNotFound.message());
     EXPECT_EQ(
         errorText(managedClaudeHelperCommandIn(launcher, "", {}, "", found)), "managed Claude helper is unavailable");
 }

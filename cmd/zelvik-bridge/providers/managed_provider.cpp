@@ -75,6 +75,7 @@ ProviderInstance managedProviderAdapter::withoutAnswer() const
     auto instance = provider_.base;
     instance.Health
         = { .State = "unavailable", .Message = "Provider did not answer in time", .CheckedAt = clock_.now() };
+    instance.Catalogue = catalogueStatus_;
     return instance;
 }
 
@@ -274,7 +275,7 @@ Result<SessionHandle> managedProviderAdapter::run(Run start, Context const& cont
     auto const tool = TRY(ready(context));
     auto handle = ((*tool).*start)(context, resolved);
     if (handle)
-        handle->Events.setFilter(postureFilter(provider_.rules, tool, request, provider_.workspace.string()));
+        handle->Events.setFilter(postureFilter(context, provider_.rules, tool, request, provider_.workspace.string()));
     else
         replaceIfUnusable();
     return handle;

@@ -330,7 +330,7 @@ TEST(ManagedProviderRefresh, IsSharedAndEndsWhenTheProviderIsClosed)
 
     std::jthread const closing([&] { EXPECT_TRUE(provider.Close()); });
     auto const instance = provider.Describe(context);
-    EXPECT_TRUE(!instance || instance->Catalogue->Error == "discovery_failed");
+    EXPECT_FALSE(instance && instance->Health.ready());
     EXPECT_FALSE(inner->asked.tryPop()) << "asked once";
 }
 

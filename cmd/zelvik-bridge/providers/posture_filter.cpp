@@ -14,6 +14,7 @@ namespace {
 constexpr auto answerTimeout = std::chrono::seconds(10);
 
 struct Decider {
+    Context turn;
     Rules rules;
     std::weak_ptr<Adapter> adapter; // weak, because the reader of the events may outlive it
     std::string segmentId;
@@ -38,21 +39,22 @@ struct Decider {
     {
         auto const verdict = rules().evaluate(posture, permission::approvalSignals(approval, folder)).Verdict;
         auto const tool = verdict == permission::Verdict::allow ? adapter.lock() : nullptr;
-        return tool
-            && tool->ResolveApproval(Context::background().withTimeout(answerTimeout), segmentId,
+        return tool && !turn.ended()
+            && tool->ResolveApproval(turn.withTimeout(answerTimeout), segmentId,
                 { .RequestID = approval.RequestID, .Decision = "allow", .Scope = "once" });
     }
 };
 
 } // namespace
 
-std::function<bool(EventEnvelope const&)> postureFilter(Rules const& rules, std::shared_ptr<Adapter> const& adapter,
-    ExecutionRequest const& request, std::string const& folder)
+std::function<bool(EventEnvelope const&)> postureFilter(Context const& turn, Rules const& rules,
+    std::shared_ptr<Adapter> const& adapter, ExecutionRequest const& request, std::string const& folder)
 {
     if (!rules || text::isOneOf(request.Profile, { "automation", "structured" })
         || request.WorkspaceAccess == "read-only")
         return nullptr;
-    return Decider { .rules = rules,
+    return Decider { .turn = turn,
+        .rules = rules,
         .adapter = adapter,
         .segmentId = request.SegmentID,
         .posture = request.PermissionPosture,

@@ -12,8 +12,8 @@ using Rules = std::function<permission::permissionRuleset()>;
 // A filter for the turn's events. The user gets to see the other requests, also those that a rule would deny. Empty for
 // a turn that asks somebody else: a run of the code agent, which has a broker, or one that nobody watches.
 //
-// The folder is where the tool works if the request names none.
-std::function<bool(airuntimeprotocol::EventEnvelope const&)> postureFilter(Rules const&,
+// Nothing is allowed once the turn's context has ended. The folder is where the tool works if the request names none.
+std::function<bool(airuntimeprotocol::EventEnvelope const&)> postureFilter(Context const& turn, Rules const&,
     std::shared_ptr<airuntimeprotocol::Adapter> const&, airuntimeprotocol::ExecutionRequest const&,
     std::string const& folder);
 

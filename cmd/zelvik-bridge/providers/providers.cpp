@@ -99,6 +99,8 @@ Providers::ManagedProviders Providers::managedProviders() const
 
 void Providers::refreshManagedCatalogues(Context const& context)
 {
+    if (context.ended())
+        return;
     std::vector<Task> refreshes; // at the same time, so that a tool that doesn't answer holds up no other
     for (auto const& provider : managedProviders()) {
         refreshes.push_back(tasks_.start("refreshing " + provider->base().ID, [=](Context const& task) {

@@ -2,6 +2,7 @@
 
 #include "providers/tool_providers.h"
 
+#include "launch/claude_helper.h"
 #include "platform/system.h"
 #include "providers/installed_tool.h"
 #include "testing/cloud.h"
@@ -92,6 +93,25 @@ TEST_F(ToolProvidersTest, Claude)
     std::filesystem::create_symlink(ZELVIK_FAKE_CLAUDE, home / "bin/claude");
     request.Input = "arguments";
     EXPECT_THAT(runTurn(newManagedClaudeProvider(services)), HasSubstr("--mcp-context"));
+}
+
+TEST_F(ToolProvidersTest, ClaudeWithoutNodeSaysWhatIsMissing)
+{
+    testing::addProgram(home / "bin/claude", R"sh([ "$1" != --version ] || echo "2.1.224 (Claude Code)")sh");
+    std::filesystem::remove(home / "bin/node");
+    provider = newManagedClaudeProvider(services);
+    EXPECT_EQ(provider->Describe(context)->Health.Message, launch::errNodeNotFound.message());
+}
+
+TEST_F(ToolProvidersTest, AToolThatFailsDuringItsUpdateIsFoundAgain)
+{
+    testing::addProgram(home / "bin/codex", "exit 1");
+    provider = newManagedCodexProvider(services);
+    EXPECT_EQ(provider->Describe(context)->Health.State, "unavailable");
+    std::filesystem::remove(home / "bin/codex");
+    testing::FakeCodex const codex(home / "bin");
+    while (!provider->Describe(context)->Health.ready())
+        ASSERT_TRUE(context.sleep(100ms));
 }
 
 TEST_F(ToolProvidersTest, Codex)
