@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { posturesOf, reasonOf, resolveChoice, whyNotReady, withChatModels, type Choice } from './choices'
+import { keepWish, posturesOf, reasonOf, resolveChoice, whyNotReady, withChatModels, type Choice } from './choices'
 import type { Provider } from './protocol'
 
 const ready = { state: 'ready' }
@@ -33,6 +33,25 @@ test.each<[Partial<Choice>, Partial<Choice>]>([
   [{ providerId: 'codex', posture: 'ask' }, { posture: 'auto-accept-edits' }],
 ])('%j becomes %j', (wanted, resolved) => {
   expect(resolveChoice([signedOut, agent, codex, local], wanted)).toMatchObject(resolved)
+})
+
+test('what the user chose survives a turn on a provider that does not accept it', () => {
+  const providers = [agent, codex]
+  let choice: Partial<Choice> = {}
+  for (const [providerId, posture] of [
+    ['codex', 'auto-accept-edits'],
+    ['agent', 'ask'],
+  ]) {
+    choice = { ...choice, providerId }
+    const target = resolveChoice(providers, choice)!
+    expect(target.posture).toBe(posture)
+    choice = keepWish(choice, target)
+  }
+  choice = keepWish({ ...choice, posture: 'auto', modelId: 'large', effort: 'high' }, resolveChoice([local], {})!)
+  expect(resolveChoice(providers, { ...choice, providerId: 'agent', modelId: 'large' })).toMatchObject({
+    posture: 'auto',
+    effort: 'high',
+  })
 })
 
 test('only a provider that can act offers postures', () => {
