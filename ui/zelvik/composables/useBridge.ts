@@ -8,6 +8,7 @@ interface BridgeInfo {
   version: string
   api_base: string
   tenant_id: number
+  user_id: number
   has_auth: boolean
 }
 
@@ -114,6 +115,9 @@ function errorMessageOf(text: string): string {
     return text.trim()
   }
 }
+
+/** Under this name the pages keep what belongs to one user. */
+export const accountOf = ({ api_base, tenant_id, user_id }: BridgeInfo) => `${api_base}:${tenant_id}:${user_id}`
 
 export const refreshInfo = async () => void (bridge.info = await requestBridge<BridgeInfo>('/info'))
 

@@ -4,7 +4,8 @@ import { reactive, shallowReactive } from 'vue'
 import type { Chat } from './chat'
 import { LegacyChat } from './legacyChat'
 import { RuntimeChat } from './runtimeChat'
-import { ConversationStore, newConversation, type Conversation } from '../../utils/chat/conversations'
+import { hasEvents } from './sessionRoutes'
+import { ConversationStore, newConversation, workspaceOf, type Conversation } from '../../utils/chat/conversations'
 
 export class ChatList {
   /** The id of the conversation that the page showed last. */
@@ -20,6 +21,7 @@ export class ChatList {
   ) {
     this.store = new ConversationStore(localStorage, account)
     for (const conversation of this.store.load()) this.chats.set(conversation.id, this.connect(conversation))
+    void this.adopt(new ConversationStore(localStorage, workspaceOf(account))).catch(() => {}) // next time
   }
 
   get newestFirst(): Chat[] {
@@ -51,6 +53,19 @@ export class ChatList {
     if (!chat.conversation.title) return
     this.chats.set(chat.conversation.id, chat)
     this.store.save(chat.conversation)
+  }
+
+  /**
+   * Earlier versions had one list for everybody in the workspace. The ledger tells whose conversations they are; those
+   * of the legacy generation, which it doesn't know, go to the first user.
+   */
+  private async adopt(shared: ConversationStore) {
+    for (const conversation of shared.load()) {
+      const session = conversation.sessions.at(-1)
+      if (!this.legacy && !(session && (await hasEvents(session.id)))) continue
+      this.save(this.connect(conversation))
+      shared.remove(conversation)
+    }
   }
 
   private connect(conversation: Conversation): Chat {
