@@ -54,6 +54,7 @@ Bridge::Bridge(Foundation prepared)
                   [this] {
                       providers.refreshManagedCataloguesInBackground();
                       device.registerWithCloud();
+                      sessions.onSignedIn();
                   },
               .refreshProviders =
                   [this] {
