@@ -3,6 +3,7 @@
 import type { Usage } from './protocol'
 import type { Turn } from './turns'
 import type { UserError } from '../errors'
+import { explainFailure } from '../failures'
 
 export interface PlanLine {
   text: string
@@ -36,11 +37,13 @@ export function failureOf({ state, error }: Turn): UserError {
   if (state === 'lost') {
     return { text: 'This answer was cut off.', advice: 'The bridge stopped and could not continue it.' }
   }
-  return {
-    text: 'The model could not finish this answer.',
-    advice: 'Try again or choose another model. The diagnostics on the Start page may say why.',
-    detail: error,
-  }
+  return (
+    explainFailure(error) ?? {
+      text: 'The model could not finish this answer.',
+      advice: 'Try again or choose another model. The diagnostics on the Start page say why.',
+      detail: error,
+    }
+  )
 }
 
 /** Without the prefix that names the tool's MCP server. */
