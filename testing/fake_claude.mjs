@@ -11,7 +11,7 @@
 //   arguments            answers with its command line, "initialize" with that request, "content" with the message
 //   variable NAME        answers with what its environment has there
 //   listen               goes on when another message has arrived
-//   fail CODE STATUS     ends the turn with an error of the model's API
+//   fail CODE STATUS     ends the turn with an error of the model's API; a third word is its reason
 //   rubbish              writes 3 MiB that are no message, and no line feed
 //   hang, die            does so
 //   freeze               answers nothing any more, not even an interrupt
@@ -176,10 +176,10 @@ const steps = {
   content: (_, result, message) => say(JSON.stringify(message.message.content)),
   listen: () => until(() => queue.length),
   fail: (text, result) => {
-    const [error, status] = text.split(' ')
+    const [error, status, reason = 'api_error'] = text.split(' ')
     const message = `API Error: ${status}`
     assistant({ type: 'text', text: message }, { error, is_api_error_message: true })
-    Object.assign(result, { is_error: true, api_error_status: Number(status) })
+    Object.assign(result, { is_error: true, api_error_status: Number(status), terminal_reason: reason })
     return message
   },
   hang: () => until(() => false),

@@ -19,9 +19,10 @@ export class EventTranslator {
   }
 
   // The code of a failed turn; undefined for a good one.
-  failure({ subtype, is_error: isError, api_error_status: status }) {
+  failure({ subtype, is_error: isError, api_error_status: status, terminal_reason: reason }) {
     if (subtype === 'error_max_turns') return 'max_turns'
     if (subtype === 'error_max_budget_usd') return 'max_budget'
+    if (reason === 'prompt_too_long') return 'context_too_long' // the line says "invalid_request"
     if (status === 529) return 'overloaded' // the line says "server_error"
     if (isError || subtype !== 'success') return this.#lastError ?? 'provider'
   }

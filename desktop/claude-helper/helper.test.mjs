@@ -264,6 +264,7 @@ test('reports why a turn failed', async () => {
   for (const [input, ending] of [
     ['fail rate_limit 429', 'rate_limit'],
     ['fail server_error 529', 'overloaded'],
+    ['fail invalid_request 400 prompt_too_long', 'context_too_long'],
     ['rubbish\ndie', 'provider'],
   ]) {
     await helper.start(input)

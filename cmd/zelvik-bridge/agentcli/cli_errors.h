@@ -6,7 +6,7 @@
 namespace zelvik::agentcli {
 
 struct CLIErrorClass {
-    std::string_view code; // "cli_missing", "cli_auth", "cli_usage" or "cli_error"
+    std::string_view code; // "cli_missing", "cli_auth", "cli_usage", "cli_overloaded" or "cli_error"
     std::string_view hint; // what the user can do
 };
 

@@ -3,6 +3,7 @@
 #include "agentcli/run_answer.h"
 #include "base/text.h"
 #include "generation/frames.h"
+#include "lib/airuntimeprotocol/failure_code.h"
 #include "lib/codebranch/codebranch.h"
 #include "runs/chat_images.h"
 #include "runs/dependencies.h"
@@ -53,7 +54,7 @@ private:
         auto const images = TRY(imageFiles(folder));
         auto const task = taskWithImages(run_, images.names());
         auto const turn = services_.runtimeTurns.runCodeAgentAdapterTurn(context_, run_, folder, task, generation_);
-        return within(record.Cli + " exited",
+        return toolResult(
             turn ? *turn : services_.tools.runAskTurn(context_, run_, folder, task, images.names(), onLine()));
     }
 
@@ -66,7 +67,17 @@ private:
 
         auto const record = run_.record();
         progress(fmt::format("Running {} on the task", record.Cli));
-        return within(record.Cli + " exited", runTool(record));
+        return toolResult(runTool(record));
+    }
+
+    // A tool on the command line says only in its last line why it exits.
+    Result<> toolResult(Result<> const& worked)
+    {
+        if (!worked) {
+            auto const code = failureCodeOf(fmt::format("{}\n{}", worked.error().text(), lastLine_));
+            run_.change([&](runs::RunRecord& record) { record.ErrorCode = code; });
+        }
+        return within(run_.record().Cli + " exited", worked);
     }
 
     Result<> prepareFolder(std::string const& base)
@@ -126,6 +137,8 @@ private:
     {
         return [this](std::string_view line) {
             generation_->record(generation::contentChunkFrame(line));
+            if (!text::isBlank(line))
+                lastLine_ = line;
             if (run_.onOutput)
                 run_.onOutput(line);
         };
@@ -174,6 +187,7 @@ private:
     std::shared_ptr<generation::activeGen> const generation_;
     std::uint64_t const credentials_;
     bool const isReadOnly_;
+    std::string lastLine_; // of the tool's output
 };
 
 } // namespace

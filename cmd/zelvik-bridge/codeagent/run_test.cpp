@@ -178,6 +178,7 @@ TEST_F(Runs, AFailingToolEndsTheRunWithItsOutputAndItsWork)
     auto const record = finished(start());
     EXPECT_EQ(record.State, "error");
     EXPECT_EQ(record.Error, "codex exited: exit status 3");
+    EXPECT_EQ(record.ErrorCode, "authentication_failed");
     EXPECT_THAT(output(record.ID), HasSubstr("stream error: 401"));
     EXPECT_THAT(readFile(record.WorktreeDir + ".json").value(), HasSubstr(R"("state": "error")"));
     EXPECT_THAT(record.Files, ElementsAre("made"));

@@ -59,6 +59,7 @@ Bridge::Bridge(Foundation prepared)
                       skills.onSignedIn();
                       providers.refreshManagedCataloguesInBackground();
                       device.registerWithCloud();
+                      sessions.onSignedIn();
                   },
               .refreshProviders =
                   [this] {

@@ -1,6 +1,7 @@
 #include "providers/local_llama_adapter.h"
 
 #include "base/text.h"
+#include "lib/airuntimeprotocol/failure_code.h"
 #include "llmserver/chat_client.h"
 #include "llmserver/local_models.h"
 #include "services/airuntime/adapters/direct/direct_adapter.h"
@@ -48,7 +49,7 @@ Result<llmserver::Installed> chooseModel(llmserver::LocalModels& models, std::st
         return models.findInstalledModel(text::trim(modelId));
     if (auto preferred = models.preferredInstalledModel())
         return *std::move(preferred);
-    return fail("no on-device model is installed");
+    return fail(direct::NewSafeRuntimeError(FailureCode::noLocalModel, "no on-device model is installed"));
 }
 
 std::string completionBody(ExecutionRequest const& request, std::string const& modelId)
@@ -74,7 +75,8 @@ Result<direct::StreamResult> streamCompletion(ConfigStore const& config, llmserv
 {
     auto const model = TRY(chooseModel(models, request.ModelID));
     if (config.snapshot().local_models_disabled)
-        return fail("local models are disabled on this device");
+        return fail(
+            direct::NewSafeRuntimeError(FailureCode::localModelsDisabled, "local models are disabled on this device"));
     // The endpoint keeps the server from being stopped as idle, however long the answer takes.
     auto const endpoint = TRY(models.ensureRunning(context, model, llmserver::serverMode::Chat));
 
@@ -94,7 +96,7 @@ Result<direct::StreamResult> streamCompletion(ConfigStore const& config, llmserv
     auto const response = TRY(
         llmserver::streamLLM(context, endpoint.BaseURL, completionBody(request, model.ID), onChunk, streamOptions));
     if (llmserver::isContextOverflow(response.errorBody))
-        return fail(direct::NewSafeRuntimeError("text_too_long", llmserver::errTextTooLong.message()));
+        return fail(direct::NewSafeRuntimeError(FailureCode::contextTooLong, llmserver::errTextTooLong.message()));
     if (response.status != 200)
         return fail("local model HTTP {}", response.status);
     if (response.readError)
@@ -106,6 +108,14 @@ Result<direct::StreamResult> streamCompletion(ConfigStore const& config, llmserv
         onToken(llmserver::cutOffNote);
     }
     return result;
+}
+
+// What fails on this computer holds no secrets, so the error's text may say why.
+Result<direct::StreamResult> explained(Result<direct::StreamResult> result)
+{
+    if (result || result.error().is(Cause::Cancelled) || result.error().detail<direct::SafeRuntimeError>())
+        return result;
+    return fail(direct::NewSafeRuntimeError("provider_error", result.error().text()));
 }
 
 // A direct adapter runs the turns; this one adds the current model list and its own error messages.
@@ -150,8 +160,12 @@ public:
 
     Result<SessionHandle> Start(Context const& context, ExecutionRequest const& request) override
     {
-        if (!TRY(Describe(context)).Health.ready())
-            return fail("local model is unavailable");
+        if (auto const instance = TRY(Describe(context)); !instance.Health.ready()) {
+            Error const unavailable("local model is unavailable");
+            return fail(instance.Models.empty()
+                    ? direct::NewSafeRuntimeError(FailureCode::noLocalModel, unavailable.text())
+                    : unavailable);
+        }
         auto handle = turns_->Start(context, request);
         if (!handle && handle.error().is(direct::errSegmentAlreadyRunning))
             return fail(Error("local model segment is already running", direct::errSegmentAlreadyRunning));
@@ -184,7 +198,8 @@ Result<std::shared_ptr<Adapter>> newLocalLlamaAdapter(
         return fail("local model runtime is not configured");
     direct::Config const turns {
         .Instance = describeInstance(runnerID, {}, false, clock.now()),
-        .Stream = std::bind_front(streamCompletion, std::cref(config), std::ref(models)),
+        .Stream
+        = [&config, &models](auto const&... turn) { return explained(streamCompletion(config, models, turn...)); },
     };
     return std::make_shared<localLlamaAdapter>(
         models, std::move(runnerID), TRY(direct::New(turns, tasks, clock)), clock);

@@ -1,6 +1,7 @@
 #include "providers/providers.h"
 
 #include "llmserver/local_models.h"
+#include "services/airuntime/adapters/direct/direct_adapter.h"
 #include "testing/environment_variable.h"
 #include "testing/error_text.h"
 #include "testing/fake_adapter.h"
@@ -223,7 +224,7 @@ TEST_F(LocalLlama, SaysWhetherTheAnswerOrTheTextIsTooLong)
     request.Response = {};
     request.Input = std::string(2000, 'x');
     events = runLocalTurn();
-    ASSERT_EQ(outline(events)[1], "error text_too_long");
+    ASSERT_EQ(outline(events)[1], "error context_too_long");
     EXPECT_THAT(json::encode(events[1]), ::testing::HasSubstr("This text is too long for this model. Shorten it"));
 }
 
@@ -245,6 +246,18 @@ TEST_F(LocalLlama, FailsATurnWhoseAnswerIsCutOff)
         }
     }
     EXPECT_EQ(outline(runLocalTurn()).back(), "status.changed completed");
+}
+
+TEST_F(LocalLlama, TellsByACodeWhatTheUserCanChange)
+{
+    auto const refused = local()->Start(context, request);
+    EXPECT_EQ(refused.error().detail<airuntime::direct::SafeRuntimeError>()->Code, "no_local_model");
+
+    FakeModel const model(home / "models/chat.gguf");
+    request.Input.assign(250'000, 'x');
+    EXPECT_THAT(outline(runLocalTurn()), Contains("error context_too_long"));
+    ASSERT_TRUE(config.change([](Config& changed) { changed.local_models_disabled = true; }));
+    EXPECT_THAT(outline(runLocalTurn()), Contains("error local_models_disabled"));
 }
 
 TEST_F(LocalLlama, StartsNoServerForAnUnusableModel)

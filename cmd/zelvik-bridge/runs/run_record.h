@@ -31,6 +31,7 @@ struct RunRecord {
     std::string Branch; // follows the coding tool if it switches to another one
     std::string State;  // one of RunState
     std::string Error;
+    std::string ErrorCode; // a FailureCode, if the coding tool has named such a cause
     std::string DiffStat;
     std::vector<std::string> Files;
     bool Uncommitted = false; // the folder holds changes that could not be committed
@@ -71,11 +72,12 @@ struct RunRecord {
         json::field("workspace", &RunRecord::Workspace), json::field("task", &RunRecord::Task),
         json::field("cli", &RunRecord::Cli), json::field("baseBranch", &RunRecord::BaseBranch),
         json::field("branch", &RunRecord::Branch), json::field("state", &RunRecord::State),
-        json::optional("error", &RunRecord::Error), json::optional("diffStat", &RunRecord::DiffStat),
-        json::optional("files", &RunRecord::Files), json::optional("uncommitted", &RunRecord::Uncommitted),
-        json::field("startedAt", &RunRecord::StartedAt), json::field("finishedAt", &RunRecord::FinishedAt),
-        json::optional("mode", &RunRecord::Mode), json::optional("worktreeDir", &RunRecord::WorktreeDir),
-        json::optional("location", &RunRecord::Location), json::optional("transport", &RunRecord::Transport),
+        json::optional("error", &RunRecord::Error), json::optional("errorCode", &RunRecord::ErrorCode),
+        json::optional("diffStat", &RunRecord::DiffStat), json::optional("files", &RunRecord::Files),
+        json::optional("uncommitted", &RunRecord::Uncommitted), json::field("startedAt", &RunRecord::StartedAt),
+        json::field("finishedAt", &RunRecord::FinishedAt), json::optional("mode", &RunRecord::Mode),
+        json::optional("worktreeDir", &RunRecord::WorktreeDir), json::optional("location", &RunRecord::Location),
+        json::optional("transport", &RunRecord::Transport),
         json::optional("conversationId", &RunRecord::ConversationID),
         json::optional("runtimeSessionId", &RunRecord::RuntimeSessionID),
         json::optional("runtimeSegmentId", &RunRecord::RuntimeSegmentID), json::optional("spec", &RunRecord::Spec),

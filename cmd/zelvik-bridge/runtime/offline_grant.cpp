@@ -11,6 +11,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto refreshMargin = 2h;
+constexpr auto pauseWithoutAnswer = 1min; // each message asks several times
 constexpr auto maxClockSkew = 5min;
 constexpr auto maxLifetime = 24h + 5min;
 
@@ -46,9 +47,10 @@ bool validOfflineRuntimeGrant(std::uint64_t tenantId, std::uint64_t userId, std:
         && remotehost::VerifyOfflineRuntimeGrant(record.SigningPublicKey, grant);
 }
 
-OfflineGrants::OfflineGrants(std::string_view installId, Clock const& clock)
+OfflineGrants::OfflineGrants(std::string_view installId, Clock const& clock, Duration patience)
     : installId_(text::trim(installId))
     , clock_(clock)
+    , patience_(patience)
 {
 }
 
@@ -64,9 +66,15 @@ Result<> OfflineGrants::ensureOfflineRuntimeGrant(
     auto const cached = loadOfflineRuntimeGrant(config);
     if (!outward && cached && cached->ExpiresAt > clock_.now() + refreshMargin)
         return {};
+    bool const isEnough = cached && (!outward || cached->AllowOutward);
+    if (isEnough && clock_.steadyNow() < nextAttempt_.load())
+        return {};
 
-    auto const fresh = cloud::remoteHostRequest<cachedOfflineRuntimeGrant>(context, cloud::CloudAccount(config), "POST",
+    auto const limited = context.withTimeout(isEnough ? patience_ : 6 * patience_);
+    auto const fresh = cloud::remoteHostRequest<cachedOfflineRuntimeGrant>(limited, cloud::CloudAccount(config), "POST",
         "/ai-runtime/offline-grant", json::encode(json::Object { { "InstallID", installId_ } }));
+    if (limited.deadlineExceeded())
+        nextAttempt_ = clock_.steadyNow() + pauseWithoutAnswer;
     if (fresh && isValid(config, *fresh))
         return saveOfflineRuntimeGrant(config, *fresh);
 

@@ -5,6 +5,8 @@
 #include "core/config_file.h"
 #include "lib/remotehost/offline_grant.h"
 
+#include <atomic>
+
 namespace zelvik::runtime {
 
 // Both the cloud's response and the content of the cache file.
@@ -23,7 +25,9 @@ bool validOfflineRuntimeGrant(std::uint64_t tenantId, std::uint64_t userId, std:
 // Thread-safe without a lock: concurrent calls may each fetch a grant, and the file is replaced atomically.
 class OfflineGrants {
 public:
-    OfflineGrants(std::string_view installId, Clock const&);
+    // While there is a valid grant in the cache, the cloud has `patience` to answer. Without one, it has six times
+    // that.
+    OfflineGrants(std::string_view installId, Clock const&, Duration patience = std::chrono::seconds(5));
 
     // Succeeds when the configured account may run AI work with this permission posture; without a cloud sign-in it
     // always may. The error's text is meant for the user.
@@ -35,6 +39,8 @@ private:
 
     std::string const installId_;
     Clock const& clock_;
+    Duration const patience_;
+    mutable std::atomic<SteadyTime> nextAttempt_ {}; // set when the cloud didn't answer
 };
 
 } // namespace zelvik::runtime

@@ -81,6 +81,27 @@ TEST_F(OfflineGrant, IsReusedUntilTwoHoursBeforeItExpiresAndCoversAnOutage)
     EXPECT_EQ(ensure(), "") << "no grant is needed without a sign-in";
 }
 
+TEST_F(OfflineGrant, ACloudThatNeverAnswersHoldsUpNothingThatTheCachedGrantAllows)
+{
+    OfflineGrants const impatient("install-1", clock, 100ms);
+    auto const ensureSoon = [&](std::string_view posture) {
+        return testing::errorText(impatient.ensureOfflineRuntimeGrant(Context::background(), config, posture));
+    };
+    EXPECT_EQ(ensureSoon("ask"), "");
+    cloud.script(grantRoute, { .sent = testing::Cloud::Script::Nothing });
+    clock.advance(23h);
+    EXPECT_EQ(ensureSoon("ask"), "");
+    EXPECT_EQ(ensureSoon("ask"), "");
+    EXPECT_EQ(fetches(), 2u) << "the next message doesn't wait again";
+    EXPECT_EQ(ensureSoon("auto-outward"), "offline AI authorization does not allow outward effects");
+    clock.advance(1min);
+    EXPECT_EQ(ensureSoon("ask"), "");
+    EXPECT_EQ(fetches(), 4u);
+
+    clock.advance(1h);
+    EXPECT_EQ(ensureSoon("ask"), "Zelvik could not authorize desktop AI execution: context deadline exceeded");
+}
+
 TEST_F(OfflineGrant, OutwardEffectsNeedTheCloudOrAGrantThatAllowsThem)
 {
     EXPECT_EQ(ensure("auto-outward"), "");

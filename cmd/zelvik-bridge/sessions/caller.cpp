@@ -2,8 +2,14 @@
 
 #include "base/text.h"
 #include "core/sanitize.h"
+#include "lib/airuntimeprotocol/failure_code.h"
 
 namespace zelvik::sessions {
+
+bool isDiskFull(Error const& error)
+{
+    return airuntimeprotocol::failureCodeOf(error.text()) == airuntimeprotocol::FailureCode::diskFull;
+}
 
 std::string loggable(Error const& error)
 {

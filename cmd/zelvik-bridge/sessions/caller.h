@@ -13,14 +13,17 @@ inline constexpr ErrorKind errGrantRefused { "no offline grant" }; // the error'
 inline constexpr ErrorKind errUnknownResource { "no such session, segment, request or provider" };
 inline constexpr ErrorKind errConflict { "not possible in the current state" };
 inline constexpr ErrorKind errUpstreamFailed { "the provider or the cloud refused" };
+inline constexpr ErrorKind errDiskFull { "no space left on device" };
 inline constexpr ErrorKind errUnavailable { "the provider or the cloud is not available" };
 
-// Gives an error this kind and keeps its text.
+bool isDiskFull(Error const&);
+
+// Gives an error this kind and keeps its text. A full disk is always errDiskFull, as only the user can change that.
 template <class T>
 Result<T> failsAs(ErrorKind const& kind, Result<T> result)
 {
     if (!result)
-        return fail(Error(result.error().text(), kind));
+        return fail(Error(result.error().text(), isDiskFull(result.error()) ? errDiskFull : kind));
     return result;
 }
 

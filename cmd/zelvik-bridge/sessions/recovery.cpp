@@ -73,24 +73,48 @@ void runRecoveredAIRuntimeTurn(
 
 } // namespace
 
-std::size_t resumeRecoveringAIRuntimeTurns(TurnEnvironment const& environment, ConfigStore const& config, Tasks& tasks)
+TurnRecovery::TurnRecovery(TurnEnvironment const& environment, ConfigStore const& config, Log& log)
+    : environment_(environment)
+    , config_(config)
+    , log_(log)
+    , tasks_(environment.untilShutdown, log)
 {
-    auto const caller = signedInCaller(config);
-    if (!caller)
-        return 0;
-    auto const turns = environment.runtime.ledger.ClaimRecoveringTurns(caller->scope, maxReattachedTurns);
+}
+
+void TurnRecovery::start()
+{
+    resumeRecoveringAIRuntimeTurns();
+    tasks_.start("turn recovery", [this](Context const& context) {
+        while (wake_.pop(context))
+            resumeRecoveringAIRuntimeTurns();
+    });
+}
+
+void TurnRecovery::resumeRecoveringAIRuntimeTurns()
+{
+    auto const caller = signedInCaller(config_);
+    auto const room = maxReattachedTurns - running_;
+    if (!caller || room <= 0 || environment_.untilShutdown.ended()) // a shutdown makes room too
+        return;
+    auto const turns = environment_.runtime.ledger.ClaimRecoveringTurns(caller->scope, room);
     if (!turns) {
-        environment.diagnostics("runtime_recovery_claim result=failed error={}", loggable(turns.error()));
-        return 0;
+        environment_.diagnostics("runtime_recovery_claim result=failed error={}", loggable(turns.error()));
+        return;
     }
     for (auto const& turn : *turns) {
-        tasks.start("recovered turn", [&environment, turn](Context const& context) {
-            auto const running = environment.running->add(turn.key, context);
-            runRecoveredAIRuntimeTurn(
-                running->context().withTimeout(environment.timeout), environment.runtime, turn, *running);
+        ++running_;
+        tasks_.start("recovered turn", [this, turn](Context const& context) {
+            {
+                auto const running = environment_.running->add(turn.key, context);
+                runRecoveredAIRuntimeTurn(
+                    running->context().withTimeout(environment_.timeout), environment_.runtime, turn, *running);
+            }
+            --running_;
+            wake_.tryPush(true);
         });
     }
-    return turns->size();
+    if (!turns->empty())
+        log_("reattaching {} recoverable AI runtime turn(s)", turns->size());
 }
 
 } // namespace zelvik::sessions

@@ -1,6 +1,8 @@
 #include "sessions/recovery.h"
 #include "sessions/test_sessions.h"
 
+#include <semaphore>
+
 namespace zelvik::sessions {
 namespace {
 
@@ -61,31 +63,48 @@ TEST_F(Recovery, ATurnThatCannotGoOnDoesNotBlockItsSession)
     });
     strandTurn(session, "endless", Step::ReferenceBound);
     ASSERT_TRUE(ledger->RecoverRunningTurns());
-    TurnEnvironment const environment { runtime, builderEvents, diagnostics, Context::background(),
-        std::chrono::milliseconds(200) };
-    Tasks tasks(client.context(), log);
-    EXPECT_EQ(resumeRecoveringAIRuntimeTurns(environment, config, tasks), 1u);
-    EXPECT_TRUE(eventually([&] { return turnStatus("endless") == "interrupted"; }));
+    {
+        Cancellation shutdown(Context::background());
+        TurnEnvironment const environment { runtime, builderEvents, diagnostics, shutdown.context(),
+            std::chrono::milliseconds(200) };
+        TurnRecovery recovery(environment, config, log);
+        recovery.start();
+        EXPECT_TRUE(eventually([&] { return turnStatus("endless") == "interrupted"; }));
+        shutdown.cancel();
+    }
 
     execute("CREATE TRIGGER full BEFORE INSERT ON ai_runtime_events WHEN new.kind = 'message.delta' "
             "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
     EXPECT_EQ(recover(Step::ReferenceBound), "failed execution_failed");
 }
 
-TEST_F(Recovery, TakesAtMost25TurnsOfTheSignedInUserAndLeavesThemRunningAtShutdown)
+TEST_F(Recovery, ContinuesTurnsAfterASignInAtMost25AtOnceAndLeavesThemRunningAtShutdown)
 {
-    provider->setScript([](Turn& turn) { (void)turn.nextControl(); });
+    std::counting_semaphore<> ends(0);
+    provider->setScript([&](Turn& turn) {
+        while (!turn.context.ended()) {
+            if (ends.try_acquire_for(std::chrono::milliseconds(2)))
+                return (void)turn.emit(EventKind::statusChanged, { .Status = "completed" });
+        }
+    });
     for (int i = 0; i < 30; ++i)
         strandTurn(admit(admissionRequest(std::to_string(i))), "turn", Step::ReferenceBound);
     sessions.classifyUnfinishedTurns();
-    for (std::uint64_t const user : { 0, 2, 1 }) {
+    auto const signIn = [&](std::uint64_t user) {
         ASSERT_TRUE(config.change([&](Config& values) { values.user_id = user; }));
-        sessions.start();
-    }
+        sessions.onSignedIn();
+    };
+    auto const turns = [&] { return column("SELECT status || ' ' || count(*) FROM ai_runtime_turns GROUP BY status"); };
+    signIn(2);
+    sessions.start();
+    EXPECT_THAT(turns(), ElementsAre("recovering 30"));
+    signIn(1);
     EXPECT_TRUE(eventually([&] { return provider->calls().size() == 25; }));
+    EXPECT_THAT(turns(), ElementsAre("recovering 5", "running 25"));
+    ends.release(3);
+    EXPECT_TRUE(eventually([&] { return provider->calls().size() == 28; }));
     sessions.stop();
-    EXPECT_THAT(column("SELECT status || ' ' || count(*) FROM ai_runtime_turns GROUP BY status"),
-        ElementsAre("recovering 5", "running 25"));
+    EXPECT_THAT(turns(), ElementsAre("completed 3", "recovering 2", "running 25"));
 }
 
 } // namespace

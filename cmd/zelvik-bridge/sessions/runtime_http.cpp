@@ -14,6 +14,7 @@ constexpr struct {
     { errConflict, 409 },
     { errUpstreamFailed, 502 },
     { errUnavailable, 503 },
+    { errDiskFull, 507 },
 };
 
 } // namespace
@@ -29,6 +30,8 @@ void writeLocalAIRuntimeError(http::Reply& reply, int status)
         return http::writeError(reply, status, "Bridge authentication is required.");
     if (status == 404)
         return http::writeError(reply, status, "AI runtime resource not found.");
+    if (status == 507)
+        return http::writeError(reply, status, "There is no space left on device.");
     http::writeError(reply, status, "The AI runtime request could not be completed.");
 }
 

@@ -2,7 +2,6 @@
 
 #include "services/airuntime/legacy_generation.h"
 #include "sessions/doctor_route.h"
-#include "sessions/recovery.h"
 
 namespace zelvik::sessions {
 
@@ -13,7 +12,7 @@ Sessions::Sessions(ConfigStore const& config, runtime::Runtime& runtime, builder
     , running_(untilStop)
     , turns_ { runtime, builderEvents, diagnostics, running_.context() }
     , routes_(config, turns_, std::move(refreshCatalogues))
-    , recoveredTurns_(running_.context(), log)
+    , recovery_(turns_, config, log)
 {
 }
 
@@ -34,16 +33,10 @@ void Sessions::classifyUnfinishedTurns()
         log_("classified {} unfinished AI runtime turn(s) for safe recovery", *count);
 }
 
-void Sessions::start()
-{
-    if (auto const count = resumeRecoveringAIRuntimeTurns(turns_, config_, recoveredTurns_))
-        log_("reattaching {} recoverable AI runtime turn(s)", count);
-}
-
 void Sessions::stop()
 {
     running_.cancel();
-    for (auto const& name : recoveredTurns_.join(std::chrono::seconds(1)))
+    for (auto const& name : recovery_.join(std::chrono::seconds(1)))
         log_("warning: {} did not end in time", name);
 }
 

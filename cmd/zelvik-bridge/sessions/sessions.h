@@ -1,6 +1,7 @@
 // The AI runtime as pages use it: the /ai-runtime routes, and the recovery of turns after a restart.
 #pragma once
 
+#include "sessions/recovery.h"
 #include "sessions/session_routes.h"
 
 namespace zelvik::sessions {
@@ -19,7 +20,10 @@ public:
     void classifyUnfinishedTurns();
 
     // After the providers are registered and before requests are served: re-attaches the turns that can be continued.
-    void start();
+    void start() { recovery_.start(); }
+
+    // After every sign-in: re-attaches that user's turns as well.
+    void onSignedIn() { recovery_.onSignedIn(); }
 
     int runningTurns() const { return turns_.running->count(); }
 
@@ -32,7 +36,7 @@ private:
     Cancellation running_;
     TurnEnvironment const turns_;
     SessionRoutes routes_;
-    Tasks recoveredTurns_;
+    TurnRecovery recovery_;
 };
 
 } // namespace zelvik::sessions

@@ -1,6 +1,8 @@
 #include "sessions/turn.h"
 
 #include "base/text.h"
+#include "lib/airuntimeprotocol/failure_code.h"
+#include "services/airuntime/adapters/direct/direct_adapter.h"
 #include "toolcontext/conversation_id.h"
 
 namespace zelvik::sessions {
@@ -12,16 +14,24 @@ namespace {
 
 constexpr auto providerExitTimeout = std::chrono::seconds(2);
 
-// The step of a turn that has failed; its error carries this for the diagnostic log.
+// The step of a turn that has failed, for the diagnostic log, and the cause, for the user. The error carries both.
 struct FailedStage {
     std::string_view name;
+    std::string code; // empty if the cause has none
 };
+
+std::string failureCode(Error const& error)
+{
+    if (auto const* const safe = error.detail<airuntime::direct::SafeRuntimeError>())
+        return safe->Code;
+    return std::string(failureCodeOf(error.text()));
+}
 
 template <class T>
 Result<T> at(std::string_view stage, Result<T> result)
 {
     if (!result)
-        return fail(result.error().withDetail(FailedStage { stage }));
+        return fail(result.error().withDetail(FailedStage { stage, failureCode(result.error()) }));
     return result;
 }
 
@@ -30,11 +40,12 @@ struct Ending {
     std::string_view result;
     std::string_view stage = "complete";
     std::string cause;
+    std::string code; // for the user; empty if the cause has none
 
     static Ending failed(Error const& error)
     {
         auto const* const stage = error.detail<FailedStage>();
-        return { "failed", stage ? stage->name : "unknown", loggable(error) };
+        return { "failed", stage ? stage->name : "unknown", loggable(error), stage ? stage->code : "" };
     }
 };
 
@@ -154,12 +165,14 @@ Ending Turn::runToEnd()
     if (recorder_.hasFinalStatus() && (executed || cutOff)) {
         recorder_.complete();
         listener_.onDone();
+        if (recorder_.hasFailed())
+            return { "failed", "provider", loggable(Error(recorder_.providerError())) };
         return { "success" };
     }
     if (environment_.untilShutdown.ended())
         return failed;
     waitForProviderExit();
-    listener_.onEvent(isInterrupted ? recorder_.completeAsInterrupted() : recorder_.completeAsFailed());
+    listener_.onEvent(isInterrupted ? recorder_.completeAsInterrupted() : recorder_.completeAsFailed(failed.code));
     listener_.onDone();
     return failed;
 }

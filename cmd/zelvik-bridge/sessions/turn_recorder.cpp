@@ -1,6 +1,8 @@
 #include "sessions/turn_recorder.h"
 
 #include "base/crypto.h"
+#include "base/text.h"
+#include "lib/airuntimeprotocol/failure_code.h"
 
 #include <algorithm>
 
@@ -26,6 +28,10 @@ Result<> TurnRecorder::appendFromProvider(
     auto queued = stream.takeQueued();
     queued.push_front(std::move(first));
     TRY(context.check());
+    for (auto& event : queued) {
+        if (event.Kind == EventKind::error)
+            explain(event);
+    }
 
     auto const publish = [&](Event const& stored) {
         status_ = runtime::localAIRuntimeTurnStatus(status_, stored);
@@ -44,17 +50,28 @@ Result<> TurnRecorder::appendFromProvider(
     return {};
 }
 
+// Pages get nothing but the code, so one that only says who has failed is replaced by the cause.
+void TurnRecorder::explain(Event& error)
+{
+    auto& code = error.Data.Code;
+    providerError_ = fmt::format("{}: {}", code, error.Data.Message);
+    auto const cause = failureCodeOf(error.Data.Message);
+    if (!cause.empty() && text::isOneOf(code, { "", "provider", "provider_error", "opencode" }))
+        code = cause;
+}
+
 void TurnRecorder::complete()
 {
     (void)runtime_.ledger.CompleteTurn(key_, status_); // it repeats a failed write itself
 }
 
-EventEnvelope TurnRecorder::completeAsFailed()
+EventEnvelope TurnRecorder::completeAsFailed(std::string code)
 {
     return completeWith(TurnStatus::failed,
         { .EventID = "error:" + crypto::newUuid().value_or(key_.requestId),
             .Kind = EventKind::error,
-            .Data = { .Message = runtime::genericErrorMessage, .Code = "execution_failed" } });
+            .Data = { .Message = runtime::genericErrorMessage,
+                .Code = code.empty() ? "execution_failed" : std::move(code) } });
 }
 
 EventEnvelope TurnRecorder::completeAsInterrupted()

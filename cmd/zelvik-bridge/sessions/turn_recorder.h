@@ -24,21 +24,28 @@ public:
 
     bool hasProviderEvents() const { return hasProviderEvents_; }
     bool hasFinalStatus() const { return status_ != runtime::TurnStatus::running; }
+    bool hasFailed() const { return status_ == runtime::TurnStatus::failed; }
+
+    // The code and the message of the provider's last error. For the log only: the ledger keeps no message.
+    std::string const& providerError() const { return providerError_; }
 
     // Ends the turn with the provider's final status.
     void complete();
 
-    // These end the turn after an event of their own, and return that event even when it could not be stored.
-    Event completeAsFailed();
+    // These end the turn after an event of their own, and return that event even when it could not be stored. An empty
+    // code stands for an unknown cause.
+    Event completeAsFailed(std::string code = {});
     Event completeAsInterrupted();
 
 private:
+    void explain(Event& error);
     Event completeWith(std::string_view status, Event);
 
     runtime::Runtime& runtime_;
     runtime::TurnKey const key_;
     std::string_view status_ = runtime::TurnStatus::running;
     bool hasProviderEvents_ = false;
+    std::string providerError_;
 };
 
 } // namespace zelvik::sessions

@@ -118,6 +118,44 @@ TEST_F(Turns, AFailureAfterTheBeginningEndsTheStreamWithAnError)
     EXPECT_EQ(turnStatus("without sessions"), "completed");
 }
 
+TEST_F(Turns, SaysWhyAProviderFailedToTheLogAndByACodeToThePage)
+{
+    struct {
+        char const* code;
+        char const* message;
+        char const* shown;
+    } const cases[] = {
+        { "provider", "You've hit your usage limit. api_key=sk-12345678901234567890", "error rate_limit" },
+        { "opencode", "unexpected status 401 Unauthorized", "error authentication_failed" },
+        { "overloaded", "Claude is temporarily overloaded", "error overloaded" },
+        { "max_turns", "Claude reached the configured turn limit", "error max_turns" },
+        { "provider", "It broke", "error provider" },
+    };
+    for (int number = 0; auto const& [code, message, shown] : cases) {
+        provider->setScript([&](Turn& turn) { turn.emit(EventKind::error, { .Message = message, .Code = code }); });
+        EXPECT_THAT(turn(std::to_string(++number)), ElementsAre(input, shown, "done"));
+        auto const lines = logged();
+        auto const words = std::string_view(message).substr(0, 8);
+        EXPECT_THAT(lines, HasSubstr(R"(result="failed" stage="provider")"));
+        EXPECT_THAT(lines, HasSubstr(words));
+        EXPECT_THAT(lines, ::testing::Not(HasSubstr("sk-123")));
+    }
+
+    provider->setFailure("Start", Error("Claude Code is not signed in"));
+    EXPECT_THAT(turn("refused"), ElementsAre(input, "error authentication_failed", "done"));
+}
+
+TEST_F(Turns, AFullDiskIsCalledThat)
+{
+    std::string const text(200 << 10, 'x');
+    execute("PRAGMA max_page_count = 1"); // which means the current size
+    auto const full = "error disk_full";
+    EXPECT_THAT(turn("t1", { { "Input", text } }), ElementsAre(full, "done"));
+    auto const refusal = call("POST", "session/", json::encode(admissionRequest(std::string(100'000, 'x'))));
+    EXPECT_EQ(refusal.status(), 507);
+    EXPECT_THAT(refusal.body, HasSubstr("no space left on device"));
+}
+
 TEST_F(Turns, AProviderThatSendsRubbishIsStoppedBeforeTheTurnEnds)
 {
     std::atomic<bool> exited = false;

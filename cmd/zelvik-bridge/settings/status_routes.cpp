@@ -142,6 +142,7 @@ void StatusRoutes::handleInfo(http::Request&, http::Reply& reply)
             { "git_commit", stamps_.GitCommit },
             { "api_base", config.api_base },
             { "tenant_id", config.tenant_id },
+            { "user_id", config.user_id },
             { "has_auth", !config.access_token.empty() },
             { "db_path", config_.DBPath().string() },
             { "install_id", device_.InstallID() },

@@ -8,6 +8,7 @@ interface BridgeInfo {
   version: string
   api_base: string
   tenant_id: number
+  user_id: number
   has_auth: boolean
 }
 
@@ -115,8 +116,8 @@ function errorMessageOf(text: string): string {
   }
 }
 
-/** Under this name the pages keep what belongs to one account. */
-export const accountOf = ({ api_base, tenant_id }: BridgeInfo) => `${api_base}:${tenant_id}`
+/** Under this name the pages keep what belongs to one user. */
+export const accountOf = ({ api_base, tenant_id, user_id }: BridgeInfo) => `${api_base}:${tenant_id}:${user_id}`
 
 export const refreshInfo = async () => void (bridge.info = await requestBridge<BridgeInfo>('/info'))
 

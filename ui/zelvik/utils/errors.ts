@@ -8,8 +8,9 @@ export interface UserError {
 }
 
 export const signInRejectedPattern = /unauthorised|HTTP 401/
+export const noOriginPattern = /no origin remote/
 
-const knownErrors: [RegExp, text: string, advice: string][] = [
+export const knownErrors: [RegExp, text: string, advice: string][] = [
   [
     /write tools disabled/,
     'Writing is switched off on this computer.',
@@ -83,7 +84,7 @@ const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
   [/^workspace (not found|is not a directory)/, 'This folder is not there any more.', 'Choose another one.'],
   [/ambiguous argument 'HEAD'/, 'This project has no commits yet.', 'Commit its files, then choose it again.'],
-  [/^detached HEAD/, 'No branch is checked out in this project.', 'Check one out, then choose the project again.'],
+  [/detached HEAD;/, 'No branch is checked out in this project.', 'Check one out, then choose the project again.'],
   [
     /^enter a valid git URL/,
     'This is not the address of a git repository.',
@@ -177,10 +178,16 @@ export const adviceOn = (path: string, advice: string) =>
 export const toSentence = (text: string) =>
   text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')
 
+/** Undefined for a message that this file doesn't know. */
+export function knownError(detail: string): UserError | undefined {
+  const match = knownErrors.find(([pattern]) => pattern.test(detail))
+  return match && { text: match[1], advice: match[2], detail }
+}
+
 export function describeError(reason: unknown): UserError {
   const detail = (reason instanceof Error ? reason.message : String(reason)).trim()
-  const match = knownErrors.find(([pattern]) => pattern.test(detail))
-  if (match) return { text: match[1], advice: match[2], detail }
+  const known = knownError(detail)
+  if (known) return known
   // A message of several sentences already contains its own advice.
   if (/[.!?] /.test(detail)) return { text: toSentence(detail), advice: '' }
   return {

@@ -10,3 +10,11 @@ export function readStored<T>(key: string, fallback: T): T {
 }
 
 export const writeStored = (key: string, value: unknown) => localStorage.setItem(key, JSON.stringify(value))
+
+/** Does nothing if there is no old value, or already a new one. */
+export function moveStored(oldKey: string, newKey: string) {
+  const value = localStorage.getItem(oldKey)
+  if (value === null || localStorage.getItem(newKey) !== null) return
+  localStorage.removeItem(oldKey)
+  localStorage.setItem(newKey, value)
+}

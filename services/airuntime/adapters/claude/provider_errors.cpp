@@ -20,6 +20,7 @@ constexpr ErrorCode errorCodes[] = {
     { "max_turns", "Claude reached the configured turn limit" },
     { "max_budget", "Claude reached the configured budget limit" },
     { "overloaded", "Claude is temporarily overloaded" },
+    { "context_too_long", "The conversation is too long for Claude" },
     { "rate_limit", rateLimited },
     { "server_error", failed },
     { "billing_error", "Claude billing access is unavailable" },

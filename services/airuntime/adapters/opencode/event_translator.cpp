@@ -1,6 +1,7 @@
 #include "services/airuntime/adapters/opencode/event_translator.h"
 
 #include "base/text.h"
+#include "lib/airuntimeprotocol/failure_code.h"
 #include "lib/airuntimeprotocol/redaction.h"
 #include "services/airuntime/provider_text.h"
 
@@ -166,6 +167,14 @@ void EventTranslator::emitDelta(Context const& context, std::string_view delta)
 std::string_view promptErrorName(json::Value const& reply)
 {
     return textAt(reply, { "info", "error", "name" });
+}
+
+std::string promptErrorCode(json::Value const& reply)
+{
+    auto const* const status = at(&reply, { "info", "error", "data", "statusCode" });
+    auto const code = failureCodeOf(fmt::format("{} {} {}", promptErrorName(reply), status ? json::encode(*status) : "",
+        textAt(reply, { "info", "error", "data", "message" })));
+    return std::string(code.empty() ? "opencode" : code);
 }
 
 std::string promptText(json::Value const& reply)

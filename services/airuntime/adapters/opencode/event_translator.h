@@ -45,6 +45,8 @@ private:
 
 // The name of the error that ended the turn; empty when it succeeded.
 std::string_view promptErrorName(json::Value const& reply);
+// Its FailureCode, or "opencode". The error's own words may hold keys.
+std::string promptErrorCode(json::Value const& reply);
 std::string promptText(json::Value const& reply);
 std::optional<airuntimeprotocol::UsageEvent> usageOf(json::Value const* messageInfo);
 

@@ -147,6 +147,7 @@ TEST_F(OpencodeAdapterTest, EndsTheOldTurnOfASegmentBeforeANewOneStarts)
 
 TEST_F(OpencodeAdapterTest, FailsOnceAndSaysNothingOfTheCause)
 {
+    std::string code;
     auto const run = [&] {
         auto const adapter = make();
         auto handle
@@ -157,12 +158,16 @@ TEST_F(OpencodeAdapterTest, FailsOnceAndSaysNothingOfTheCause)
         EXPECT_GE(events.size(), 3);
         EXPECT_EQ(outline(events).back(), "status.changed failed");
         EXPECT_EQ(std::ranges::count(events, "error", &EventEnvelope::Kind), 1);
+        code = events[events.size() - 2].Data.Code;
         return events[events.size() - 2].Data.Message;
     };
     server.setScript([](Turn& turn) { turn.fail("APIError"); });
-    EXPECT_EQ(run(), "OpenCode provider reported an error");
+    EXPECT_EQ(run(), "OpenCode provider reported an error (APIError)");
     server.setScript([](Turn& turn) { turn.fail("MessageAbortedError"); }); // aborted by somebody else
-    EXPECT_EQ(run(), "OpenCode provider reported an error");
+    EXPECT_EQ(run(), "OpenCode provider reported an error (MessageAbortedError)");
+    server.setScript([](Turn& turn) { turn.fail("ProviderAuthError"); });
+    EXPECT_EQ(run(), "OpenCode provider reported an error (ProviderAuthError)");
+    EXPECT_EQ(code, "authentication_failed");
     request.ResumeCursor = "ses_unknown";
     EXPECT_EQ(run(), "OpenCode request failed (HTTP 404)");
 }

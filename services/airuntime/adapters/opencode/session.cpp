@@ -119,8 +119,9 @@ void Session::finish(Result<json::Value> const& reply)
         return emitter_.finishWithError("opencode", sanitizeTextKeepingPaths(reply.error().text()));
     if (interrupted_ && promptErrorName(*reply) == "MessageAbortedError")
         return emitter_.finish("cancelled");
-    if (!promptErrorName(*reply).empty())
-        return emitter_.finishWithError("opencode", "OpenCode provider reported an error");
+    if (auto const name = promptErrorName(*reply); !name.empty())
+        return emitter_.finishWithError(
+            promptErrorCode(*reply), fmt::format("OpenCode provider reported an error ({})", sanitizeText(name)));
 
     translator_.waitUntilIdle(context_.withTimeout(5s));
     if (auto const answer = promptText(*reply); !answer.empty())

@@ -6,7 +6,8 @@ import { LegacyChat } from './legacyChat'
 import { RuntimeChat } from './runtimeChat'
 import { notifyUser } from '../notifyUser'
 import { accountOf, bridge } from '../useBridge'
-import { ConversationStore, newConversation, type Conversation } from '../../utils/chat/conversations'
+import { hasEvents } from './sessionRoutes'
+import { ConversationStore, newConversation, workspaceOf, type Conversation } from '../../utils/chat/conversations'
 import { waitsForUser } from '../../utils/chat/turns'
 
 /** Whether the chat goes on only when the user has answered it. */
@@ -26,6 +27,7 @@ export class ChatList {
   ) {
     this.store = new ConversationStore(localStorage, account)
     for (const conversation of this.store.load()) this.chats.set(conversation.id, this.connect(conversation))
+    void this.adopt(new ConversationStore(localStorage, workspaceOf(account))).catch(() => {}) // next time
   }
 
   get newestFirst(): Chat[] {
@@ -61,6 +63,19 @@ export class ChatList {
     if (!chat.conversation.title) return
     this.chats.set(chat.conversation.id, chat)
     this.store.save(chat.conversation)
+  }
+
+  /**
+   * Earlier versions had one list for everybody in the workspace. The ledger tells whose conversations they are; those
+   * of the legacy generation, which it doesn't know, go to the first user.
+   */
+  private async adopt(shared: ConversationStore) {
+    for (const conversation of shared.load()) {
+      const session = conversation.sessions.at(-1)
+      if (!this.legacy && !(session && (await hasEvents(session.id)))) continue
+      this.save(this.connect(conversation))
+      shared.remove(conversation)
+    }
   }
 
   private connect(conversation: Conversation): Chat {

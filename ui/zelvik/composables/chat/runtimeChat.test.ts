@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import { RuntimeChat } from './runtimeChat'
-import { resolveChoice, type Choice } from '../../utils/chat/choices'
+import { resolveChoice, type Choice, type Target } from '../../utils/chat/choices'
 import { newConversation } from '../../utils/chat/conversations'
+import { failureOf } from '../../utils/chat/display'
 import type { RuntimeEvent } from '../../utils/chat/protocol'
 import { answerOf, waitsForUser } from '../../utils/chat/turns'
 
@@ -73,8 +74,17 @@ test('a stream that breaks off is continued from the ledger', async () => {
   expect(turn.state).toBe('completed')
 })
 
-test('a turn whose failure could not be stored ends all the same', async () => {
-  expect((await ask(await shown(), [['error', {}, 'not stored']])).state).toBe('failed')
+test('a turn whose failure could not be stored ends all the same, and says why', async () => {
+  const turn = await ask(await shown(), [['error', { code: 'disk_full' }, 'not stored']])
+  expect(turn).toMatchObject({ state: 'failed', error: 'disk_full' })
+  expect(failureOf(turn).text).toBe('The disk is full.')
+})
+
+test('a message that the bridge would refuse is not sent, and the limit is named', async () => {
+  const chat = await shown()
+  for (const text of ['x'.repeat(200_000), '水'.repeat(70_000), '<'.repeat(40_000)])
+    await expect(chat.send(text, {} as Target)).rejects.toThrow(/too long: it has 2\d\d kB, and 200 kB can be sent/)
+  expect(chat.state.turns).toEqual([])
 })
 
 test('a session is resumed, unless it is new or failed without output; then it gets the history', async () => {

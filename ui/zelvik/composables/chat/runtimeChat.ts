@@ -8,11 +8,12 @@ import { findWikiHits } from './wikiHits'
 import { batched } from '../../utils/chat/batch'
 import { labelOf, type Target } from '../../utils/chat/choices'
 import { titleOf, type Conversation, type Session } from '../../utils/chat/conversations'
-import { buildInstructions } from '../../utils/chat/instructions'
+import { buildInstructions, checkLength } from '../../utils/chat/instructions'
 import type { Admission, Resolution, RuntimeEvent } from '../../utils/chat/protocol'
 import * as turns from '../../utils/chat/turns'
 import { describeError } from '../../utils/errors'
 import { Pauses } from '../../utils/pauses'
+import { explainFailure } from '../../utils/failures'
 
 const POLL_MS = 200
 const HIDDEN_POLL_MS = 2_000
@@ -46,6 +47,7 @@ export class RuntimeChat implements Chat {
   }
 
   async send(input: string, target: Target) {
+    checkLength(input)
     const admission = await this.admit(target)
     const session = this.session
     const request = await this.prepareTurn(input, target, admission)
@@ -53,7 +55,10 @@ export class RuntimeChat implements Chat {
     const events = runTurn(session.id, request, connection.signal)
     try {
       const first = await events.next()
-      if (first.done || first.value.kind === 'error') throw new Error('the message could not be saved')
+      if (first.done || first.value.kind === 'error') {
+        const cause = explainFailure(first.value?.data.code)
+        throw new Error(cause ? `${cause.text} ${cause.advice}` : 'the message could not be saved')
+      }
       this.apply(session, [first.value])
       this.state.running = true
     } catch (reason) {
@@ -68,6 +73,7 @@ export class RuntimeChat implements Chat {
   }
 
   async steer(text: string) {
+    checkLength(text)
     const { session } = this
     const { parts, segmentId } = this.lastTurn!
     // Shown before the request, because the provider's reaction may arrive before the response.
@@ -192,12 +198,13 @@ export class RuntimeChat implements Chat {
 
   /** Returns false if the stream broke off. */
   private async readStream(stream: AsyncGenerator<RuntimeEvent>): Promise<boolean> {
-    const { session } = this
+    const { session, lastTurn } = this
     const batch = batched((events: RuntimeEvent[]) => this.apply(session, events))
     let received = this.sequenceOf(session)
     try {
       for await (const event of stream) {
         if (event.sequence > received + 1) await this.catchUp()
+        if (event.kind === 'error' && event.sequence <= received) lastTurn!.error = event.data.code // not stored
         received = event.sequence
         batch.add(event)
       }

@@ -40,6 +40,10 @@ export const admitToConversation = (id: string, { admissionKey, selection, postu
     ToolProfile: toolProfile,
   })
 
+/** False for a session of another user. */
+export const hasEvents = async (sessionId: string) =>
+  (await requestBridge<RuntimeEvent[]>(`${sessionPath(sessionId, 'event')}?limit=1`)).length > 0
+
 /** All events after a sequence. As sequences have no gaps, several pages can be requested at once. */
 export async function eventsAfter(sessionId: string, after: number): Promise<RuntimeEvent[]> {
   const page = (offset: number) =>

@@ -37,7 +37,7 @@ export async function inspectProject(path: string, signal?: AbortSignal): Promis
   try {
     return await requestBridge('/code-agent/workspace', { method: 'POST', body: { Workspace: path }, signal })
   } catch (reason) {
-    if (!(reason instanceof HttpError && /no origin remote/.test(reason.message))) throw reason
+    if (!(reason instanceof HttpError && noOriginPattern.test(reason.message))) throw reason
     return { path, origin: '', currentBranch: '', branches: [] }
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { posturesOf, reasonOf, resolveChoice, whyNotReady, withChatModels, type Choice } from './choices'
+import { keepWish, posturesOf, reasonOf, resolveChoice, whyNotReady, withChatModels, type Choice } from './choices'
 import type { Provider } from './protocol'
 
 const ready = { state: 'ready' }
@@ -39,6 +39,25 @@ test('without a ready provider, one that only needs a sign-in comes before a dow
   const missing = { ...local, health: { state: 'unavailable' } }
   expect(resolveChoice([missing, signedOut], {})?.providerId).toBe('out')
   expect(resolveChoice([{ ...signedOut, health: { state: 'unavailable' } }, missing], {})?.providerId).toBe('local')
+})
+
+test('what the user chose survives a turn on a provider that does not accept it', () => {
+  const providers = [agent, codex]
+  let choice: Partial<Choice> = {}
+  for (const [providerId, posture] of [
+    ['codex', 'auto-accept-edits'],
+    ['agent', 'ask'],
+  ]) {
+    choice = { ...choice, providerId }
+    const target = resolveChoice(providers, choice)!
+    expect(target.posture).toBe(posture)
+    choice = keepWish(choice, target)
+  }
+  choice = keepWish({ ...choice, posture: 'auto', modelId: 'large', effort: 'high' }, resolveChoice([local], {})!)
+  expect(resolveChoice(providers, { ...choice, providerId: 'agent', modelId: 'large' })).toMatchObject({
+    posture: 'auto',
+    effort: 'high',
+  })
 })
 
 test('only a provider that can act offers postures', () => {

@@ -61,11 +61,11 @@ export function resolveChoice(providers: Provider[], wanted: Partial<Choice>): T
   }
 }
 
-export const choiceOf = ({ providerId, modelId, effort, posture }: Choice): Choice => ({
+/** What stays chosen after a turn. The effort and the posture may be defaults of this provider that nobody chose. */
+export const keepWish = (wanted: Partial<Choice>, { providerId, modelId }: Target): Partial<Choice> => ({
+  ...wanted,
   providerId,
   modelId,
-  effort,
-  posture,
 })
 
 export const labelOf = ({ provider, model }: Target) => model?.label ?? provider.label
@@ -96,7 +96,7 @@ const stateReasons: Record<string, string> = {
 }
 
 // The bridge's own words for these are meant for its log.
-const messageReasons: [RegExp, string][] = [
+export const messageReasons: [RegExp, string][] = [
   [/is not installed/, 'The program was not found'],
   [/^External executable override/, 'The settings name its program, so Zelvik runs no chats on it'],
   [/older than the tested/, 'It is too old for Zelvik and has to be updated'],

@@ -51,6 +51,9 @@ export const newConversation = (choice: Partial<Choice> = {}): Conversation => (
 
 export const titleOf = (input: string) => [...input.trim().slice(0, 400).replace(/\s+/g, ' ')].slice(0, 80).join('')
 
+/** The name under which earlier versions kept what belongs to everybody in the workspace. */
+export const workspaceOf = (account: string) => account.replace(/:\d+$/, '')
+
 /** The stored conversations of one account. */
 export class ConversationStore {
   private readonly prefix: string
@@ -65,7 +68,10 @@ export class ConversationStore {
   /** Skips items that can't be read. */
   load(): Conversation[] {
     const keys = Array.from({ length: this.storage.length }, (_, index) => this.storage.key(index)!)
-    return keys.filter((key) => key.startsWith(this.prefix)).flatMap((key) => parse(this.storage.getItem(key)!) ?? [])
+    const { length } = this.prefix
+    return keys
+      .filter((key) => key.startsWith(this.prefix) && !key.includes(':', length)) // not those of the workspace's users
+      .flatMap((key) => parse(this.storage.getItem(key)!) ?? [])
   }
 
   save(conversation: Conversation) {

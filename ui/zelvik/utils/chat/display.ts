@@ -3,6 +3,7 @@
 import type { Usage } from './protocol'
 import type { Turn } from './turns'
 import type { UserError } from '../errors'
+import { explainFailure } from '../failures'
 
 export interface PlanLine {
   text: string
@@ -36,17 +37,15 @@ export function failureOf({ state, error }: Turn): UserError {
   if (state === 'lost') {
     return { text: 'This answer was cut off.', advice: 'The bridge stopped and could not continue it.' }
   }
-  if (/text_too_long|text is too long for this model/.test(error ?? '')) {
-    return {
-      text: 'This text is too long for this model.',
-      advice: 'Shorten it, begin a new conversation, or choose another model.',
+  // The legacy chat sends a message in place of a code.
+  const code = /^This text is too long for this model/.test(error ?? '') ? 'context_too_long' : error
+  return (
+    explainFailure(code) ?? {
+      text: 'The model could not finish this answer.',
+      advice: 'Try again or choose another model. The diagnostics on the Start page say why.',
+      detail: error,
     }
-  }
-  return {
-    text: 'The model could not finish this answer.',
-    advice: 'Try again or choose another model. The diagnostics on the Start page may say why.',
-    detail: error,
-  }
+  )
 }
 
 /** Without the prefix that names the tool's MCP server. */

@@ -29,9 +29,16 @@ test.each([
   ['a stopped run', { state: 'stopped' }, undefined],
   ['a crash', { state: 'stopped', error: 'Zelvik ended.', files: ['a'] }, /^Zelvik ended\..+is committed/],
   ['a failed tool', { state: 'error', error: 'limit reached', files: ['a'] }, /could not finish.+is committed/],
+  ['a limit', { state: 'error', error: 'codex exited: 429', errorCode: 'rate_limit' }, /^Codex has reached a limit of/],
+  ['a service that fails', { state: 'error', error: 'codex exited: HTTP 500' }, /^Codex could not finish.+output may/],
+  [
+    'a project without a commit',
+    { state: 'error', error: "not a git repository (or detached HEAD): fatal: ambiguous argument 'HEAD': unknown" },
+    /^This project has no commits yet\. Commit/,
+  ],
   ['a full disk', { state: 'error', uncommitted: true, files: ['a'] }, /could not finish.+could not be committed/],
 ] as const)('%s: the page says what became of the work', (_, more, expected) => {
-  const failure = failureOfRun(run('run-1', 10, { worktreeDir: '/w', ...(more as Partial<CodeRun>) }))
+  const failure = failureOfRun(run('run-1', 10, { cli: 'codex', worktreeDir: '/w', ...(more as Partial<CodeRun>) }))
   if (expected) expect(`${failure!.text} ${failure!.advice}`).toMatch(expected)
   else expect(failure).toBeUndefined()
 })

@@ -4,7 +4,8 @@ import { verdictOf, type BuildReport } from '../build/report'
 import type { Resolution } from '../chat/protocol'
 import type { ApprovalPart, QuestionPart } from '../chat/turns'
 import { toolNames } from '../codingTools'
-import { toSentence, type UserError } from '../errors'
+import { knownError, toSentence, type UserError } from '../errors'
+import { explainFailure } from '../failures'
 
 export interface CodeRun {
   /** "run-7". The number of a forgotten run may be given to another one, so the pages use keyOf(). */
@@ -18,6 +19,8 @@ export interface CodeRun {
   branch: string
   state: 'running' | 'done' | 'stopped' | 'error'
   error?: string
+  /** Why the tool has failed, if it has named a common cause. */
+  errorCode?: string
   files?: string[]
   /** Its folder holds changes that could not be committed. */
   uncommitted?: boolean
@@ -122,12 +125,18 @@ export function failureOfRun(run: CodeRun): UserError | undefined {
   if (run.state !== 'error') return undefined
   if (run.report?.resumeAt)
     return { text: toSentence(run.error ?? ''), advice: 'Once that is solved, "Resume" goes on at this step.' }
-  return {
+  const known = explainFailure(run.errorCode, toolNameOf(run)) ?? errorBeforeTheTool(run)
+  const { text, advice } = known ?? {
     text: `${toolNameOf(run)} could not finish this run.`,
-    advice: `The output may say why. ${whereIsTheWorkOf(run)}`.trim(),
-    detail: run.error,
+    advice: 'The output may say why.',
   }
+  return { text, advice: `${advice} ${whereIsTheWorkOf(run)}`.trim(), detail: run.error }
 }
+
+export const toolFailurePattern = /^\w+ exited: /
+
+// The tool's own words mean something else than the bridge's: its "HTTP 500" is not one of the Zelvik service.
+const errorBeforeTheTool = ({ error = '' }: CodeRun) => (toolFailurePattern.test(error) ? undefined : knownError(error))
 
 function whereIsTheWorkOf({ uncommitted, files }: CodeRun): string {
   if (uncommitted)

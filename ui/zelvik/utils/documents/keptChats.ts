@@ -1,7 +1,8 @@
 // What the page keeps of the questions about documents, as the bridge stores none of them.
 
 import type { Question } from './questions'
-import { readStored, writeStored } from '../storage'
+import { workspaceOf } from '../chat/conversations'
+import { moveStored, readStored, writeStored } from '../storage'
 
 export interface KeptChat {
   doc: number
@@ -12,7 +13,12 @@ export interface KeptChat {
 
 const MAX_CHATS = 50
 const keyOf = (account: string) => `document-chats:${account}`
-const keptChats = (account: string) => readStored<KeptChat[]>(keyOf(account), [])
+
+function keptChats(account: string): KeptChat[] {
+  // Earlier versions had one list for everybody in the workspace. It goes to the first user.
+  moveStored(keyOf(workspaceOf(account)), keyOf(account))
+  return readStored<KeptChat[]>(keyOf(account), [])
+}
 
 export const loadChat = (account: string, doc: number) => keptChats(account).find((chat) => chat.doc === doc)
 

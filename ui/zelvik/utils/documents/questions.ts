@@ -3,6 +3,7 @@
 import { appendText, endTurn, messagesOf, type Turn } from '../chat/turns'
 import { toolNames } from '../codingTools'
 import type { UserError } from '../errors'
+import { explainFailure } from '../failures'
 
 /** A change to the document that the tool proposes. The user decides what to do with it. */
 export interface EditProposal {
@@ -70,21 +71,8 @@ interface ToolError {
   detail: string
 }
 
-const knownFailures: Record<string, (tool: string) => Omit<UserError, 'detail'>> = {
-  cli_missing: (tool) => ({ text: `${tool} was not found.`, advice: 'Install it again on the Assistants page.' }),
-  cli_auth: (tool) => ({
-    text: `You are signed out of ${tool}.`,
-    advice: 'Sign in to it on the Assistants page, then try again.',
-  }),
-  cli_usage: (tool) => ({
-    text: `${tool} has reached a limit of your plan.`,
-    advice: 'Try again later, or choose another tool.',
-  }),
-}
-
 function failureOf(cli: string, { error, code, detail }: ToolError): UserError {
-  const known = knownFailures[code]?.(toolNames[cli] ?? cli)
-  return { ...(known ?? { text: error, advice: '' }), detail }
+  return { ...(explainFailure(code, toolNames[cli] ?? cli) ?? { text: error, advice: '' }), detail }
 }
 
 export interface Frame {
