@@ -1,6 +1,7 @@
 #include "codeagent/runtime_turn.h"
 
 #include "base/text.h"
+#include "generation/frames.h"
 #include "runs/permission_ask.h"
 
 namespace zelvik::codeagent {
@@ -43,6 +44,11 @@ Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context
         return services_.permissions.request(
             context, generation, runs::buildNeedsInputNotify(run, generation), std::move(ask));
     };
+    // Not every provider reports what it was answered.
+    auto const recordAnswer = [&](char const* kind, EventData answer) {
+        generation->record(
+            generation::canonicalRuntimeFrame(newRuntimeEvent(kind, std::move(answer), services_.runtime.clock)));
+    };
 
     if (event.Kind == EventKind::approvalRequested) {
         auto const& approval = event.Data.Approval;
@@ -53,7 +59,15 @@ Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context
             return adapter.ResolveApproval(context, segmentId, { approval->RequestID, "deny", "once" });
         // Never for the session: the tool would then allow more than the user has seen. The broker remembers what is
         // allowed for the session.
-        return adapter.ResolveApproval(context, segmentId, { approval->RequestID, decide().Verdict, "once" });
+        auto const decision = decide();
+        TRY(adapter.ResolveApproval(context, segmentId, { approval->RequestID, decision.Verdict, "once" }));
+        if (!decision.Scope.empty()) // otherwise a rule has decided, and the user was not asked
+            recordAnswer(EventKind::approvalResolved,
+                { .Approval = ApprovalEvent { .RequestID = approval->RequestID,
+                      .Action = approval->Action,
+                      .Decision = decision.Verdict,
+                      .Scope = decision.Scope } });
+        return {};
     }
     if (event.Kind == EventKind::questionRequested) {
         auto const& question = event.Data.Question;
@@ -65,7 +79,12 @@ Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context
             if (!text::isBlank(option.Label))
                 ask.Options.emplace_back(text::trim(option.Label));
         }
-        return adapter.ResolveQuestion(context, segmentId, { question->RequestID, decide().Answer });
+        auto const answer = decide().Answer;
+        TRY(adapter.ResolveQuestion(context, segmentId, { question->RequestID, answer }));
+        recordAnswer(EventKind::questionResolved,
+            { .Question
+                = QuestionEvent { .RequestID = question->RequestID, .Prompt = question->Prompt, .Answer = answer } });
+        return {};
     }
     return {};
 }
