@@ -178,6 +178,7 @@ TEST_F(CodePageTest, CodexRunsAskInTheirSessionAndSurviveAReloadAndARestart)
     EXPECT_TRUE(page->shows("curl https://weather.example"));
     page->click("Deny");
     EXPECT_TRUE(page->shows("Then without it."));
+    EXPECT_TRUE(page->shows("Denied: command execution curl https://weather.example"));
     page->click("Stop");
     EXPECT_TRUE(page->wait_until("document.querySelector('.bar .state').innerText === 'Stopped'"));
 

@@ -6,8 +6,8 @@ namespace zelvik::codeagent {
 namespace {
 
 using ::testing::AllOf;
+using ::testing::AnyOf;
 using ::testing::ElementsAre;
-using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
@@ -24,7 +24,7 @@ TEST_F(Runs, AnEditRunCommitsOnItsOwnBranch)
     EXPECT_EQ(record.BaseBranch, "main");
     EXPECT_THAT(record.Files, ElementsAre("made"));
     EXPECT_THAT(record.DiffStat, HasSubstr("1 file changed"));
-    EXPECT_THAT(output(record.ID), AllOf(HasSubstr("reading\n"), EndsWith("done\n")));
+    EXPECT_THAT(output(record.ID), AnyOf("reading\ndone\n", "done\nreading\n")) << "and nothing else";
     EXPECT_EQ(git(source, { "show", record.Branch + ":made" }), "new");
     EXPECT_EQ(git(source, { "status", "--porcelain" }), "?? uncommitted");
     EXPECT_THAT(call("GET", "/code-agent/patch?runId=" + record.ID).body, HasSubstr(R"(+new\n)"));
