@@ -1,72 +1,68 @@
 #include "codeagent/runtime_turn.h"
 
 #include "base/text.h"
-<<<<<<< HEAD
-#include "permission/approval_signals.h"
-    =======
 #include "generation/frames.h"
-    >>>>>>> runspage
+#include "permission/approval_signals.h"
 #include "runs/permission_ask.h"
 
-    namespace zelvik::codeagent
+namespace zelvik::codeagent {
+
+using namespace airuntimeprotocol;
+
+Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context, Adapter& adapter,
+    runs::codeAgentRun& run, std::string const& folder, std::shared_ptr<generation::activeGen> const& generation,
+    EventEnvelope const& event) const
 {
+    auto const record = run.record();
+    auto const segmentId = record.RuntimeSegmentID;
+    auto ask = runs::permissionAskOf(record);
+    auto const decide = [&] {
+        return services_.permissions.request(
+            context, generation, runs::buildNeedsInputNotify(run, generation), std::move(ask));
+    };
+    // Not every provider reports what it was answered.
+    auto const recordAnswer = [&](char const* kind, EventData answer) {
+        generation->record(
+            generation::canonicalRuntimeFrame(newRuntimeEvent(kind, std::move(answer), services_.runtime.clock)));
+    };
 
-    using namespace airuntimeprotocol;
-
-    Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context, Adapter& adapter,
-        runs::codeAgentRun& run, std::string const& folder, std::shared_ptr<generation::activeGen> const& generation,
-        EventEnvelope const& event) const
-    {
-        auto const record = run.record();
-        auto const segmentId = record.RuntimeSegmentID;
-        auto ask = runs::permissionAskOf(record);
-        auto const decide = [&] {
-            return services_.permissions.request(
-                context, generation, runs::buildNeedsInputNotify(run, generation), std::move(ask));
-        };
-        // Not every provider reports what it was answered.
-        auto const recordAnswer = [&](char const* kind, EventData answer) {
-            generation->record(
-                generation::canonicalRuntimeFrame(newRuntimeEvent(kind, std::move(answer), services_.runtime.clock)));
-        };
-
-        if (event.Kind == EventKind::approvalRequested) {
-            auto const& approval = event.Data.Approval;
-            if (!approval || text::isBlank(approval->RequestID))
-                return fail("runtime adapter requested approval without an ID");
-            ask.Signals = permission::approvalSignals(*approval, folder.empty() ? record.runDir() : folder);
-            if (record.Mode == "ask" && !permission::isReadOnlyTool(ask.Signals.Tool))
-                return adapter.ResolveApproval(context, segmentId, { approval->RequestID, "deny", "once" });
-            // Never for the session: the tool would then allow more than the user has seen. The broker remembers what
-            // is allowed for the session.
-            auto const decision = decide();
-            TRY(adapter.ResolveApproval(context, segmentId, { approval->RequestID, decision.Verdict, "once" }));
-            if (!decision.Scope.empty()) // otherwise a rule has decided, and the user was not asked
-                recordAnswer(EventKind::approvalResolved,
-                    { .Approval = ApprovalEvent { .RequestID = approval->RequestID,
-                          .Action = approval->Action,
-                          .Decision = decision.Verdict,
-                          .Scope = decision.Scope } });
-            return {};
-        }
-        if (event.Kind == EventKind::questionRequested) {
-            auto const& question = event.Data.Question;
-            if (!question || text::isBlank(question->RequestID))
-                return fail("runtime adapter requested an answer without an ID");
-            ask.Kind = "clarification";
-            ask.Question = question->Prompt;
-            for (auto const& option : question->Options) {
-                if (!text::isBlank(option.Label))
-                    ask.Options.emplace_back(text::trim(option.Label));
-            }
-            auto const answer = decide().Answer;
-            TRY(adapter.ResolveQuestion(context, segmentId, { question->RequestID, answer }));
-            recordAnswer(EventKind::questionResolved,
-                { .Question = QuestionEvent {
-                      .RequestID = question->RequestID, .Prompt = question->Prompt, .Answer = answer } });
-            return {};
-        }
+    if (event.Kind == EventKind::approvalRequested) {
+        auto const& approval = event.Data.Approval;
+        if (!approval || text::isBlank(approval->RequestID))
+            return fail("runtime adapter requested approval without an ID");
+        ask.Signals = permission::approvalSignals(*approval, folder.empty() ? record.runDir() : folder);
+        if (record.Mode == "ask" && !permission::isReadOnlyTool(ask.Signals.Tool))
+            return adapter.ResolveApproval(context, segmentId, { approval->RequestID, "deny", "once" });
+        // Never for the session: the tool would then allow more than the user has seen. The broker remembers what
+        // is allowed for the session.
+        auto const decision = decide();
+        TRY(adapter.ResolveApproval(context, segmentId, { approval->RequestID, decision.Verdict, "once" }));
+        if (!decision.Scope.empty()) // otherwise a rule has decided, and the user was not asked
+            recordAnswer(EventKind::approvalResolved,
+                { .Approval = ApprovalEvent { .RequestID = approval->RequestID,
+                      .Action = approval->Action,
+                      .Decision = decision.Verdict,
+                      .Scope = decision.Scope } });
         return {};
     }
+    if (event.Kind == EventKind::questionRequested) {
+        auto const& question = event.Data.Question;
+        if (!question || text::isBlank(question->RequestID))
+            return fail("runtime adapter requested an answer without an ID");
+        ask.Kind = "clarification";
+        ask.Question = question->Prompt;
+        for (auto const& option : question->Options) {
+            if (!text::isBlank(option.Label))
+                ask.Options.emplace_back(text::trim(option.Label));
+        }
+        auto const answer = decide().Answer;
+        TRY(adapter.ResolveQuestion(context, segmentId, { question->RequestID, answer }));
+        recordAnswer(EventKind::questionResolved,
+            { .Question
+                = QuestionEvent { .RequestID = question->RequestID, .Prompt = question->Prompt, .Answer = answer } });
+        return {};
+    }
+    return {};
+}
 
 } // namespace zelvik::codeagent

@@ -31,6 +31,10 @@ std::vector<EventEnvelope> withoutLocalFolders(std::vector<EventEnvelope> events
     for (auto& event : events) {
         hideFolder(event.Data.Tool);
         hideFolder(event.Data.Approval);
+        if (event.Data.Approval) {
+            for (auto& file : event.Data.Approval->Files) // those outside the turn's folder are absolute
+                file = Path(file).is_absolute() ? Path(file).filename().native() : file;
+        }
     }
     return events;
 }

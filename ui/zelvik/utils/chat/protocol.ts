@@ -46,11 +46,9 @@ export interface Approval {
   action: string
   reason?: string
   command?: string
-  /** That the tool would read or change. */
-  files?: string[]
-  workingDirectory?: string
   /** What it would read or change. */
   files?: string[]
+  workingDirectory?: string
   supportsSession?: boolean
   decision?: string
   scope?: string
