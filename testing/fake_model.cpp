@@ -43,7 +43,10 @@ FakeModel::FakeModel(Path path, ModelScript const& script)
     : path_(std::move(path))
 {
     std::filesystem::create_directories(path_.parent_path());
-    if (auto const written = replaceFile(path_, json::encode(script), Access::Ordinary); !written)
+    auto const content = json::encode(script);
+    if (readFile(path_).value_or("") == content) // a new file would look like another model
+        return;
+    if (auto const written = replaceFile(path_, content, Access::Ordinary); !written)
         throw std::runtime_error(written.error().text());
 }
 

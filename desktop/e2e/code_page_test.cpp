@@ -229,8 +229,7 @@ TEST_F(CodePageTest, ARunInTheSandboxNeedsItsImageAndLeavesNoContainer)
     page->type_into("Task", "Go on");
     page->click("Start run");
     EXPECT_TRUE(page->shows("busy"));
-    env.screen.close_window("Zelvik");
-    EXPECT_EQ(env.wait_for_exit().status, 0);
+    EXPECT_EQ(env.terminate_shell().status, 0); // closing the window would ask first
     std::filesystem::remove(env.home / "containers/variables");
     EXPECT_TRUE(std::filesystem::is_empty(env.home / "containers"));
     auto const clone = env.home / "AppData/Local/Zelvik/data/repos/git-example-garden";

@@ -158,7 +158,7 @@ TEST_F(SettingsTest, ReportsVersionIdentityAndCapabilities)
     EXPECT_EQ(info.textAt("name"), "zelvik-bridge");
     EXPECT_EQ(info.textAt("install_id"), "id-1");
     EXPECT_EQ(info.find("has_auth")->boolean(), false);
-    EXPECT_EQ(info.object()->size(), 15u);
+    EXPECT_EQ(info.object()->size(), 16u);
     EXPECT_TRUE(std::filesystem::is_directory(home / "data")) << "DBPath() creates the data folder";
     EXPECT_EQ(send("POST", "/capabilities"), "405 {\"error\":\"GET only\"}\n");
     EXPECT_EQ(

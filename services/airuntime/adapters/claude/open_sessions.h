@@ -41,8 +41,8 @@ public:
 
     void close(Session const& session)
     {
+        sessions_.remove(session.segment, session); // first: who sees the end may start the segment's next session
         session.events->close();
-        sessions_.remove(session.segment, session);
     }
 
     void closeReference(std::string_view reference)
