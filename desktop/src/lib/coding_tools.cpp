@@ -91,9 +91,10 @@ Result<Installation> find_installation(
 {
     if (text::trim(bridge_path).empty())
         return fail("bridge_path is empty");
-    if (target == "wsl")
-        return Installation { tool, "wsl.exe", { "--", tool.name }, TRY(to_wsl_path(bridge_path)),
-            "failed to spawn wsl.exe" };
+    if (target == "wsl") {
+        auto path = TRY(to_wsl_path(bridge_path));
+        return Installation { tool, "wsl.exe", { "--", tool.name }, std::move(path), "failed to spawn wsl.exe" };
+    }
     if (target != "host")
         return fail("unknown target: {}", target);
     auto const program = find(context, tool);
