@@ -27,7 +27,7 @@ StdioRequests::StdioRequests(Context const& context, int input, Log& log)
 Result<std::shared_ptr<StdioRequests::Request>> StdioRequests::next(Context const& context)
 {
     auto request = requests_.pop(context);
-    if (!request && failure_ && request.error().is(Cause::Closed))
+    if (!request && request.error().is(Cause::Closed) && failure_) // only then has the reader ended
         return fail(*failure_);
     return request;
 }

@@ -120,7 +120,9 @@ TEST_F(EngineTest, ALocalModelMayReadItsFirstPromptForTenMinutes)
     }
     ASSERT_EQ(clock.waitForSleeper(), 15s);
     EXPECT_EQ(callsTo("/abort").size(), 0);
-    advanceUntil([&] { return !callsTo("/abort").empty(); });
+    do
+        clock.advance(15s);
+    while (outcome.wait_for(100ms) == std::future_status::timeout); // slowly, or the turn's own limit passes too
     EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 10m0s idle"));
 }
 
