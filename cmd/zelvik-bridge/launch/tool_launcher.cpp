@@ -13,7 +13,8 @@ namespace {
 cliLaunchMode findOnHost(Context const& context, Environment const& environment, std::string const& program)
 {
     auto path = codingtools::findWorkingProgram(context, environment, program);
-    return { .found = !path.empty(), .hostPath = std::move(path) };
+    bool const found = !path.empty();
+    return { .found = found, .hostPath = std::move(path) };
 }
 
 bool cliLaunchModeStillValid(cliLaunchMode const& mode)

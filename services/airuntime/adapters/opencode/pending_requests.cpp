@@ -117,7 +117,7 @@ void PendingRequests::addPermission(Context const& context, json::Value const& p
         .WorkingDirectory = ApprovalWorkingDirectory(folder_),
         .SupportsSession = true,
         .Paths = std::move(paths),
-        .FullCommand = std::move(command),
+        .FullCommand = command,
     };
     emitter_.emit(context, EventKind::approvalRequested, { .Approval = std::move(approval) });
 }
