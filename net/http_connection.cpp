@@ -222,9 +222,10 @@ void ServedConnection::handle(Handler const& handler, Request& request, SocketRe
     if (failure.empty())
         return reply.complete();
 
-    if (!request.context.cancelled()) // otherwise the client is gone
+    bool const isCutOff = request.context.cancelled(); // the client is gone, or the server stops
+    if (!isCutOff)
         log_("{} {}: {}", request.method, text::quote(request.path), failure);
-    if (reply.started())
+    if (reply.started() || isCutOff)
         reply.abort();
     else
         writePlainError(reply, 500, "internal server error");
