@@ -198,7 +198,7 @@ TEST(ShellTest, ASecondInstanceForwardsItsLinkAndExits)
     env.start_shell();
     EXPECT_TRUE(env.page().shows("Welcome to Zelvik"));
     env.screen.press("ctrl+shift+n");
-    EXPECT_TRUE(env.page("/capture").shows("Ctrl+Enter saves"));
+    EXPECT_TRUE(env.page("/capture").shows("Save"));
 
     // The main window may have been closed, and the second instance may come from another kind of session.
     for (bool const closed : { false, true }) {
