@@ -135,18 +135,18 @@ std::optional<Endpoint> LocalModels::readyServer(Installed const& model, serverM
 void LocalModels::startInBackground(Installed const& model, serverMode mode)
 {
     std::pair const key(model.ID, mode);
-    std::lock_guard lock(mutex_);
-    if (!starting_.insert(key).second)
+    std::lock_guard lock(starts_->mutex);
+    if (!starts_->servers.insert(key).second)
         return;
-    auto const task = tasks_.start("pre-warm", [this, model, mode, key](Context const& context) {
+    auto const task = tasks_.start("pre-warm", [this, starts = starts_, model, mode, key](Context const& context) {
         auto const started = ensureRunning(context, model, mode);
         if (!started && !started.error().is(errShuttingDown))
             log_("[local-llm] pre-warm of {} failed: {}", model.ID, started.error().text());
-        std::lock_guard ended(mutex_);
-        starting_.erase(key);
+        std::lock_guard ended(starts->mutex);
+        starts->servers.erase(key);
     });
     if (!task)
-        starting_.erase(key);
+        starts_->servers.erase(key);
 }
 
 Result<std::string> LocalModels::localCompleteModel(

@@ -82,8 +82,12 @@ private:
     Log& log_;
     Lazy<Manager> manager_;
 
-    std::mutex mutex_;                                      // guards starting_
-    std::set<std::pair<std::string, serverMode>> starting_; // in the background
+    // The servers that start in the background. Shared with the tasks, which may outlive this object for a moment.
+    struct Starts {
+        std::mutex mutex; // guards servers
+        std::set<std::pair<std::string, serverMode>> servers;
+    };
+    std::shared_ptr<Starts> const starts_ = std::make_shared<Starts>();
 };
 
 } // namespace zelvik::llmserver
