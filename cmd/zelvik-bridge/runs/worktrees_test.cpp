@@ -275,6 +275,8 @@ TEST_F(WorktreesTest, CommitsToABranchOfTheRunWhateverTheToolHasCheckedOut)
         auto const run = finishedRun(fmt::format("run-{}", number++), own);
         run->change([](RunRecord& record) { record.StartedAt = { Time(std::chrono::seconds(1'710'000'000)) }; });
         Path const folder = run->record().WorktreeDir;
+        // Otherwise equal commits of one second would be the same commit.
+        testing::EnvironmentVariable const authored("GIT_AUTHOR_DATE", fmt::format("{} +0000", 1'720'000'000 + number));
         work(folder);
         write(folder / "edited", "x");
         ASSERT_EQ(errorText(commitWorktree(forever, *run, "work")), "");
