@@ -1,21 +1,69 @@
-// Unsaved text, kept in localStorage so that it survives a reload or a closed window.
+// Unsaved text, kept in the engine's database so that it survives a reload or a closed window.
 
-import { onMounted, reactive, toValue, watch, type MaybeRefOrGetter } from 'vue'
-import { readStored, writeStored } from '../utils/storage'
+import { onMounted, reactive, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
+import { Database } from '../utils/database'
+import { describeError, type UserError } from '../utils/errors'
+
+const database = new Database('drafts')
+
+/** Set while drafts can't be read or stored. */
+export const draftError = shallowRef<UserError>()
 
 /** If the name changes, the draft moves to the new one. */
 export function useDraft(name: MaybeRefOrGetter<string>) {
-  const currentKey = () => `draft:${toValue(name)}`
   const draft = reactive({ title: '', body: '' })
-  onMounted(() => {
-    Object.assign(draft, readStored<object>(currentKey(), {}))
-    watch([currentKey, draft], ([key], [oldKey]) => {
-      if (key !== oldKey) localStorage.removeItem(oldKey)
-      if (draft.title || draft.body) writeStored(key, draft)
-      else localStorage.removeItem(key)
-    })
+  const isEmpty = () => !draft.title && !draft.body
+  let storedAs = toValue(name)
+  let loaded = false
+
+  async function save() {
+    if (!loaded) return
+    const oldName = storedAs
+    storedAs = toValue(name)
+    await reportFailure(
+      database.write({ [oldName]: undefined, [storedAs]: isEmpty() ? undefined : JSON.stringify(draft) }),
+    )
+  }
+
+  onMounted(async () => {
+    const kept = await reportFailure(loadDraft(storedAs))
+    if (!kept) return // storing what is typed now would replace it
+    loaded = true
+    const typed = !isEmpty()
+    // What has been typed in the meantime comes after it.
+    draft.title = (kept.title ?? '') + draft.title
+    draft.body = (kept.body ?? '') + draft.body
+    if (typed) void save() // the component may be gone
   })
+  watch([() => toValue(name), draft], save)
   return draft
 }
 
 export const clearDraft = (draft: { title: string; body: string }) => Object.assign(draft, { title: '', body: '' })
+
+async function loadDraft(name: string): Promise<{ title?: string; body?: string }> {
+  const stored = await database.get(name)
+  // Earlier versions kept drafts in localStorage.
+  const earlierName = `draft:${name}`
+  const earlier = localStorage.getItem(earlierName)
+  if (earlier !== null) {
+    if (stored === undefined) await database.write({ [name]: earlier })
+    localStorage.removeItem(earlierName)
+  }
+  return JSON.parse(stored ?? earlier ?? '{}')
+}
+
+async function reportFailure<T>(work: Promise<T>): Promise<T | undefined> {
+  try {
+    const result = await work
+    draftError.value = undefined
+    return result
+  } catch (reason) {
+    const { text, advice, detail } = describeError(reason)
+    draftError.value = {
+      text: 'Text that you have not sent or saved is lost when this page closes.',
+      advice: `${text} ${advice}`,
+      detail,
+    }
+  }
+}

@@ -7,38 +7,74 @@ import { RuntimeChat } from './runtimeChat'
 import { notifyUser } from '../notifyUser'
 import { accountOf, bridge } from '../useBridge'
 import { hasEvents } from './sessionRoutes'
-import { ConversationStore, newConversation, workspaceOf, type Conversation } from '../../utils/chat/conversations'
+import {
+  ConversationStore,
+  EarlierConversations,
+  listedOf,
+  newConversation,
+  workspaceOf,
+  type Conversation,
+  type ListedConversation,
+} from '../../utils/chat/conversations'
 import { waitsForUser } from '../../utils/chat/turns'
+import { Database } from '../../utils/database'
+import { describeError, type UserError } from '../../utils/errors'
 
-/** Whether the chat goes on only when the user has answered it. */
-export const waits = ({ state }: Chat) => state.turns.slice(-1).some(waitsForUser)
+const database = new Database('conversations')
 
 export class ChatList {
+  readonly state = reactive({ loaded: false, error: undefined as UserError | undefined })
   /** The id of the conversation that the page showed last. */
   lastOpened = ''
 
   /** The saved conversations, by id. */
+  private readonly listed = shallowReactive(new Map<string, ListedConversation>())
+  /** Those of them that were answering or have been opened. */
   private readonly chats = shallowReactive(new Map<string, Chat>())
+  private readonly removed = new Set<string>()
   private readonly store: ConversationStore
 
+  private readonly sorted = computed(() =>
+    [...this.listed.values()].sort((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt)),
+  )
+
   constructor(
-    account: string,
+    private readonly account: string,
     private readonly legacy: boolean,
   ) {
-    this.store = new ConversationStore(localStorage, account)
-    for (const conversation of this.store.load()) this.chats.set(conversation.id, this.connect(conversation))
-    void this.adopt(new ConversationStore(localStorage, workspaceOf(account))).catch(() => {}) // next time
+    this.store = new ConversationStore(database, account, new EarlierConversations(localStorage, account))
+    void this.load()
   }
 
-  get newestFirst(): Chat[] {
-    return [...this.chats.values()].sort((a, b) => b.conversation.updatedAt.localeCompare(a.conversation.updatedAt))
+  /** To be repeated after an error. */
+  async load() {
+    this.state.error = undefined
+    try {
+      for (const each of await this.store.list()) this.listed.set(each.id, each)
+    } catch (reason) {
+      this.state.error = describeError(reason)
+      return
+    }
+    this.state.loaded = true
+    for (const { id, answering } of this.newestFirst) if (answering) void this.find(id).catch(() => {})
+    void this.adopt(new EarlierConversations(localStorage, workspaceOf(this.account))).catch(() => {}) // next time
   }
 
+  get newestFirst(): ListedConversation[] {
+    return this.sorted.value
+  }
+
+  /** The chats that go on only when the user has answered them. */
   get waiting(): Chat[] {
-    return [...this.chats.values()].filter(waits)
+    return [...this.chats.values()].filter(({ state }) => state.turns.slice(-1).some(waitsForUser))
   }
 
-  find(id: string) {
+  /** Undefined if the list doesn't have it. */
+  async find(id: string): Promise<Chat | undefined> {
+    if (this.listed.has(id) && !this.chats.has(id)) {
+      const conversation = await this.store.load(id)
+      if (this.listed.has(id) && !this.chats.has(id)) this.chats.set(id, this.connect(conversation))
+    }
     return this.chats.get(id)
   }
 
@@ -49,32 +85,41 @@ export class ChatList {
   create(preferred?: { provider: string; model: string }): Chat {
     if (preferred?.provider)
       return this.connect(newConversation({ providerId: preferred.provider, modelId: preferred.model }))
-    const { providerId, modelId, effort } = this.newestFirst[0]?.conversation.choice ?? {}
+    const { providerId, modelId, effort } = this.newestFirst[0]?.choice ?? {}
     return this.connect(newConversation({ providerId, modelId, effort }))
   }
 
-  remove({ conversation }: Chat) {
-    conversation.title = '' // keeps a running answer from saving it again
-    this.chats.delete(conversation.id)
-    this.store.remove(conversation)
+  async remove({ conversation: { id } }: Chat) {
+    this.removed.add(id) // keeps a running answer from saving it again
+    try {
+      await this.store.remove(id)
+    } catch (reason) {
+      this.removed.delete(id)
+      throw reason
+    }
+    this.chats.delete(id)
+    this.listed.delete(id)
   }
 
-  save(chat: Chat) {
-    if (!chat.conversation.title) return
-    this.chats.set(chat.conversation.id, chat)
-    this.store.save(chat.conversation)
+  async save(chat: Chat) {
+    const { conversation } = chat
+    if (!conversation.title || this.removed.has(conversation.id)) return
+    this.chats.set(conversation.id, chat)
+    this.listed.set(conversation.id, listedOf(conversation))
+    await this.store.save(conversation)
   }
 
   /**
    * Earlier versions had one list for everybody in the workspace. The ledger tells whose conversations they are; those
    * of the legacy generation, which it doesn't know, go to the first user.
    */
-  private async adopt(shared: ConversationStore) {
-    for (const conversation of shared.load()) {
+  private async adopt(shared: EarlierConversations) {
+    for (const conversation of shared.all()) {
       const session = conversation.sessions.at(-1)
       if (!this.legacy && !(session && (await hasEvents(session.id)))) continue
-      this.save(this.connect(conversation))
-      shared.remove(conversation)
+      await this.store.save(conversation)
+      shared.remove(conversation.id)
+      this.listed.set(conversation.id, listedOf(conversation))
     }
   }
 

@@ -22,7 +22,7 @@ export class LegacyChat implements Chat {
 
   constructor(
     readonly conversation: Conversation,
-    private readonly save: () => void,
+    private readonly save: () => Promise<void>,
   ) {
     for (const turn of conversation.turns) if (turn.state === 'running') endTurn(turn, 'stopped')
     this.state = reactive({ turns: conversation.turns, loaded: true, running: false })
@@ -51,9 +51,9 @@ export class LegacyChat implements Chat {
     const batch = batched((frames: Frame[]) => frames.forEach((frame) => applyFrame(turn, notes, frame)))
     const beforeUnload = () => {
       this.connection.abort()
-      this.saveOrReport()
+      void this.saveOrReport()
     }
-    this.saveOrReport()
+    void this.saveOrReport()
     window.addEventListener('beforeunload', beforeUnload)
     this.state.running = true
     ++runningAnswers
@@ -68,12 +68,12 @@ export class LegacyChat implements Chat {
     window.removeEventListener('beforeunload', beforeUnload)
     batch.flush()
     if (turn.state === 'running') endTurn(turn, signal.aborted ? 'stopped' : 'failed')
-    this.saveOrReport()
+    await this.saveOrReport()
   }
 
-  private saveOrReport() {
+  private async saveOrReport() {
     try {
-      this.save()
+      await this.save()
       this.state.error = undefined
     } catch (reason) {
       this.state.error = describeError(reason)

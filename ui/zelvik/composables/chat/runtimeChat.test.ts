@@ -49,7 +49,7 @@ vi.mock('../useBridge', () => ({
 beforeEach(() => void ([ledgers, turnRequests, sendsDone, eventRequests] = [{}, [], true, 0]))
 
 async function shown(conversation = reactive(newConversation())) {
-  const chat = new RuntimeChat(conversation, () => {})
+  const chat = new RuntimeChat(conversation, async () => {})
   chat.show()
   await vi.waitUntil(() => chat.state.loaded, 10_000)
   return chat
@@ -113,7 +113,7 @@ test('a chat that waits for the user is watched while it is hidden and after a r
   vi.useFakeTimers()
   const hour = 3_600_000
   try {
-    const chat = new RuntimeChat(reactive(newConversation()), () => {})
+    const chat = new RuntimeChat(reactive(newConversation()), async () => {})
     chat.show()
     const provider = { id: 'p', label: '', capabilities: { tools: true }, health: { state: 'ready' } }
     script = [['approval.requested', { approval: { requestId: 'a', action: 'shell' } }]]
@@ -126,7 +126,7 @@ test('a chat that waits for the user is watched while it is hidden and after a r
     expect(eventRequests).toBeGreaterThan(400)
     expect(eventRequests).toBeLessThan(600)
 
-    const reloaded = new RuntimeChat(reactive({ ...chat.conversation }), () => {})
+    const reloaded = new RuntimeChat(reactive({ ...chat.conversation }), async () => {})
     await vi.advanceTimersByTimeAsync(10)
     expect(reloaded.state.turns.some(waitsForUser)).toBe(true)
     const [ledger] = Object.values(ledgers)

@@ -30,7 +30,7 @@ export class RuntimeChat implements Chat {
 
   constructor(
     readonly conversation: Conversation,
-    private readonly save: () => void,
+    private readonly save: () => Promise<void>,
   ) {
     if (conversation.answering) void this.follow()
   }
@@ -76,17 +76,20 @@ export class RuntimeChat implements Chat {
     checkLength(text)
     const { session } = this
     const { parts, segmentId } = this.lastTurn!
-    // Shown before the request, because the provider's reaction may arrive before the response.
-    const after = this.sequenceOf(session)
-    const index = parts.push({ type: 'steering', text }) - 1
+    // Saved and shown before the request, because the provider's reaction may arrive before the response.
+    const steering = { after: this.sequenceOf(session), text }
+    const part: turns.Part = { type: 'steering', text }
+    session.steering.push(steering)
+    parts.push(part)
     try {
+      await this.save()
       await postToSession([session.id, 'steer'], { SegmentID: segmentId, Input: text })
     } catch (reason) {
-      parts.splice(index, 1)
+      session.steering.splice(session.steering.indexOf(steering), 1)
+      parts.splice(parts.indexOf(part), 1)
+      this.save().catch(() => {})
       throw reason
     }
-    session.steering.push({ after, text })
-    this.save()
   }
 
   async resolve({ type, requestId }: turns.ApprovalPart | turns.QuestionPart, resolution: Resolution) {
@@ -117,7 +120,7 @@ export class RuntimeChat implements Chat {
     } else if (session.selection.providerId !== providerId || session.selection.modelId !== modelId) {
       // Saved first: once the bridge has the new selection, it refuses the old key.
       session.selection = selection
-      this.save()
+      await this.save()
     }
     const admission = await admitToConversation(id, session)
     // A known session also gets a new id if the ledger no longer has it.
@@ -139,7 +142,7 @@ export class RuntimeChat implements Chat {
     conversation.title ||= titleOf(input)
     conversation.updatedAt = new Date().toISOString()
     conversation.answering = true
-    this.save()
+    await this.save()
     return {
       SegmentID: admission.SegmentID,
       RequestID: requestId,
@@ -189,11 +192,7 @@ export class RuntimeChat implements Chat {
   private endAnswer() {
     if (!this.conversation.answering) return
     this.conversation.answering = undefined
-    try {
-      this.save()
-    } catch {
-      // Then the next window looks at the conversation once.
-    }
+    this.save().catch(() => {}) // then the next window looks at the conversation once
   }
 
   /** Returns false if the stream broke off. */

@@ -1,10 +1,11 @@
-// What the page remembers of each conversation, one localStorage item each. The messages are in the bridge's ledger,
-// except with the legacy generation.
+// What the page remembers of each conversation. The messages are in the bridge's ledger, except with the legacy
+// generation.
 
 import type { Choice } from './choices'
 import type { Source } from './instructions'
 import type { Posture } from './protocol'
 import type { Turn } from './turns'
+import type { Database } from '../database'
 
 /** A session of the runtime. Its posture and tool profile are fixed, so changing either needs a new one. */
 export interface Session {
@@ -39,6 +40,17 @@ export interface Conversation {
   turns: Turn[]
 }
 
+/** What the list needs of a conversation. It is stored a second time, as thousands of whole ones take seconds to load. */
+export type ListedConversation = Pick<Conversation, 'id' | 'title' | 'updatedAt' | 'answering' | 'choice'>
+
+export const listedOf = ({ id, title, updatedAt, answering, choice }: Conversation): ListedConversation => ({
+  id,
+  title,
+  updatedAt,
+  answering,
+  choice: { ...choice },
+})
+
 export const newConversation = (choice: Partial<Choice> = {}): Conversation => ({
   id: crypto.randomUUID(),
   title: '',
@@ -54,8 +66,8 @@ export const titleOf = (input: string) => [...input.trim().slice(0, 400).replace
 /** The name under which earlier versions kept what belongs to everybody in the workspace. */
 export const workspaceOf = (account: string) => account.replace(/:\d+$/, '')
 
-/** The stored conversations of one account. */
-export class ConversationStore {
+/** The conversations that earlier versions have kept in localStorage, one item each. */
+export class EarlierConversations {
   private readonly prefix: string
 
   constructor(
@@ -66,30 +78,69 @@ export class ConversationStore {
   }
 
   /** Skips items that can't be read. */
-  load(): Conversation[] {
+  all(): Conversation[] {
     const keys = Array.from({ length: this.storage.length }, (_, index) => this.storage.key(index)!)
     const { length } = this.prefix
     return keys
       .filter((key) => key.startsWith(this.prefix) && !key.includes(':', length)) // not those of the workspace's users
-      .flatMap((key) => parse(this.storage.getItem(key)!) ?? [])
+      .flatMap((key) => parse(this.storage.getItem(key)) ?? [])
   }
 
-  save(conversation: Conversation) {
-    try {
-      this.storage.setItem(this.prefix + conversation.id, JSON.stringify(conversation))
-    } catch {
-      throw new Error('There is no room to save this conversation. Remove some old ones from the list.')
-    }
-  }
-
-  remove({ id }: Conversation) {
-    this.storage.removeItem(this.prefix + id)
-  }
+  get = (id: string) => parse(this.storage.getItem(this.prefix + id))
+  remove = (id: string) => this.storage.removeItem(this.prefix + id)
 }
 
-function parse(text: string): Conversation | undefined {
+/** The stored conversations of one account. */
+export class ConversationStore {
+  constructor(
+    private readonly database: Pick<Database, 'all' | 'get' | 'write'>,
+    private readonly account: string,
+    private readonly earlier: EarlierConversations,
+  ) {}
+
+  async list(): Promise<ListedConversation[]> {
+    const stored: ListedConversation[] = (await this.database.all(this.listedKey(''))).map((text) => JSON.parse(text))
+    const listed = new Map(stored.map((each) => [each.id, each]))
+    const earlier = this.earlier.all()
+    // One that was taken over before a crash may still be there, in its earlier state.
+    const news = earlier.filter(({ id, updatedAt }) => !listed.has(id) || listed.get(id)!.updatedAt < updatedAt)
+    for (const conversation of news) listed.set(conversation.id, listedOf(conversation))
+    try {
+      if (news.length) await this.save(...news)
+      for (const { id } of earlier) this.earlier.remove(id)
+    } catch {
+      // They stay where they are, and are read there.
+    }
+    return [...listed.values()]
+  }
+
+  async load(id: string): Promise<Conversation> {
+    const conversation = parse(await this.database.get(this.wholeKey(id))) ?? this.earlier.get(id)
+    if (!conversation) throw new Error('this conversation could not be read')
+    return conversation
+  }
+
+  /** Stores the state that they have at the time of the call. */
+  save(...conversations: Conversation[]): Promise<void> {
+    const texts = conversations.flatMap((conversation) => [
+      [this.listedKey(conversation.id), JSON.stringify(listedOf(conversation))],
+      [this.wholeKey(conversation.id), JSON.stringify(conversation)],
+    ])
+    return this.database.write(Object.fromEntries(texts))
+  }
+
+  async remove(id: string) {
+    await this.database.write({ [this.listedKey(id)]: undefined, [this.wholeKey(id)]: undefined })
+    this.earlier.remove(id)
+  }
+
+  private readonly listedKey = (id: string) => `listed ${this.account} ${id}`
+  private readonly wholeKey = (id: string) => `whole ${this.account} ${id}`
+}
+
+function parse(text: string | null | undefined): Conversation | undefined {
   try {
-    const stored = JSON.parse(text)
+    const stored = JSON.parse(text!)
     const valid = typeof stored.id === 'string' && Array.isArray(stored.sessions) && Array.isArray(stored.turns)
     return valid ? { ...newConversation(), ...stored } : undefined
   } catch {
