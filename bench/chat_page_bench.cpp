@@ -1,4 +1,5 @@
-// The Chat page in the real window: opening a long conversation, and typing while an answer streams.
+// The Chat page in the real window: opening it with thousands of conversations, opening a long one, and typing while an
+// answer streams.
 #include "benchmarks.h"
 #include "e2e/test_environment.h"
 #include "figures.h"
@@ -10,6 +11,7 @@ using testing::BrowserPage;
 
 constexpr int turns = 100; // of 100 events each
 constexpr int rounds = 5;
+constexpr int conversations = 5000;
 
 // Each script returns milliseconds.
 
@@ -22,11 +24,17 @@ constexpr auto openConversation = R"((async () => {
     return performance.now() - start
 })())";
 
+// From the start of a reload to the first frame that shows the page with its list.
+constexpr auto showList = R"((async () => {
+    const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+    while (!document.querySelector('.browse :is(.results a, .hint)')) await frame()
+    return performance.now()
+})())";
+
 // Requests the same events, a page at a time, and only parses them.
 constexpr auto fetchEvents = R"((async () => {
-    const [, stored] = Object.entries(localStorage).find(([key]) => key.startsWith('chat:'))
-    const port = await zelvik.invoke('bridge_get_port', {})
-    const url = `http://127.0.0.1:${port}/ai-runtime/session/${JSON.parse(stored).sessions[0].id}/event?limit=500`
+    const requests = performance.getEntriesByType('resource').map(({ name }) => name)
+    const url = `${requests.find((name) => /session\/.*\/event/.test(name)).split('?')[0]}?limit=500`
     const start = performance.now()
     let count = 0
     for (let page; (page = await (await fetch(`${url}&after=${count}`)).json()).length; ) count += page.length
@@ -69,6 +77,35 @@ Result<> send(BrowserPage& page, std::string const& text)
     page.type_into("Message", text);
     page.click("Send");
     return check(page.wait_until("location.search && document.querySelector('textarea')?.value === ''"));
+}
+
+Result<double> measureList(BrowserPage& page)
+{
+    std::vector<double> times;
+    for (int round = 0; round < rounds; ++round) {
+        page.reload();
+        times.push_back(TRY(measure(page, showList)));
+    }
+    return median(times);
+}
+
+Result<> measureManyConversations(BrowserPage& page)
+{
+    TRY(check(page.shows("Your conversations will be listed here.")));
+    auto const empty = TRY(measureList(page));
+    for (int count = 0; count < conversations;) {
+        count += testing::fill_local_storage(page);
+        page.reload(); // moves them to the database
+        TRY(check(page.wait_until("!Object.keys(localStorage).some((key) => key.startsWith('chat:'))")));
+    }
+    auto const full = TRY(measureList(page));
+    print({ .name = "Chat page: reload with 5,000 conversations",
+        .ours = formatTime(full),
+        .theirs = formatTime(empty),
+        .baseline = "no conversations",
+        .limit = "+500 ms",
+        .passed = full <= empty + 500 });
+    return {};
 }
 
 Result<> measureOpening(BrowserPage& page)
@@ -116,6 +153,7 @@ Result<> measureChatPage()
     auto page = env.page();
     TRY(check(page.shows("Recently changed")));
     page.click("Chat");
+    TRY(measureManyConversations(page));
     for (int turn = 0; turn < turns; ++turn)
         TRY(send(page, "article"));
     TRY(check(page.shows("Send")));

@@ -344,21 +344,7 @@ TEST_F(ChatPageTest, MoreConversationsThanLocalStorageHoldsLeaveRoomForMessagesA
 {
     open_chat();
     EXPECT_TRUE(page->shows("Your conversations will be listed here."));
-    auto const count = page->evaluate(R"((async () => {
-        const port = await zelvik.invoke('bridge_get_port', {})
-        const { api_base, tenant_id, user_id } = await (await fetch(`http://127.0.0.1:${port}/info`)).json()
-        const whole = { updatedAt: '2026-01-02T03:04:05.678Z', choice: {}, sessions: [], turns: [],
-            notes: { turn: { model: 'x'.repeat(4000), sources: [] } } }
-        for (let id = 0; ; ++id) {
-            const item = JSON.stringify({ ...whole, id: String(id), title: `Earlier ${id}` })
-            try {
-                localStorage.setItem(`chat:runtime:${api_base}:${tenant_id}:${user_id}:${id}`, item)
-            } catch {
-                return id
-            }
-        }
-    })())");
-    EXPECT_GT(count.number().value_or(0), 1000) << json::encode(count);
+    EXPECT_GT(testing::fill_local_storage(*page), 1000);
     page->reload();
     EXPECT_TRUE(page->shows("Show earlier conversations"));
     EXPECT_EQ(page->evaluate("Object.keys(localStorage).filter((key) => key.startsWith('chat:')).length"), 0);
@@ -370,7 +356,7 @@ TEST_F(ChatPageTest, MoreConversationsThanLocalStorageHoldsLeaveRoomForMessagesA
     EXPECT_EQ(env.wait_for_exit().status, 0);
 
     open_chat();
-    EXPECT_TRUE(page->shows("Earlier 0"));
+    EXPECT_TRUE(page->shows("Earlier"));
     page->click("One more");
     EXPECT_TRUE(page->shows("One more on model-a"));
     EXPECT_TRUE(page->wait_until(

@@ -111,4 +111,28 @@ std::vector<ProcessInfo> TestEnvironment::processes(std::string_view name) const
     return processes;
 }
 
+int fill_local_storage(BrowserPage& page)
+{
+    auto const count = page.evaluate(R"((async () => {
+        const port = await zelvik.invoke('bridge_get_port', {})
+        const { api_base, tenant_id, user_id } = await (await fetch(`http://127.0.0.1:${port}/info`)).json()
+        let count = 0
+        for (let size = 4000; size >= 1; size /= 2) {
+            const notes = { turn: { model: 'x'.repeat(size), sources: [] } }
+            try {
+                for (;; ++count) {
+                    const id = crypto.randomUUID()
+                    const updatedAt = new Date(Date.UTC(2026, 0) + count * 60_000).toISOString()
+                    const text = { id, title: `Earlier ${count}`, updatedAt, choice: {}, sessions: [], notes, turns: [] }
+                    localStorage.setItem(
+                        `chat:runtime:${api_base}:${tenant_id}:${user_id}:${id}`, JSON.stringify(text))
+                }
+            } catch {} // there is no room for another one of this size
+        }
+        return count
+    })())");
+    EXPECT_TRUE(count.number()) << json::encode(count);
+    return static_cast<int>(count.number().value_or(0));
+}
+
 } // namespace zelvik::testing

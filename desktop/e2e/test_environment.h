@@ -49,4 +49,7 @@ private:
     std::unique_ptr<ChildProcess> shell_;
 };
 
+// Fills the page's localStorage with conversations of 4 kB, as earlier versions kept them there. Returns their number.
+int fill_local_storage(BrowserPage&);
+
 } // namespace zelvik::testing

@@ -38,6 +38,12 @@ export class ChatList {
     [...this.listed.values()].sort((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt)),
   )
 
+  // The same array while it has the same chats, so that an answer that grows renders no lists again.
+  private readonly waitingNow = computed<Chat[]>((before) => {
+    const now = [...this.chats.values()].filter(({ state }) => state.turns.slice(-1).some(waitsForUser))
+    return before?.length === now.length && now.every((chat) => before.includes(chat)) ? before : now
+  })
+
   constructor(
     private readonly account: string,
     private readonly legacy: boolean,
@@ -66,7 +72,7 @@ export class ChatList {
 
   /** The chats that go on only when the user has answered them. */
   get waiting(): Chat[] {
-    return [...this.chats.values()].filter(({ state }) => state.turns.slice(-1).some(waitsForUser))
+    return this.waitingNow.value
   }
 
   /** Undefined if the list doesn't have it. */
