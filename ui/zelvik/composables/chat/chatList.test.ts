@@ -1,28 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ChatList } from './chatList'
 import { newConversation, type Conversation, type Session } from '../../utils/chat/conversations'
+import type { FakeEngine } from '../../utils/testing/fakeDatabase'
 
-// What is in the engine's database and in localStorage. `broken` tells which calls fail.
-const engine = vi.hoisted(() => ({ texts: new Map<string, string>(), broken: '' }))
+const engine = vi.hoisted(() => ({ texts: new Map<string, string>(), broken: '' as FakeEngine['broken'] }))
 let items: Map<string, string>
 
 vi.mock('./sessionRoutes', () => ({ hasEvents: async (id: string) => id === 'mine' }))
-vi.mock('../../utils/database', () => ({
-  Database: class {
-    async all(prefix: string) {
-      if (engine.broken === 'read') throw new Error('Internal error')
-      return [...engine.texts].flatMap(([key, text]) => (key.startsWith(prefix) ? text : []))
-    }
-    get = async (key: string) => engine.texts.get(key)
-    async write(texts: Record<string, string | undefined>) {
-      if (engine.broken) throw new Error('no space left on device')
-      for (const [key, text] of Object.entries(texts)) {
-        if (text === undefined) engine.texts.delete(key)
-        else engine.texts.set(key, text)
-      }
-    }
-  },
-}))
+vi.mock('../../utils/database', async () => (await import('../../utils/testing/fakeDatabase')).fakeDatabase(engine))
 
 beforeEach(() => {
   Object.assign(engine, { texts: new Map(), broken: '' })

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { answerOf } from '../../utils/chat/turns'
-import { MAX_DOCUMENT_LENGTH } from '../../utils/documents/questions'
+import { MAX_DOCUMENT_LENGTH, newQuestion } from '../../utils/documents/questions'
+import type { FakeEngine } from '../../utils/testing/fakeDatabase'
 
 interface Message {
   Role: string
@@ -12,11 +13,14 @@ let streams: Record<string, string[][]>
 let posted: { ConversationID: string; Cli: string; Messages: Message[] }[]
 let openStream: ReadableStreamDefaultController | undefined
 let body: string
+let items: Map<string, string>
 
 const bytes = (frames: string[]) => new TextEncoder().encode(frames.map((frame) => `${frame}\n\n`).join(''))
 const text = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}`
 const done = 'data: [DONE]'
 
+const engine = vi.hoisted(() => ({ texts: new Map<string, string>(), broken: '' as FakeEngine['broken'] }))
+vi.mock('../../utils/database', async () => (await import('../../utils/testing/fakeDatabase')).fakeDatabase(engine))
 vi.mock('../useDocuments', () => ({ readDocument: async (id: number) => ({ id, title: 'Tea', body }) }))
 vi.mock('../useBridge', () => ({
   async fetchBridge(path: string, options: { body: (typeof posted)[0] }) {
@@ -37,7 +41,9 @@ vi.mock('../useBridge', () => ({
 /** The chat as a newly loaded page sees it. */
 async function load(doc = 5) {
   vi.resetModules()
-  return (await import('./documentChat')).documentChat('account', doc)
+  const chat = (await import('./documentChat')).documentChat('account:7', doc)
+  await chat.load().catch(() => {})
+  return chat
 }
 type Chat = Awaited<ReturnType<typeof load>>
 
@@ -47,10 +53,11 @@ const outline = (chat: Chat) =>
 
 beforeEach(() => {
   vi.stubGlobal('window', new EventTarget())
-  const items = new Map<string, string>()
+  Object.assign(engine, { texts: new Map(), broken: '' })
+  items = new Map()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => items.get(key) ?? null,
-    setItem: (key: string, value: string) => void items.set(key, value),
+    removeItem: (key: string) => void items.delete(key),
   })
   streams = { '/code-agent/chat': [], '/code-agent/attach': [] }
   posted = []
@@ -132,10 +139,25 @@ test('one answer is written at a time, and the next question replaces it', async
   streams['/code-agent/chat'] = [[text('One ')]]
   await chat.ask('Which?', 'claude')
   const { documentChat } = await import('./documentChat')
-  await expect(documentChat('account', 6).ask('And here?', 'claude')).rejects.toThrow('another document')
+  await expect(documentChat('account:7', 6).ask('And here?', 'claude')).rejects.toThrow('another document')
   await vi.waitFor(() => expect(answerOf(chat.state.questions[0]!)).toBe('One'))
   streams['/code-agent/chat'] = [[text('Two'), done]]
   await chat.ask('And which?', 'claude')
   await idle(chat)
   expect(outline(chat)).toEqual(['Which?: One (stopped)', 'And which?: Two (completed)'])
+})
+
+test('the chats in localStorage are taken over, and stay there until they are stored', async () => {
+  const question = { ...newQuestion('How hot?', 'codex'), state: 'completed' }
+  items.set('document-chats:account', JSON.stringify([{ doc: 5, id: 'document-5-a', questions: [question] }]))
+  engine.broken = 'write'
+  const full = await load()
+  expect(full.state.error?.text).toBe('The disk is full.')
+  await expect(full.ask('And?', 'codex')).rejects.toThrow('no space left')
+  expect(items.size).toBe(1)
+
+  engine.broken = ''
+  expect(outline(await load())).toEqual(['How hot?:  (completed)'])
+  expect(items.size).toBe(0)
+  expect(outline(await load())).toEqual(['How hot?:  (completed)'])
 })

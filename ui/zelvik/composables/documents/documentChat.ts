@@ -43,23 +43,30 @@ const onUnload = () => void (unloading = true)
 export class DocumentChat {
   readonly state = reactive({ questions: [] as Question[], running: false, error: undefined as UserError | undefined })
   private id: string
+  private loading?: Promise<void>
   private current?: { question: Question; leave: AbortController }
 
   constructor(
     private readonly account: string,
     private readonly doc: number,
   ) {
-    const kept = loadChat(account, doc)
-    this.id = kept?.id ?? newId(doc)
-    this.state.questions = kept?.questions ?? []
-    const last = this.state.questions.at(-1)
-    if (last?.state === 'running') void this.follow(last, (question, signal) => this.attach(question, signal))
+    this.id = newId(doc)
+    this.load().catch((reason) => (this.state.error = describeError(reason)))
+  }
+
+  /** Reads what was kept, once. Until it has been read, nothing may replace it. */
+  load(): Promise<void> {
+    return (this.loading ??= this.readKept().catch((reason) => {
+      this.loading = undefined
+      throw reason
+    }))
   }
 
   /** Replaces a question that is being answered. Resolves when this one is sent, not when its answer is complete. */
   async ask(input: string, cli: string) {
     if (answering && answering !== this)
       throw new Error('A question about another document is being answered. Wait for its answer.')
+    await this.load()
     const document = await readDocument(this.doc)
     const { questions } = this.state
     const body = toChatRequest(this.id, document, questions, input, cli)
@@ -74,18 +81,27 @@ export class DocumentChat {
     this.leaveAnswer()
     this.id = newId(this.doc)
     this.state.questions = []
-    this.save()
+    void this.save()
   }
 
-  save() {
+  async save() {
     if (unloading) return
     const { questions } = this.state
     try {
-      saveChat(this.account, { doc: this.doc, id: this.id, questions })
+      await saveChat(this.account, { doc: this.doc, id: this.id, questions })
       this.state.error = undefined
     } catch (reason) {
       this.state.error = describeError(reason)
     }
+  }
+
+  private async readKept() {
+    const kept = await loadChat(this.account, this.doc)
+    if (!kept) return
+    this.id = kept.id
+    this.state.questions = kept.questions
+    const last = this.state.questions.at(-1)
+    if (last?.state === 'running') void this.follow(last, (question, signal) => this.attach(question, signal))
   }
 
   // Attaches to an answer that was being written when the page was reloaded.
@@ -105,7 +121,7 @@ export class DocumentChat {
     answering = this
     window.addEventListener('beforeunload', onUnload)
     this.state.running = true
-    this.save()
+    void this.save()
     try {
       await read(question, leave.signal)
     } catch (reason) {
@@ -131,13 +147,13 @@ export class DocumentChat {
     answering = undefined
     window.removeEventListener('beforeunload', onUnload)
     this.state.running = false
-    this.save()
+    void this.save()
   }
 
   private async read(question: Question, response: Promise<Response>) {
     const frames = batched((batch: Frame[]) => {
       for (const frame of batch) applyFrame(question, frame)
-      if (batch.some(({ event }) => event === 'edit_proposal')) this.save() // the bridge doesn't repeat it
+      if (batch.some(({ event }) => event === 'edit_proposal')) void this.save() // the bridge doesn't repeat it
     })
     try {
       for await (const frame of readEventStream(await response)) {

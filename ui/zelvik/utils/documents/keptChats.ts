@@ -2,7 +2,8 @@
 
 import type { Question } from './questions'
 import { workspaceOf } from '../chat/conversations'
-import { moveStored, readStored, writeStored } from '../storage'
+import { Database } from '../database'
+import { readStored } from '../storage'
 
 export interface KeptChat {
   doc: number
@@ -11,27 +12,33 @@ export interface KeptChat {
   questions: Question[]
 }
 
-const MAX_CHATS = 50
-const keyOf = (account: string) => `document-chats:${account}`
+const database = new Database('document-chats')
+const keyOf = (account: string, doc: number) => `${account} ${doc}`
 
-function keptChats(account: string): KeptChat[] {
-  // Earlier versions had one list for everybody in the workspace. It goes to the first user.
-  moveStored(keyOf(workspaceOf(account)), keyOf(account))
-  return readStored<KeptChat[]>(keyOf(account), [])
+export async function loadChat(account: string, doc: number): Promise<KeptChat | undefined> {
+  await takeOverEarlier(account)
+  const text = await database.get(keyOf(account, doc))
+  return text === undefined ? undefined : JSON.parse(text)
 }
 
-export const loadChat = (account: string, doc: number) => keptChats(account).find((chat) => chat.doc === doc)
+/** Replaces the document's earlier chat. */
+export const saveChat = (account: string, chat: KeptChat) =>
+  database.write({ [keyOf(account, chat.doc)]: chat.questions.length ? JSON.stringify(chat) : undefined })
 
-/** Replaces the document's earlier chat. Old chats of other documents make room for it. */
-export function saveChat(account: string, chat: KeptChat) {
-  const others = keptChats(account).filter(({ doc }) => doc !== chat.doc)
-  const chats = [...(chat.questions.length ? [chat] : []), ...others].slice(0, MAX_CHATS)
-  for (;;) {
-    try {
-      return writeStored(keyOf(account), chats)
-    } catch {
-      if (chats.length < 2) throw new Error('There is no room to keep this conversation. It is gone after a reload.')
-      chats.length = Math.ceil(chats.length / 2)
-    }
+/**
+ * Earlier versions had one list in localStorage, and before that one for everybody in the workspace, which goes to the
+ * first user.
+ */
+async function takeOverEarlier(account: string) {
+  const names = [account, workspaceOf(account)].map((owner) => `document-chats:${owner}`)
+  const name = names.find((each) => localStorage.getItem(each) !== null)
+  if (!name) return
+  const news: Record<string, string> = {}
+  for (const chat of readStored<KeptChat[]>(name, [])) {
+    const key = keyOf(account, chat.doc)
+    // After a crash, what has been taken over may still be there.
+    if ((await database.get(key)) === undefined) news[key] = JSON.stringify(chat)
   }
+  await database.write(news)
+  localStorage.removeItem(name)
 }

@@ -1,0 +1,96 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createRenderer, nextTick, ref, type Ref } from 'vue'
+import { draftError, useDraft } from './useDraft'
+import type { FakeEngine } from '../utils/testing/fakeDatabase'
+
+const engine = vi.hoisted(() => ({ texts: new Map<string, string>(), broken: '' as FakeEngine['broken'] }))
+let items: Map<string, string>
+
+vi.mock('../utils/database', async () => (await import('../utils/testing/fakeDatabase')).fakeDatabase(engine))
+
+beforeEach(() => {
+  Object.assign(engine, { texts: new Map(), broken: '' })
+  draftError.value = undefined
+  items = new Map()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => items.get(key) ?? null,
+    removeItem: (key: string) => void items.delete(key),
+  })
+})
+
+// A page without elements.
+const { createApp } = createRenderer<object, object>({
+  ...{ createElement: () => ({}), createText: () => ({}), createComment: () => ({}), insert() {}, remove() {} },
+  ...{ setText() {}, setElementText() {}, patchProp() {}, parentNode: () => null, nextSibling: () => null },
+})
+
+/** Resolves before the draft has been read. */
+function open(name: string | Ref<string>) {
+  let draft!: ReturnType<typeof useDraft>
+  const app = createApp({
+    setup() {
+      draft = useDraft(name)
+      return () => null
+    },
+  })
+  app.mount({})
+  return { draft, close: () => app.unmount() }
+}
+
+const settle = () => new Promise((resolve) => setTimeout(resolve))
+
+async function bodyOf(name: string) {
+  const { draft, close } = open(name)
+  await settle()
+  close()
+  return draft.body
+}
+
+test('a draft is kept with each change, moves with its name, and is gone once it is empty', async () => {
+  const name = ref('new')
+  const { draft } = open(name)
+  await settle()
+  draft.body = 'Half a sentence'
+  await nextTick()
+  expect(await bodyOf('new')).toBe('Half a sentence')
+  name.value = 'a'
+  await settle()
+  expect([await bodyOf('new'), await bodyOf('a')]).toEqual(['', 'Half a sentence'])
+  draft.body = ''
+  await settle()
+  expect(engine.texts.size).toBe(0)
+})
+
+test('what is typed before the draft has been read comes after it, also if the page is left at once', async () => {
+  engine.texts.set('new', JSON.stringify({ title: '', body: 'Half a ' }))
+  const { draft, close } = open('new')
+  draft.body = 'sentence'
+  close()
+  await settle()
+  expect(await bodyOf('new')).toBe('Half a sentence')
+})
+
+test('a draft in localStorage is taken over, and stays there until it is stored', async () => {
+  items.set('draft:new', '{"title":"","body":"Earlier"}')
+  engine.broken = 'write'
+  await bodyOf('new')
+  expect(draftError.value?.advice).toContain('The disk is full.')
+  expect(items.size).toBe(1)
+  engine.broken = ''
+  expect(await bodyOf('new')).toBe('Earlier')
+  expect(items.size).toBe(0)
+  expect(await bodyOf('new')).toBe('Earlier')
+  expect(draftError.value).toBeUndefined()
+})
+
+test('a draft that could not be read is not replaced', async () => {
+  engine.texts.set('new', JSON.stringify({ title: '', body: 'Earlier' }))
+  engine.broken = 'read'
+  const { draft } = open('new')
+  await settle()
+  engine.broken = ''
+  draft.body = 'Later'
+  await settle()
+  expect(draftError.value?.text).toContain('is lost when this page closes')
+  expect(await bodyOf('new')).toBe('Earlier')
+})
