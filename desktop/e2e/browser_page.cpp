@@ -76,6 +76,14 @@ void BrowserPage::crash()
     (void)connection_->sendText(R"({"id":0,"method":"Page.crash"})"); // there is no response
 }
 
+void BrowserPage::fill_disk(bool full)
+{
+    json::Object parameters { { "origin", evaluate("location.origin") } };
+    if (full)
+        parameters.insert({ "quotaSize", 1 });
+    call("Storage.overrideQuotaForOrigin", std::move(parameters));
+}
+
 ::testing::AssertionResult BrowserPage::wait_until(std::string const& expression)
 {
     for (auto const context = timeout_context(); context.sleep(10ms);) {

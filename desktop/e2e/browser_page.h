@@ -18,6 +18,7 @@ public:
 
     void reload();
     void crash(); // crashes the renderer process
+    void fill_disk(bool full); // as far as the page's own database sees it
 
     // These poll for up to 60 s; the failure message contains the page's text.
     ::testing::AssertionResult wait_until(std::string const& expression);

@@ -351,6 +351,16 @@ TEST_F(ChatPageTest, MoreConversationsThanLocalStorageHoldsLeaveRoomForMessagesA
 
     send("One more");
     EXPECT_TRUE(page->shows("One more on model-a"));
+    page->fill_disk(true);
+    page->type_into("Message", "And another");
+    EXPECT_TRUE(page->shows("Text that you have not sent or saved is lost when this page closes. The disk is full."));
+    page->click("Send");
+    EXPECT_TRUE(page->wait_until("document.querySelector('.bottom').innerText.includes('The disk is full.')"));
+    page->fill_disk(false);
+    send("");
+    EXPECT_TRUE(page->shows("And another on model-a"));
+    EXPECT_TRUE(page->wait_until("!document.querySelector('.notice.bad')"));
+
     page->type_into("Message", "Typed a moment before the window closes");
     env.screen.close_window("Zelvik");
     EXPECT_EQ(env.wait_for_exit().status, 0);
