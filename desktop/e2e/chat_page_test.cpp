@@ -346,7 +346,7 @@ TEST_F(ChatPageTest, MoreConversationsThanLocalStorageHoldsLeaveRoomForMessagesA
     EXPECT_TRUE(page->shows("Your conversations will be listed here."));
     EXPECT_GT(testing::fill_local_storage(*page), 1000);
     page->reload();
-    EXPECT_TRUE(page->shows("Show earlier conversations"));
+    EXPECT_TRUE(page->shows("Show more"));
     EXPECT_EQ(page->evaluate("Object.keys(localStorage).filter((key) => key.startsWith('chat:')).length"), 0);
 
     send("One more");
@@ -355,7 +355,7 @@ TEST_F(ChatPageTest, MoreConversationsThanLocalStorageHoldsLeaveRoomForMessagesA
     page->type_into("Message", "And another");
     EXPECT_TRUE(page->shows("Text that you have not sent or saved is lost when this page closes. The disk is full."));
     page->click("Send");
-    EXPECT_TRUE(page->wait_until("document.querySelector('.bottom').innerText.includes('The disk is full.')"));
+    EXPECT_TRUE(page->wait_until("document.querySelector('.bottom').innerText.startsWith('The disk is full.')"));
     page->fill_disk(false);
     send("");
     EXPECT_TRUE(page->shows("And another on model-a"));

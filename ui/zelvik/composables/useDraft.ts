@@ -6,7 +6,7 @@ import { describeError, type UserError } from '../utils/errors'
 
 const database = new Database('drafts')
 
-/** Set while drafts can't be read or stored. */
+/** Set while drafts can't be read or stored. To be shown near the text. */
 export const draftError = shallowRef<UserError>()
 
 /** If the name changes, the draft moves to the new one. */
