@@ -17,7 +17,7 @@ public:
     json::Value evaluate(std::string const& expression);
 
     void reload();
-    void crash(); // crashes the renderer process
+    void crash();              // crashes the renderer process
     void fill_disk(bool full); // as far as the page's own database sees it
 
     // These poll for up to 60 s; the failure message contains the page's text.

@@ -369,8 +369,8 @@ TEST_F(ChatPageTest, MoreConversationsThanLocalStorageHoldsLeaveRoomForMessagesA
     EXPECT_TRUE(page->shows("Earlier"));
     page->click("One more");
     EXPECT_TRUE(page->shows("One more on model-a"));
-    EXPECT_TRUE(page->wait_until(
-        "document.querySelector('textarea').value === 'Typed a moment before the window closes'"));
+    EXPECT_TRUE(
+        page->wait_until("document.querySelector('textarea').value === 'Typed a moment before the window closes'"));
 }
 
 } // namespace
