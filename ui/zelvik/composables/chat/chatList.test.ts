@@ -115,8 +115,13 @@ test('what is in localStorage is taken over, and stays there until it is stored'
 
 test("a list that all users of the workspace had is divided: each gets only the user's own conversations", async () => {
   for (const id of ['mine', 'of somebody else']) keepInLocalStorage('cloud:1', id, { sessions: [{ id } as Session] })
-  expect(titles(await open('cloud:1:7', false))).toEqual(['mine'])
-  expect(titles(await open('cloud:1:7', false))).toEqual(['mine'])
+  const list = await open('cloud:1:7', false)
+  expect(titles(list)).toEqual(['mine'])
+  const chat = (await list.find('mine'))!
+  chat.conversation.title = 'Newer'
+  await list.save(chat)
+  keepInLocalStorage('cloud:1', 'mine', { sessions: [{ id: 'mine' } as Session] }) // as after a crash
+  expect(titles(await open('cloud:1:7', false))).toEqual(['Newer'])
   expect(titles(await open('cloud:1:8', false))).toEqual([])
   expect([...items.keys()]).toEqual(['chat:cloud:1:of somebody else'])
 })

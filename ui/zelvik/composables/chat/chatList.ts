@@ -123,9 +123,12 @@ export class ChatList {
     for (const conversation of shared.all()) {
       const session = conversation.sessions.at(-1)
       if (!this.legacy && !(session && (await hasEvents(session.id)))) continue
-      await this.store.save(conversation)
+      // After a crash, one that has been adopted may still be there, in its earlier state.
+      if (!this.listed.has(conversation.id)) {
+        await this.store.save(conversation)
+        this.listed.set(conversation.id, listedOf(conversation))
+      }
       shared.remove(conversation.id)
-      this.listed.set(conversation.id, listedOf(conversation))
     }
   }
 
