@@ -30,6 +30,16 @@ test.each([
   ['a crash', { state: 'stopped', error: 'Zelvik ended.', files: ['a'] }, /^Zelvik ended\..+is committed/],
   ['a failed tool', { state: 'error', error: 'limit reached', files: ['a'] }, /could not finish.+is committed/],
   ['a limit', { state: 'error', error: 'codex exited: 429', errorCode: 'rate_limit' }, /^Codex has reached a limit of/],
+  [
+    'a limit in a build',
+    {
+      state: 'error',
+      error: 'codex: exit status 1: usage limit',
+      errorCode: 'rate_limit',
+      report: { resumeAt: 'work' },
+    },
+    /^Codex has reached a limit of.+"Resume" goes on at this step\.$/,
+  ],
   ['a service that fails', { state: 'error', error: 'codex exited: HTTP 500' }, /^Codex could not finish.+output may/],
   [
     'a project without a commit',

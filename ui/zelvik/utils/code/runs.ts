@@ -123,9 +123,12 @@ export function failureOfRun(run: CodeRun): UserError | undefined {
   // A run that the user has stopped has no error; one that a crash has interrupted has.
   if (run.state === 'stopped' && run.error) return { text: run.error, advice: whereIsTheWorkOf(run) }
   if (run.state !== 'error') return undefined
+  const cause = explainFailure(run.errorCode, toolNameOf(run))
   if (run.report?.resumeAt)
-    return { text: toSentence(run.error ?? ''), advice: 'Once that is solved, "Resume" goes on at this step.' }
-  const known = explainFailure(run.errorCode, toolNameOf(run)) ?? errorBeforeTheTool(run)
+    return cause
+      ? { text: cause.text, advice: `${cause.advice} "Resume" goes on at this step.`, detail: run.error }
+      : { text: toSentence(run.error ?? ''), advice: 'Once that is solved, "Resume" goes on at this step.' }
+  const known = cause ?? errorBeforeTheTool(run)
   const { text, advice } = known ?? {
     text: `${toolNameOf(run)} could not finish this run.`,
     advice: 'The output may say why.',
