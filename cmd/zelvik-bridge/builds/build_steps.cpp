@@ -50,7 +50,7 @@ Result<> BuildSteps::runAgent(Context const& context, std::string const& task, E
         auto const worked
             = build_.sandbox(context, task, [&](std::string_view line) { emitText(fmt::format("{}\n", line)); });
         if (!worked)
-            runs::recordToolFailure(build_.run, "", containers::outputOf(worked.error()));
+            runs::recordFailureCause(build_.run, "", containers::outputOf(worked.error()));
         return worked;
     }
 
@@ -60,7 +60,7 @@ Result<> BuildSteps::runAgent(Context const& context, std::string const& task, E
     if (auto const turn
         = services.runtimeTurns.runCodeAgentAdapterTurn(context, build_.run, folder, task, build_.generation)) {
         if (!*turn)
-            runs::recordToolFailure(build_.run, turn->error().text(), "");
+            runs::recordFailureCause(build_.run, turn->error().text(), "");
         return *turn;
     }
 
@@ -77,7 +77,7 @@ Result<> BuildSteps::runAgent(Context const& context, std::string const& task, E
         ? services.openCode(context, build_.run, task, onOutput)
         : services.tools.runEditTurn(context, build_.run, folder, task, {}, onOutput);
     if (!worked)
-        runs::recordToolFailure(build_.run, worked.error().text(), output);
+        runs::recordFailureCause(build_.run, worked.error().text(), output);
     if (worked || text::isBlank(output))
         return within(record.Cli, worked);
     return fail("{}: {}: {}", record.Cli, worked.error().text(), text::trim(output));

@@ -73,7 +73,7 @@ private:
     Result<> toolResult(Result<> const& worked)
     {
         if (!worked)
-            runs::recordToolFailure(run_, worked.error().text(), lastLine_);
+            runs::recordFailureCause(run_, worked.error().text(), lastLine_);
         return within(run_.record().Cli + " exited", worked);
     }
 

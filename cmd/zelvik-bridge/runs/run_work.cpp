@@ -19,7 +19,7 @@ Result<> saveRunWork(codeAgentRun& run)
     return committed;
 }
 
-void recordToolFailure(codeAgentRun& run, std::string_view reason, std::string_view output)
+void recordFailureCause(codeAgentRun& run, std::string_view reason, std::string_view output)
 {
     output = text::trim(output);
     auto const lastLine = output.substr(output.rfind('\n') + 1);

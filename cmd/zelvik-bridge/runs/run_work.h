@@ -9,9 +9,9 @@ namespace zelvik::runs {
 // whatever the reason: nothing interrupts it. Does nothing for a run without a folder.
 Result<> saveRunWork(codeAgentRun&);
 
-// Records which cause the tool has named for its failure, if any: in the reason, or in the last line of its output.
-// What it has printed before can be about anything.
-void recordToolFailure(codeAgentRun&, std::string_view reason, std::string_view output);
+// Records which cause the tool or model has named for its failure, if any: in the reason, or in the last line of its
+// output. What it has printed before can be about anything.
+void recordFailureCause(codeAgentRun&, std::string_view reason, std::string_view output);
 
 // Whether the run's folder holds nothing that would be lost with it. False if git can't tell.
 bool isCommitted(RunRecord const&);

@@ -60,7 +60,7 @@ private:
         if (outcome.Completed)
             return {};
         TRY(context().check());
-        runs::recordToolFailure(run_, "", containers::outputOf(*outcome.Err));
+        runs::recordFailureCause(run_, "", containers::outputOf(*outcome.Err));
         return fail(*outcome.Err);
     }
 
