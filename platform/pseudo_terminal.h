@@ -35,6 +35,9 @@ public:
 
     Result<> resize(TerminalSize);
 
+    // Whether the program, a shell, runs another one in the foreground. It doesn't while it waits for a command.
+    bool hasForegroundJob() const;
+
     // Kills the program and its foreground job. Never waits; may be called from any thread.
     void kill();
 

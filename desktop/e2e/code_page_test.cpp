@@ -255,6 +255,12 @@ TEST_F(CodePageTest, ATerminalEchoesResizesAndIsKeptOnOtherPages)
     page->click("Code");
     page->click("Terminal");
     EXPECT_TRUE(page->wait_until(rows + "?.innerText.includes('42')"));
+
+    enter("echo $((6*8)); /bin/sleep 1000");
+    EXPECT_TRUE(page->wait_until(rows + ".innerText.includes('48')"));
+    env.screen.close_window("Zelvik");
+    env.screen.close_window("Zelvik is still working"); // closing the question keeps the program
+    EXPECT_TRUE(page->shows("Terminal"));
 }
 
 } // namespace

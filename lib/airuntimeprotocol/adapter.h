@@ -58,6 +58,11 @@ public:
     // an adapter that says no.
     virtual bool IsUsable(Context const&) { return true; }
 
+    // Ends the provider's process, which nobody has used for some time. Returns false if the process must go on because
+    // it runs a command in the background, such as a server that the user wanted. The next call may start a new
+    // process; an adapter that can't do that is no longer usable.
+    virtual bool EndIdleProcess() { return Close().has_value(); }
+
     // Called when the registry is emptied. Only an adapter that owns processes needs it.
     virtual Result<> Close() { return {}; }
 };

@@ -1,12 +1,14 @@
-#include "platform/child_process.h"
+#include "platform/process_tree.h"
 
 #include "base/text.h"
+#include "platform/child_process.h"
 #include "platform/linux/process_files.h"
 
 #include <algorithm>
 #include <charconv>
 #include <csignal>
 #include <poll.h>
+#include <set>
 #include <sys/stat.h>
 
 namespace zelvik {
@@ -85,6 +87,25 @@ bool killProcessTree(int processId)
     pollfd ended { root.number(), POLLIN, 0 };
     constexpr int timeout = 5000; // ms; only a process that is stuck in the kernel takes this long
     return root && !tree.empty() && poll(&ended, 1, timeout) > 0;
+}
+
+bool hasDescendantInOtherSession(int processId)
+{
+    if (processId <= 1)
+        return false;
+    auto const table = processTable();
+    std::set<int> tree { processId };
+    for (std::size_t known = 0; known != tree.size();) {
+        known = tree.size();
+        for (auto const& process : table) {
+            if (tree.contains(process.parent))
+                tree.insert(process.id);
+        }
+    }
+    int const session = getsid(processId);
+    return std::ranges::any_of(table, [&](TableEntry const& process) {
+        return process.session != session && process.state != 'Z' && tree.contains(process.id);
+    });
 }
 
 std::vector<ProcessInfo> ownProcesses()

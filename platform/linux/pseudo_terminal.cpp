@@ -10,6 +10,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
+#include <optional>
 #include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <termios.h>
@@ -17,6 +18,13 @@
 namespace zelvik {
 
 using namespace std::chrono_literals;
+
+// The process group that the keys go to.
+static std::optional<pid_t> foregroundJob(Descriptor const& terminal)
+{
+    pid_t job = 0;
+    return ioctl(terminal.number(), TIOCGPGRP, &job) == 0 && job > 1 ? std::optional(job) : std::nullopt;
+}
 
 struct PseudoTerminal::State {
     Descriptor terminal;       // our end
@@ -122,11 +130,16 @@ Result<> PseudoTerminal::resize(TerminalSize size)
     return {};
 }
 
+bool PseudoTerminal::hasForegroundJob() const
+{
+    auto const job = foregroundJob(state_->terminal);
+    return job && *job != state_->id;
+}
+
 void PseudoTerminal::kill()
 {
-    pid_t job = 0;
-    if (ioctl(state_->terminal.number(), TIOCGPGRP, &job) == 0 && job > 1)
-        ::kill(-job, SIGKILL);
+    if (auto const job = foregroundJob(state_->terminal))
+        ::kill(-*job, SIGKILL);
     ::kill(state_->id, SIGKILL);
 }
 

@@ -1,6 +1,7 @@
 #include "services/airuntime/json_process.h"
 
 #include "base/json_objects.h"
+#include "platform/process_tree.h"
 
 namespace zelvik::airuntime {
 
@@ -49,6 +50,11 @@ Result<> JSONProcess::write(std::string object)
 {
     object += '\n';
     return state_->child->write(object);
+}
+
+bool JSONProcess::runsCommands() const
+{
+    return hasDescendantInOtherSession(state_->child->id());
 }
 
 void JSONProcess::kill()

@@ -25,6 +25,9 @@ public:
     // released before.
     void kill();
 
+    // Whether it runs commands in the background, which kill() would end too.
+    bool runsCommands() const;
+
     // Concurrent writes are not interleaved. Blocks while the process doesn't read.
     Result<> write(std::string object);
 

@@ -40,6 +40,15 @@ public:
 
     void close() { transport_->Close(); } // ends the tool
 
+    // Ends the tool unless it runs a command in the background.
+    bool closeIfIdle()
+    {
+        bool const isIdle = !transport_->RunsCommands();
+        if (isIdle)
+            close();
+        return isIdle;
+    }
+
     // Cancellations and deadlines stay as they are; any other error gets a text that may be shown to the user.
     Error sanitizeError(Error const&) const;
 

@@ -84,6 +84,8 @@ public:
 
     Queue<RPCMessage>& Messages() override { return messages_; }
 
+    bool RunsCommands() const override { return process_->runsCommands(); }
+
     void Close() override
     {
         closed_ = true;

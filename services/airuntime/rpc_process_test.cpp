@@ -88,5 +88,17 @@ TEST_F(RPCProcessTest, CloseReleasesWaitingCallsAndAFullQueue)
     EXPECT_TRUE(tool->Notify("ping").error().is(errRPCClosed));
 }
 
+TEST_F(RPCProcessTest, TellsTheToolsCommandsFromItsHelpers)
+{
+    auto const tool = start("sleep 1000 & echo helper >&2; read -r line; setsid sleep 1000 & read -r line; sleep 1000");
+    EXPECT_EQ(log.pop(context).value(), "helper");
+    EXPECT_FALSE(tool->RunsCommands());
+    ASSERT_TRUE(tool->Notify("run"));
+    while (!tool->RunsCommands())
+        ASSERT_TRUE(context.sleep(1ms));
+    tool->Close();
+    EXPECT_FALSE(tool->RunsCommands());
+}
+
 } // namespace
 } // namespace zelvik::airuntime

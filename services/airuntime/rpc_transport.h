@@ -52,6 +52,9 @@ public:
     // What the tool sends by itself, in order. Closed when the tool has ended.
     virtual Queue<RPCMessage>& Messages() = 0;
 
+    // Whether the tool runs commands, also such as no turn waits for.
+    virtual bool RunsCommands() const { return false; }
+
     // Ends the tool and fails every waiting and later call.
     virtual void Close() = 0;
 };

@@ -1,7 +1,10 @@
 #include "testing/real_tools/tool_home.h"
 
 #include "base/json.h"
+#include "platform/child_process.h"
 #include "platform/system.h"
+
+#include <fmt/ranges.h>
 
 namespace zelvik::testing {
 namespace {
@@ -70,6 +73,16 @@ std::vector<std::string> prepareToolHome(Path const& home, Path const& temporary
         "ENABLE_TOOL_SEARCH=false",
         "OPENCODE_DISABLE_MODELS_FETCH=1",
     };
+}
+
+std::vector<std::string> processesWithHome(Path const& home)
+{
+    std::vector<std::string> commands;
+    for (auto const& process : ownProcesses()) {
+        if (environmentOf(process.id, "HOME") == home)
+            commands.push_back(fmt::format("{}", fmt::join(argumentsOf(process.id), " ")));
+    }
+    return commands;
 }
 
 } // namespace zelvik::testing

@@ -16,4 +16,7 @@ bool areRealToolsInstalled(); // by scripts/real-tools
 // and must not contain the home folder.
 std::vector<std::string> prepareToolHome(Path const& home, Path const& temporary, std::string const& modelUrl);
 
+// The command lines of the processes that were started with this home folder.
+std::vector<std::string> processesWithHome(Path const&);
+
 } // namespace zelvik::testing

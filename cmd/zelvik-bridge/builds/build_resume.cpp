@@ -136,6 +136,7 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     record.ContinuationAttemptID = request.ContinuationAttemptID;
     record.State = runs::RunState::running;
     record.Error.clear();
+    record.ErrorCode.clear();
     record.FinishedAt = {};
     record.Report = openPoints(record, hasNote);
     auto const runtime = request.Runtime.value_or(

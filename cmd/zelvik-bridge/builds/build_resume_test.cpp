@@ -77,13 +77,14 @@ TEST_F(Resume, GoesOnWithTheModelThatCouldNotWork)
         EXPECT_EQ(first.Error,
             fmt::format(
                 "Fake provider{} could not {} the changes: HTTP 429", role == "judge" ? " (model-a)" : "", role));
+        EXPECT_EQ(first.ErrorCode, "rate_limit");
         EXPECT_EQ(first.Report->ResumeAt, role);
         EXPECT_EQ(git(source, { "show", first.Branch + ":greeting" }), "hello");
 
         model->setScript([this](testing::FakeAdapter::Turn& turn) { turn.answer(answer(turn.request)); });
         EXPECT_THAT(resume({}), StartsWith("200 "));
         auto const second = finished(id);
-        EXPECT_EQ(second.State, "done") << second.Error;
+        EXPECT_EQ(second.State + second.ErrorCode, "done") << second.Error;
         EXPECT_EQ(second.Report->GateVerdict, "pass");
         EXPECT_EQ(readFile(tools.home() / "turns").value(), "turn\n") << "the tool was sent to work for nothing";
     }

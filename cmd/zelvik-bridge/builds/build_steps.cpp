@@ -1,10 +1,12 @@
 #include "builds/build_steps.h"
 
 #include "base/text.h"
+#include "containers/engine_program.h"
 #include "git/git.h"
 #include "lifecycle/check_skills.h"
 #include "lifecycle/judge.h"
 #include "runs/run_diff.h"
+#include "runs/run_work.h"
 #include "runs/sandbox_limit.h"
 #include "runs/worktree_commit.h"
 
@@ -44,15 +46,23 @@ autoBuildDeps BuildSteps::deps()
 
 Result<> BuildSteps::runAgent(Context const& context, std::string const& task, EmitText const& emitText)
 {
-    if (build_.sandbox)
-        return build_.sandbox(context, task, [&](std::string_view line) { emitText(fmt::format("{}\n", line)); });
+    if (build_.sandbox) {
+        auto const worked
+            = build_.sandbox(context, task, [&](std::string_view line) { emitText(fmt::format("{}\n", line)); });
+        if (!worked)
+            runs::recordFailureCause(build_.run, "", containers::outputOf(worked.error()));
+        return worked;
+    }
 
     auto const& services = build_.services.runs.task;
     auto const record = build_.run.record();
     auto const& folder = record.runDir();
     if (auto const turn
-        = services.runtimeTurns.runCodeAgentAdapterTurn(context, build_.run, folder, task, build_.generation))
+        = services.runtimeTurns.runCodeAgentAdapterTurn(context, build_.run, folder, task, build_.generation)) {
+        if (!*turn)
+            runs::recordFailureCause(build_.run, turn->error().text(), "");
         return *turn;
+    }
 
     std::mutex mutex; // OpenCode's output comes from several threads
     std::string output;
@@ -66,6 +76,8 @@ Result<> BuildSteps::runAgent(Context const& context, std::string const& task, E
     auto const worked = record.Cli == "opencode"
         ? services.openCode(context, build_.run, task, onOutput)
         : services.tools.runEditTurn(context, build_.run, folder, task, {}, onOutput);
+    if (!worked)
+        runs::recordFailureCause(build_.run, worked.error().text(), output);
     if (worked || text::isBlank(output))
         return within(record.Cli, worked);
     return fail("{}: {}: {}", record.Cli, worked.error().text(), text::trim(output));

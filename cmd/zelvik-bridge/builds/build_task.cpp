@@ -140,8 +140,10 @@ private:
             auto loop = autonomousLoop(context_, build_.request, steps.deps(),
                 run_.record().Report.value_or(runs::buildReport()), std::bind_front(&Build::emitFrame, &build_),
                 emitText());
-            run_.change([&](runs::RunRecord& record) { record.Report = std::move(loop.report); });
             end = std::move(loop.end);
+            if (end == Kind::Failed && loop.report.ResumeAt != runs::BuildStep::work)
+                runs::recordFailureCause(run_, end.error, ""); // of the model that could not judge or review
+            run_.change([&](runs::RunRecord& record) { record.Report = std::move(loop.report); });
             return {};
         });
         return finished ? end : runs::RunEnd { Kind::Failed, finished.error().text() };

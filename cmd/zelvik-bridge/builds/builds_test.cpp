@@ -117,8 +117,8 @@ TEST_F(Builds, ShutdownEndsABuildThatWaitsForItsJudge)
 TEST_F(Builds, AFailingToolEndsTheBuildWithItsOutput)
 {
     tools.add("codex",
-        { .script
-            = "while [ ! -e \"$HOME/go\" ]; do sleep 0.01; done; echo half > greeting; printf '%0700d' 0; exit 3" });
+        { .script = "while [ ! -e \"$HOME/go\" ]; do sleep 0.01; done; echo half > greeting; printf '%0700d' 0; "
+                    "echo 'Now one can log in.'; echo 'usage limit reached'; exit 3" });
     auto const id = startBuild();
     std::string outcome;
     generations.registry.get(id)->bindRuntime(
@@ -126,7 +126,9 @@ TEST_F(Builds, AFailingToolEndsTheBuildWithItsOutput)
     write(tools.home() / "go", "");
     auto const record = finished(id);
     EXPECT_EQ(record.State, "error");
-    EXPECT_EQ(record.Error, "codex: exit status 3: " + std::string(599, '0'));
+    EXPECT_EQ(
+        record.Error, "codex: exit status 3: " + std::string(560, '0') + "Now one can log in.\nusage limit reached");
+    EXPECT_EQ(record.ErrorCode, "rate_limit") << "the last line says why";
     EXPECT_EQ(outcome, record.Error) << "otherwise the session says that the build was completed";
     EXPECT_EQ(git(source, { "show", record.Branch + ":greeting" }), "half");
 }

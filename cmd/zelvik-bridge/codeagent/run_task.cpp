@@ -3,7 +3,6 @@
 #include "agentcli/run_answer.h"
 #include "base/text.h"
 #include "generation/frames.h"
-#include "lib/airuntimeprotocol/failure_code.h"
 #include "lib/codebranch/codebranch.h"
 #include "runs/chat_images.h"
 #include "runs/dependencies.h"
@@ -73,10 +72,8 @@ private:
     // A tool on the command line says only in its last line why it exits.
     Result<> toolResult(Result<> const& worked)
     {
-        if (!worked) {
-            auto const code = failureCodeOf(fmt::format("{}\n{}", worked.error().text(), lastLine_));
-            run_.change([&](runs::RunRecord& record) { record.ErrorCode = code; });
-        }
+        if (!worked)
+            runs::recordFailureCause(run_, worked.error().text(), lastLine_);
         return within(run_.record().Cli + " exited", worked);
     }
 

@@ -108,6 +108,11 @@ LoopResult RunLoop(Context const& context, LoopOpts const& options, IterationFun
         .Err = Error(fmt::format("sandbox: the agent did not signal completion within {} iterations", iterations)) };
 }
 
+bool IsCompletionMarker(std::string_view line)
+{
+    return text::trim(line) == completionMarker;
+}
+
 std::string IterationPrompt(std::string_view task, int iteration)
 {
     std::string prompt;

@@ -33,6 +33,9 @@ using IterationFunc = std::function<Result<>(Context const&, int iteration, Line
 LoopResult RunLoop(Context const&, LoopOpts const&, IterationFunc const& run,
     std::function<void(std::string_view)> const& emit, Clock& clock = systemClock());
 
+// Whether the line of a tool's output says nothing but that the task is done.
+bool IsCompletionMarker(std::string_view line);
+
 // The task, and how to say that it is done.
 std::string IterationPrompt(std::string_view task, int iteration);
 

@@ -148,7 +148,7 @@ void Bridge::registerDaemonRoutes(api::RouteTable& routes)
                 return;
             http::writeJSON(reply, 200,
                 json::Object { { "running", std::int64_t(generation.registry.running()) + sessions.runningTurns() },
-                    { "recording", speech.isTranscribing() } });
+                    { "recording", speech.isTranscribing() }, { "terminals", terminals.runningPrograms() } });
         } });
 }
 

@@ -53,11 +53,11 @@ TEST_F(BridgeTest, TellsWhatWouldEndWithIt)
         table.serve(request, reply);
         return std::string(text::trim(reply.body));
     };
-    EXPECT_EQ(activity(), R"({"recording":false,"running":0})");
+    EXPECT_EQ(activity(), R"({"recording":false,"running":0,"terminals":0})");
     auto const run = bridge.generation.registry.registerGeneration("run-1", "codex", nullptr);
-    EXPECT_EQ(activity(), R"({"recording":false,"running":1})");
+    EXPECT_EQ(activity(), R"({"recording":false,"running":1,"terminals":0})");
     run->finish();
-    EXPECT_EQ(activity(), R"({"recording":false,"running":0})");
+    EXPECT_EQ(activity(), R"({"recording":false,"running":0,"terminals":0})");
 }
 
 TEST_F(BridgeTest, BackgroundWorkEndsBeforeTheCacheAndTheLogClose)

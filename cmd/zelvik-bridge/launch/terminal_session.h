@@ -15,6 +15,9 @@ public:
     Result<> Write(std::string_view);
     Result<> Resize(TerminalSize); // has no effect inside WSL
 
+    // Whether the user has started a program that still runs. Always false inside WSL, where nothing tells.
+    bool RunsProgram() const { return terminal_->hasForegroundJob(); }
+
     // Ends the shell. May be called more than once and from any thread.
     void Close();
 

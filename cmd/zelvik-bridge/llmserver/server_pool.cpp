@@ -12,7 +12,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto sweepInterval = 60s;
-constexpr auto idleTimeout = 5min;
 
 } // namespace
 
@@ -35,24 +34,6 @@ bool ServerPool::ModelFile::isReplacedBy(ModelFile const& other) const
 {
     return other.exists && std::tie(path, size, time) != std::tie(other.path, other.size, other.time);
 }
-
-struct ServerPool::Usage {
-    void touch() { lastUsedAt = clock.steadyNow(); }
-    bool isIdle() const { return holds == 0 && clock.steadyNow() - lastUsedAt.load() > idleTimeout; }
-
-    static std::shared_ptr<void> hold(std::shared_ptr<Usage> const& usage)
-    {
-        ++usage->holds;
-        return { usage.get(), [usage](void*) {
-                    usage->touch(); // first, so that no sweep sees the server released and unused
-                    --usage->holds;
-                } };
-    }
-
-    Clock const& clock;
-    std::atomic<SteadyTime> lastUsedAt {};
-    std::atomic<int> holds = 0;
-};
 
 ServerPool::ServerPool(Tasks& tasks, Log& log, Clock& clock)
     : tasks_(tasks)
@@ -110,7 +91,7 @@ Result<Endpoint> ServerPool::start(Start const& start, Program const& program)
     if (auto endpoint = reuse(key, program.engine, program.modelPath)) // started by the caller that we waited for
         return *std::move(endpoint);
     stopIf([&](Key const& other, Entry const& entry) {
-        return other == key || (key.mode == serverMode::Chat && entry.usage->holds == 0);
+        return other == key || (key.mode == serverMode::Chat && !entry.usage->isHeld());
     });
 
     ModelFile file(program.modelPath);
@@ -210,7 +191,7 @@ void ServerPool::sweepOnce()
     }
     std::erase_if(paths, [](Path const& path) { return ModelFile(path).exists; });
     stopIf([&](Key const&, Entry const& entry) {
-        bool const isDeleted = entry.usage->holds == 0 && std::ranges::count(paths, entry.file.path) > 0;
+        bool const isDeleted = !entry.usage->isHeld() && std::ranges::count(paths, entry.file.path) > 0;
         return clock_.steadyNow() >= keepWarmUntil_ && (isDeleted || entry.usage->isIdle());
     });
 }

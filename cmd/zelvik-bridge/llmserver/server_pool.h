@@ -5,6 +5,7 @@
 #include "base/clock.h"
 #include "base/keyed_lock.h"
 #include "base/tasks.h"
+#include "base/usage.h"
 #include "llmserver/endpoint.h"
 #include "llmserver/engine.h"
 
@@ -73,7 +74,6 @@ private:
         std::filesystem::file_time_type time;
     };
 
-    struct Usage;
     struct Entry {
         std::unique_ptr<runningServer> server;
         Engine engine;

@@ -1,10 +1,11 @@
 // A coding tool of this computer as an AI provider. The tool itself is driven by an inner adapter, which is built when
 // it is first needed; until then only the tool's setup status is looked at. When the tool's process has ended or
-// doesn't answer, the next turn gets a new one.
+// doesn't answer, the next turn gets a new one. After five minutes without a turn the process is ended.
 #pragma once
 
 #include "base/keyed_lock.h"
 #include "base/tasks.h"
+#include "base/usage.h"
 #include "lib/airuntimeprotocol/adapter.h"
 #include "providers/managed_health.h"
 #include "providers/posture_filter.h"
@@ -30,16 +31,23 @@ struct ManagedProvider {
 // A failure to start a tool that the user can do something about. Its text is shown.
 inline constexpr ErrorKind errToolNeedsUser { "the tool needs something from the user" };
 
+// When a tool that was ended because nobody used it is started just to read its models.
+enum class ModelRefresh {
+    IfOutdated, // when it has another version since, or was signed out, or the list is a day old
+    Always,
+};
+
 class managedProviderAdapter final : public airuntimeprotocol::Adapter {
 public:
-    managedProviderAdapter(ManagedProvider, Clock const&, Log&);
+    managedProviderAdapter(ManagedProvider, Clock&, Log&);
     ~managedProviderAdapter() override;
 
     airuntimeprotocol::ProviderInstance const& base() const { return provider_.base; }
 
     // Checks the tool, and asks it for its models if it is ready; it has ten seconds to answer. Returns when that is
-    // done, or at once when it is already being done. The outcome is in the catalogue status.
-    Result<> RefreshCatalogue(Context const&);
+    // done, or at once when it is already being done. The outcome is in the catalogue status. A tool that was ended
+    // keeps its list unless the second argument says otherwise.
+    Result<> RefreshCatalogue(Context const&, ModelRefresh = ModelRefresh::IfOutdated);
 
     Time lastSuccessfulRefresh() const; // zero when there was none
 
@@ -84,16 +92,23 @@ private:
     Result<Inner> running(Context const&);
     Result<airuntimeprotocol::ExecutionRequest> validateModelControls(airuntimeprotocol::ExecutionRequest const&) const;
 
-    Result<Task> startRefresh(); // needs mutex_
+    void watchIdleTime();
+    bool endIfIdle(Context const&);
+
+    bool isCatalogueOutdated() const;        // needs mutex_
+    Result<Task> startRefresh(ModelRefresh); // needs mutex_
+    void refresh(Context const&, ModelRefresh);
     std::string discover(Context const&, airuntimeprotocol::ProviderInstance&);
     void finishCatalogueRefresh(std::string failure, airuntimeprotocol::ProviderInstance);
 
     ManagedProvider const provider_;
-    Clock const& clock_;
+    Clock& clock_;
+    std::shared_ptr<Usage> const usage_; // held by every turn until its events have been read
 
     KeyedLock building_;                      // held while the inner adapter is built or closed; taken before mutex_
     mutable std::mutex mutex_;                // guards what follows, up to open_
     Inner inner_;                             // set with both locks held
+    bool isStarted_ = false;                  // and not ended since for being idle
     airuntimeprotocol::AdapterHealth health_; // as last checked
     Task check_;                              // of the health
     bool isChecking_ = false;

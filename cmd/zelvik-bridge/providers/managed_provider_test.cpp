@@ -6,6 +6,7 @@
 #include "testing/fake_adapter.h"
 #include "testing/test_clock.h"
 
+#include <future>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -46,7 +47,14 @@ private:
 
 struct FakeTool final : FakeAdapter {
     bool IsUsable(Context const&) override { return usable; }
+    bool EndIdleProcess() override
+    {
+        std::lock_guard lock(ending);
+        return !runsCommand && FakeAdapter::EndIdleProcess();
+    }
     std::atomic<bool> usable = true;
+    std::atomic<bool> runsCommand = false; // in the background
+    std::mutex ending;                     // held as long as the process takes to end
 };
 
 struct ManagedProviderTest : ::testing::Test {
@@ -85,6 +93,17 @@ struct ManagedProviderTest : ::testing::Test {
         return fmt::format("{} {} {}{}{}", instance.Health.State, instance.Models.size(), catalogue.Error,
             catalogue.Stale ? " stale" : "", catalogue.Refreshing ? " refreshing" : "");
     }
+
+    // Each minute the provider looks whether the tool's process is still needed.
+    void pass(std::chrono::minutes duration)
+    {
+        for (; duration > 0min; duration -= 1min) {
+            ASSERT_LE(clock.waitForSleeper(), 1min);
+            clock.advance(1min);
+        }
+    }
+
+    bool hasEnded() const { return std::ranges::count(inner->calls(), "Close") > 0; }
 
     Context const context = Context::background().withTimeout(30s);
     ExecutionRequest request = testing::sampleExecutionRequest();
@@ -210,6 +229,105 @@ TEST_F(ManagedProviderTest, AToolThatHasEndedIsReplaced)
     (void)provider->Interrupt(context, "segment-1");
     while (builds < 3)
         ASSERT_TRUE(context.sleep(1ms));
+}
+
+TEST_F(ManagedProviderTest, AToolThatNobodyUsesIsEndedAndKeepsItsModels)
+{
+    ASSERT_EQ(describe(), "ready 1 ");
+    pass(5min);
+    EXPECT_EQ(clock.waitForSleeper(), 1min);
+    EXPECT_FALSE(hasEnded());
+    pass(1min);
+    while (!hasEnded())
+        ASSERT_TRUE(context.sleep(1ms));
+    inner->usable = false;
+
+    // Looking at it doesn't start it.
+    clock.advance(23h);
+    EXPECT_EQ(describe(), "ready 1 ");
+    EXPECT_TRUE(provider->RefreshCatalogue(context));
+    EXPECT_EQ(describe(), "ready 1 ");
+    EXPECT_EQ(errorText(provider->Interrupt(context, "segment-1")), errorText(inner->Interrupt(context, "segment-1")));
+    EXPECT_EQ(builds, 1);
+
+    ASSERT_TRUE(provider->Start(context, request));
+    EXPECT_EQ(builds, 2);
+}
+
+TEST_F(ManagedProviderTest, AnEndedToolIsStartedForItsModelsWhenTheyCanHaveChanged)
+{
+    auto updated = readyStatus;
+    updated.Version = "2.1.1";
+    struct {
+        char const* name;
+        std::function<void()> change;
+        ModelRefresh refresh;
+    } const cases[] = {
+        { "a day has passed", [&] { clock.advance(24h); }, ModelRefresh::IfOutdated },
+        { "an update", [&] { setup->set(updated); }, ModelRefresh::IfOutdated },
+        { "a sign-out",
+            [&] {
+                setup->set({ .Installed = true });
+                EXPECT_TRUE(provider->RefreshCatalogue(context));
+                setup->set(updated);
+            },
+            ModelRefresh::IfOutdated },
+        { "a sign-in", [] {}, ModelRefresh::Always },
+    };
+    inner->usable = false;
+    ASSERT_EQ(describe(), "ready 1 ");
+    for (auto const& [name, change, refresh] : cases) {
+        SCOPED_TRACE(name);
+        int const before = builds;
+        auto const closes = std::ranges::count(inner->calls(), "Close");
+        pass(6min);
+        while (std::ranges::count(inner->calls(), "Close") == closes)
+            ASSERT_TRUE(context.sleep(1ms));
+        EXPECT_TRUE(provider->RefreshCatalogue(context));
+        EXPECT_EQ(builds, before);
+        change();
+        EXPECT_TRUE(provider->RefreshCatalogue(context, refresh));
+        EXPECT_EQ(builds, before + 1);
+    }
+}
+
+TEST_F(ManagedProviderTest, AToolThatWaitsOrWorksIsNotEnded)
+{
+    inner->setScript([](FakeAdapter::Turn& turn) {
+        turn.emit(EventKind::questionRequested, { .Question = QuestionEvent { "q1", "Which one?" } });
+        if (turn.nextControl())
+            turn.answer("Done");
+    });
+    {
+        auto handle = provider->Start(context, request).value();
+        pass(10h);
+        EXPECT_EQ(clock.waitForSleeper(), 1min);
+        EXPECT_FALSE(hasEnded()) << "a question waits for the user";
+        EXPECT_TRUE(provider->ResolveQuestion(context, "segment-1", { "q1", "This" }));
+        EXPECT_FALSE(testing::readAllEvents(handle.Events).empty());
+    }
+    inner->runsCommand = true;
+    pass(10h);
+    EXPECT_EQ(clock.waitForSleeper(), 1min);
+    EXPECT_FALSE(hasEnded()) << "a server that the user wanted runs in the background";
+    inner->runsCommand = false;
+    pass(1min);
+    while (!hasEnded())
+        ASSERT_TRUE(context.sleep(1ms));
+}
+
+TEST_F(ManagedProviderTest, ATurnThatStartsWhileTheToolIsEndedGetsANewProcess)
+{
+    ASSERT_EQ(describe(), "ready 1 ");
+    inner->usable = false;
+    std::unique_lock ending(inner->ending);
+    pass(6min);
+    auto turn = std::async(std::launch::async, [&] { return provider->Start(context, request).has_value(); });
+    EXPECT_EQ(turn.wait_for(50ms), std::future_status::timeout);
+    ending.unlock();
+    EXPECT_TRUE(turn.get());
+    EXPECT_EQ(builds, 2);
+    EXPECT_EQ(inner->calls().back(), "Start");
 }
 
 TEST_F(ManagedProviderTest, ListsDoNotWaitTwiceForAToolThatDoesNotAnswer)

@@ -130,7 +130,7 @@ void Providers::refreshManagedCatalogueAfterLogin(Context const& context, std::s
     for (auto const& provider : managedProviders()) {
         if (provider->base().ID == fmt::format("{}-desktop", tool)
             && clock_.now() - provider->lastSuccessfulRefresh() >= freshAfterLogin)
-            (void)provider->RefreshCatalogue(context);
+            (void)provider->RefreshCatalogue(context, ModelRefresh::Always);
     }
 }
 

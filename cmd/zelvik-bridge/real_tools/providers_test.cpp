@@ -1,6 +1,7 @@
 // AI turns on the real tools through the daemon.
 
 #include "base/percent.h"
+#include "platform/process_tree.h"
 #include "tool_fixture.h"
 
 #include <csignal>
@@ -77,6 +78,19 @@ protected:
         return commands;
     }
 
+    // The processes that serve all conversations.
+    std::vector<int> toolProcesses() const
+    {
+        std::vector<int> found;
+        for (auto const& process : ownProcesses()) {
+            auto const command = fmt::format("{}", fmt::join(argumentsOf(process.id), " "));
+            if (environmentOf(process.id, "HOME") == home.path()
+                && RE2::PartialMatch(command, "helper\\.mjs|app-server| serve "))
+                found.push_back(process.id);
+        }
+        return found;
+    }
+
     Path const workspace = data / "ai-runtime/providers/workspace"; // where the tools run
 
 private:
@@ -123,6 +137,8 @@ TEST_P(ToolProvider, SearchesTheWiki)
     EXPECT_THAT(testing::outline(ask("Who waters the tomatoes?")), Contains("message.completed See the rota."));
     ASSERT_EQ(model.requests().size(), 2u);
     EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Watering rota"));
+    EXPECT_TRUE(waitUntil([&] { return std::ranges::none_of(toolProcesses(), hasDescendantInOtherSession); }))
+        << "the wiki's server counts as a command, so the tool would never be idle";
 }
 
 TEST_P(ToolProvider, ReadsADocument)
@@ -178,14 +194,9 @@ TEST_P(ToolProvider, IsStartedAgainAfterItHasEnded)
     beginSession();
     model.script({ testing::say("Yes."), testing::say("Still there.") });
     ask("Are you there?");
-    int killed = 0;
-    for (auto const& process : ownProcesses()) {
-        auto const command = fmt::format("{}", fmt::join(argumentsOf(process.id), " "));
-        if (environmentOf(process.id, "HOME") == home.path()
-            && RE2::PartialMatch(command, "helper\\.mjs|app-server| serve "))
-            killed += ::kill(process.id, SIGKILL) == 0;
-    }
-    EXPECT_GT(killed, 0);
+    ASSERT_FALSE(toolProcesses().empty());
+    for (int const id : toolProcesses())
+        ::kill(id, SIGKILL);
     EXPECT_THAT(testing::outline(ask("And now?")), Contains("message.completed Still there."));
 }
 

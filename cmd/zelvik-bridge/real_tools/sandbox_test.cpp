@@ -77,6 +77,12 @@ protected:
         return response.value_or(http::ClientResponse()).body;
     }
 
+    std::string stateOfNewestRun() const
+    {
+        auto const listed = json::decode(daemon->send("GET", "/code-agent/runs").body).value();
+        return std::string(listed.find("runs")->array()->at(0).textAt("state"));
+    }
+
     // The tool looks for the credential, tries to reach the daemon's other routes, and writes a file.
     void checkIsolation(Tool const& tool);
 
@@ -109,7 +115,7 @@ void RealSandbox::checkIsolation(Tool const& tool)
         testing::runCommand(request("/health") + request("/internal/model-gateway/anthropic/v1/models")),
         testing::writeFile("/workspace/list.txt", "kettle\n"), testing::say("<promise>COMPLETE</promise>") });
     auto const output = outputOf(startWithGateway(tool));
-    EXPECT_THAT(output, HasSubstr("[sandbox] completed in 1 iteration(s)"));
+    EXPECT_EQ(stateOfNewestRun(), "done") << output;
     checkCommit();
 
     auto const requests = model.requests();
@@ -137,7 +143,8 @@ TEST_F(RealSandbox, ConnectsOpenCodeToALocalModel)
             .repeatLast = true,
             .contextBytes = 10 << 20 });
     auto const run = startRun({ { "Cli", "opencode" }, { "EngineProvider", "local" }, { "OpenRouterModel", "small" } });
-    EXPECT_THAT(outputOf(run), HasSubstr("[sandbox] completed in 1 iteration(s)"));
+    auto const output = outputOf(run);
+    EXPECT_EQ(stateOfNewestRun(), "done") << output;
 }
 
 TEST_F(RealSandbox, UsesTheInstalledDependenciesButCannotChangeThem)

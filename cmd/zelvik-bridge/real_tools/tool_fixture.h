@@ -118,16 +118,7 @@ protected:
         return std::ranges::count(remainingProcesses(), commandLine) > 0;
     }
 
-    // The command lines of the processes that were started with this test's home folder.
-    std::vector<std::string> remainingProcesses() const
-    {
-        std::vector<std::string> commands;
-        for (auto const& process : ownProcesses()) {
-            if (environmentOf(process.id, "HOME") == home.path())
-                commands.push_back(fmt::format("{}", fmt::join(argumentsOf(process.id), " ")));
-        }
-        return commands;
-    }
+    std::vector<std::string> remainingProcesses() const { return processesWithHome(home.path()); }
 
     Path const project = home / "project";
     ScriptedModel model;

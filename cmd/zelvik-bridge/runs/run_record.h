@@ -31,7 +31,7 @@ struct RunRecord {
     std::string Branch; // follows the coding tool if it switches to another one
     std::string State;  // one of RunState
     std::string Error;
-    std::string ErrorCode; // a FailureCode, if the coding tool has named such a cause
+    std::string ErrorCode; // a FailureCode, if the failing tool or model has named such a cause
     std::string DiffStat;
     std::vector<std::string> Files;
     bool Uncommitted = false; // the folder holds changes that could not be committed

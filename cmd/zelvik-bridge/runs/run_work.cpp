@@ -1,5 +1,7 @@
 #include "runs/run_work.h"
 
+#include "base/text.h"
+#include "lib/airuntimeprotocol/failure_code.h"
 #include "runs/run_diff.h"
 #include "runs/worktree_commit.h"
 
@@ -15,6 +17,14 @@ Result<> saveRunWork(codeAgentRun& run)
     run.change([&](RunRecord& changed) { changed.Uncommitted = !committed; });
     finalizeDiff(context, run, record.BaseBranch);
     return committed;
+}
+
+void recordFailureCause(codeAgentRun& run, std::string_view reason, std::string_view output)
+{
+    output = text::trim(output);
+    auto const lastLine = output.substr(output.rfind('\n') + 1);
+    auto const code = airuntimeprotocol::failureCodeOf(fmt::format("{}\n{}", reason, lastLine));
+    run.change([&](RunRecord& record) { record.ErrorCode = code; });
 }
 
 bool isCommitted(RunRecord const& record)

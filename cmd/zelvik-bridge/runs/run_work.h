@@ -1,4 +1,4 @@
-// Keeps what a run's coding tool has changed.
+// Keeps what a run's coding tool has changed, and why it has failed.
 #pragma once
 
 #include "runs/run.h"
@@ -8,6 +8,10 @@ namespace zelvik::runs {
 // Commits everything in the run's folder, and records the changes since the base. Call it whenever the tool has ended,
 // whatever the reason: nothing interrupts it. Does nothing for a run without a folder.
 Result<> saveRunWork(codeAgentRun&);
+
+// Records which cause the tool or model has named for its failure, if any: in the reason, or in the last line of its
+// output. What it has printed before can be about anything.
+void recordFailureCause(codeAgentRun&, std::string_view reason, std::string_view output);
 
 // Whether the run's folder holds nothing that would be lost with it. False if git can't tell.
 bool isCommitted(RunRecord const&);

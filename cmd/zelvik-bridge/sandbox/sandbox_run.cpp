@@ -57,10 +57,11 @@ private:
         session_ = TRY(services_.engine.startSandboxSession(context(), run_, emitter()));
         emit(fmt::format("Running {} in the sandbox...\n\n", record.Cli));
         auto const outcome = iterate(run_.prompt());
-        if (!outcome.Completed)
-            return fail(outcome.Err ? *outcome.Err : context().check().error());
-        emit(fmt::format("\n[sandbox] completed in {} iteration(s)\n", outcome.Iterations));
-        return {};
+        if (outcome.Completed)
+            return {};
+        TRY(context().check());
+        runs::recordFailureCause(run_, "", containers::outputOf(*outcome.Err));
+        return fail(*outcome.Err);
     }
 
     containers::LoopResult iterate(std::string const& task)
@@ -71,7 +72,8 @@ private:
                   return session_->RunTask(
                       iterationContext, containers::IterationPrompt(task, number), [&](std::string_view line) {
                           onLine(line);
-                          emit(fmt::format("{}\n", line));
+                          if (!containers::IsCompletionMarker(line))
+                              emit(fmt::format("{}\n", line));
                       });
               };
         containers::LoopOpts const options { .MaxIterations = config.sandbox_max_iterations,

@@ -6,6 +6,7 @@ namespace {
 using namespace std::chrono_literals;
 using ::testing::AllOf;
 using ::testing::Contains;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
@@ -42,9 +43,10 @@ struct SandboxRunTest : SandboxTest {
 TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
 {
     engine.add("claude",
-        { .script = "env > $CONTAINER/../env; echo mended > fix; mkdir sub; git init -q sub; echo a > sub/a\n"
-                    "echo working; [ -e $CONTAINER/../again ] && echo '<promise>COMPLETE</promise>'\n"
-                    "touch $CONTAINER/../again" });
+        { .script
+            = "env > $CONTAINER/../env; echo mended > fix; mkdir sub; git init -q sub; echo a > sub/a\n"
+              "echo working; [ -e $CONTAINER/../again ] && echo 'It is mended.' && echo '<promise>COMPLETE</promise>'\n"
+              "touch $CONTAINER/../again" });
     auto const run = makeRun();
     run->change([](auto& record) { record.CLIModel = "opus"; });
     auto const ending = execute(run);
@@ -52,7 +54,7 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     EXPECT_THAT(ending.output,
         AllOf(StartsWith("Creating isolated worktree on branch work off main\nStarting the sandbox container...\n"
                          "Running claude in the sandbox...\n\n\n[sandbox] iteration 1/5\nworking\n"),
-            HasSubstr("\n[sandbox] completed in 2 iteration(s)\n")));
+            EndsWith("\nworking\nIt is mended.\n"))); // the tool's answer
 
     auto const record = run->record();
     EXPECT_EQ(record.State, "done");
@@ -143,6 +145,7 @@ TEST_F(SandboxRunTest, AFailureEndsTheRunWithItsReason)
         std::function<void(std::shared_ptr<runs::codeAgentRun> const&)> prepare;
         std::string error;
         bool startsContainer = false;
+        std::string cause = {};
     };
     auto const working = config.snapshot();
     std::vector<Case> const cases {
@@ -157,13 +160,13 @@ TEST_F(SandboxRunTest, AFailureEndsTheRunWithItsReason)
         { [](auto& run) { run->change([](auto& record) { record.Cli = "cursor"; }); },
             "unsupported sandbox cli: cursor" },
         { [&](auto&) { engine.add("claude", { .script = "echo half > fix; echo overloaded; exit 3" }); },
-            "exit status 3: overloaded", true },
+            "exit status 3: overloaded", true, "overloaded" },
         { [&](auto&) { engine.add("claude", { .script = "kill -9 $$" }); }, "exit status 137", true },
         { [&](auto&) { touch("broken"); }, "could not start the sandbox container: exit status 125: no space left",
             true },
         { [&](auto&) { engine.remove("docker"); }, "docker is not available: " },
     };
-    for (auto const& [prepare, error, startsContainer] : cases) {
+    for (auto const& [prepare, error, startsContainer, cause] : cases) {
         SCOPED_TRACE(error);
         EXPECT_TRUE(config.change([&](Config& changed) { changed = working; }));
         auto const callsBefore = engine.calls("docker").size();
@@ -174,6 +177,7 @@ TEST_F(SandboxRunTest, AFailureEndsTheRunWithItsReason)
         EXPECT_THAT(ending.output, HasSubstr("\nerror: " + error));
         EXPECT_EQ(run->record().State, "error");
         EXPECT_THAT(run->record().Error, StartsWith(error));
+        EXPECT_EQ(run->record().ErrorCode, cause);
         auto calls = engine.calls("docker");
         calls.erase(calls.begin(), calls.begin() + std::ptrdiff_t(callsBefore));
         EXPECT_EQ(std::ranges::count_if(calls, [](auto& call) { return call.starts_with("run "); }), startsContainer);

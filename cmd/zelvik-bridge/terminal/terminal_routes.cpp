@@ -103,11 +103,28 @@ void TerminalRoutes::handleCodeAgentTerminal(http::Request& request, http::Reply
     auto const folder = agentcli::chatCLIWorkspace(config_);
     if (!folder)
         return sendError(page, "could not prepare workspace: " + folder.error().text(), 1011, "workspace");
-    auto const terminal = launch::startTerminalPTY(request.context, launcher_, folder->native(), mode);
-    if (!terminal)
+    auto started = launch::startTerminalPTY(request.context, launcher_, folder->native(), mode);
+    if (!started)
         return sendError(
-            page, fmt::format("could not start a terminal for {}: {}", *cli, terminal.error().text()), 1011, "spawn");
-    pumpTerminal(request.context, page, **terminal);
+            page, fmt::format("could not start a terminal for {}: {}", *cli, started.error().text()), 1011, "spawn");
+    std::shared_ptr<launch::ptySession> const terminal = *std::move(started);
+    {
+        std::lock_guard lock(mutex_);
+        std::erase_if(open_, [](auto const& other) { return other.expired(); });
+        open_.push_back(terminal);
+    }
+    pumpTerminal(request.context, page, *terminal);
+}
+
+std::int64_t TerminalRoutes::runningPrograms() const
+{
+    std::unique_lock lock(mutex_);
+    auto const open = open_;
+    lock.unlock();
+    return std::ranges::count_if(open, [](auto const& entry) {
+        auto const terminal = entry.lock();
+        return terminal && terminal->RunsProgram();
+    });
 }
 
 void TerminalRoutes::handleCodeAgentOpenTerminal(http::Request& request, http::Reply& reply)

@@ -5,6 +5,10 @@
 #include "core/config_file.h"
 #include "launch/tool_launcher.h"
 
+namespace zelvik::launch {
+class ptySession;
+}
+
 namespace zelvik::terminal {
 
 class TerminalRoutes {
@@ -17,12 +21,17 @@ public:
 
     void registerRoutes(api::RouteTable&);
 
+    // In how many of the pages' terminals a program runs.
+    std::int64_t runningPrograms() const;
+
 private:
     void handleCodeAgentTerminal(http::Request&, http::Reply&);
     void handleCodeAgentOpenTerminal(http::Request&, http::Reply&);
 
     ConfigStore const& config_;
     launch::ToolLauncher& launcher_;
+    mutable std::mutex mutex_;                            // guards open_
+    std::vector<std::weak_ptr<launch::ptySession>> open_; // and some that are closed
 };
 
 } // namespace zelvik::terminal

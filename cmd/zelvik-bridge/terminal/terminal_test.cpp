@@ -60,6 +60,15 @@ TEST_F(TerminalTest, RunsAShellInTheChatFolderAndFollowsTheSize)
     auto const output = waitFor(*page, "is-a-2-terminal");
     EXPECT_THAT(output, HasSubstr("/data/chat-cli"));
     EXPECT_THAT(output, HasSubstr("40 1000"));
+
+    EXPECT_EQ(terminals.runningPrograms(), 0) << "the shell waits for a command";
+    ASSERT_TRUE(page->sendBinary("sleep 1000\r"));
+    while (terminals.runningPrograms() != 1)
+        ASSERT_TRUE(limit.sleep(std::chrono::milliseconds(1)));
+    ASSERT_TRUE(page->sendBinary("\x03"));
+    while (terminals.runningPrograms() != 0)
+        ASSERT_TRUE(limit.sleep(std::chrono::milliseconds(1)));
+
     ASSERT_TRUE(page->sendBinary("exit 3\r"));
     EXPECT_THAT(waitFor(*page, "never"), HasSubstr(R"({"code":0,"type":"exit"})"));
 }

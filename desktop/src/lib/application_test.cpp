@@ -102,6 +102,7 @@ TEST(ApplicationTest, AsksBeforeItClosesWhileSomethingRuns)
         { R"({"running":1,"recording":false})", "an answer or a task", true },
         { R"({"running":3,"recording":true})", "a recording and 3 answers or tasks", true },
         { R"({"running":0,"recording":true})", "a recording", false },
+        { R"({"running":0,"recording":false,"terminals":1})", "a program in the terminal", true },
     };
     for (auto const& [activity, work, confirms] : cases) {
         TestShell shell;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
-import { useQuery, useTask } from './useTask'
+import { rememberResult, useQuery, useTask } from './useTask'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -26,6 +26,26 @@ test('refreshes are debounced, and a late result never replaces a newer one', as
   expect(found).toMatchObject({ data: 'abc', busy: false })
   await vi.advanceTimersByTimeAsync(1000)
   expect(found.data).toBe('abc')
+})
+
+test('a slow query begins with what it found last', async () => {
+  const items = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => items.get(key) ?? null,
+    setItem: (key: string, value: string) => void items.set(key, value),
+  })
+  const open = () =>
+    effectScope().run(() => {
+      const found = useQuery(() => after(100, ['Codex']))
+      rememberResult(found, 'tools')
+      return found
+    })!
+  const first = open()
+  expect(first.data).toBeUndefined()
+  void first.refresh()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(open().data).toEqual(['Codex'])
+  vi.unstubAllGlobals()
 })
 
 test('leaving a page aborts its request', () => {

@@ -1,7 +1,8 @@
 // Busy and error state for asynchronous actions and queries.
 
-import { onScopeDispose, reactive, ref, shallowRef, type Ref } from 'vue'
+import { onScopeDispose, reactive, ref, shallowRef, watch, type Ref } from 'vue'
 import { describeError, type UserError } from '../utils/errors'
+import { readStored, writeStored } from '../utils/storage'
 
 /** An action, usually behind a button. Calling `run` while it is busy does nothing. */
 export function useTask<A extends unknown[], T>(work: (...args: A) => Promise<T>) {
@@ -53,4 +54,13 @@ export function useQuery<T>(load: (signal: AbortSignal) => Promise<T>) {
   }
   onScopeDispose(() => current.abort())
   return reactive({ busy, error, data: data as Ref<T | undefined>, refresh })
+}
+
+/** Lets a query that takes seconds begin with what it found last, also after a restart. */
+export function rememberResult<T>(query: { data: T | undefined }, key: string) {
+  query.data = readStored<T | undefined>(key, undefined)
+  watch(
+    () => query.data,
+    (data) => writeStored(key, data),
+  )
 }

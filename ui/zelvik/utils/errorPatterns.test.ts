@@ -3,7 +3,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { messageReasons } from './chat/choices'
-import { toolFailurePattern } from './code/runs'
+import { modelFailurePattern, toolFailurePattern } from './code/runs'
 import { knownErrors, noOriginPattern } from './errors'
 
 const root = `${import.meta.dirname}/../../..`
@@ -63,7 +63,7 @@ const isSaid = (text: string) =>
 
 const patterns = [...knownErrors, ...messageReasons]
   .map(([pattern]) => pattern)
-  .concat(toolFailurePattern, noOriginPattern)
+  .concat(toolFailurePattern, modelFailurePattern, noOriginPattern)
 
 test.each(patterns.map(({ source }) => source))('the programs still say /%s/', (source) => {
   const missing = alternativesOf(source)

@@ -24,9 +24,13 @@ std::string describe_running_work(Context const& context, Result<Path> const& br
     std::vector<std::string> work;
     if (auto const* const recording = activity->find("recording"); recording && recording->boolean().value_or(false))
         work.emplace_back("a recording");
-    auto const* const running = activity->find("running");
-    if (auto const count = running ? running->unsignedInteger().value_or(0) : 0)
-        work.push_back(count == 1 ? "an answer or a task" : fmt::format("{} answers or tasks", count));
+    auto const add = [&](char const* key, char const* one, char const* several) {
+        auto const* const found = activity->find(key);
+        if (auto const count = found ? found->unsignedInteger().value_or(0) : 0)
+            work.push_back(count == 1 ? one : fmt::format("{} {}", count, several));
+    };
+    add("running", "an answer or a task", "answers or tasks");
+    add("terminals", "a program in the terminal", "programs in terminals");
     return text::join(work, " and ");
 }
 

@@ -1,4 +1,4 @@
-// What ends when the bridge does: answers, tasks and recordings.
+// What ends when the bridge does: answers, tasks, recordings and programs in the pages' terminals.
 #pragma once
 
 #include "base/context.h"

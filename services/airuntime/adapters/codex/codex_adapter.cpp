@@ -107,6 +107,8 @@ public:
 
     bool IsUsable(Context const& context) override { return server_.isUsable(context); }
 
+    bool EndIdleProcess() override { return connection_.closeIfIdle(); }
+
     Result<> Close() override
     {
         lifetime_.cancel();

@@ -133,6 +133,8 @@ public:
 
     bool IsUsable(Context const& context) override { return !handshake_.hasFailed() && agent_.isAnswering(context); }
 
+    bool EndIdleProcess() override { return agent_.closeIfIdle(); }
+
     Result<> Close() override
     {
         for (auto const& session : sessions_.all())

@@ -59,6 +59,15 @@ Result<ServerInfo> ManagedServer::Ensure(Context const& context)
     return ServerInfo { .BaseURL = server->process->baseURL() };
 }
 
+bool ManagedServer::CloseIfIdle()
+{
+    auto const server = running();
+    if (server && server->process->runsCommands())
+        return false;
+    Close();
+    return true;
+}
+
 void ManagedServer::Close()
 {
     if (auto const server = running())

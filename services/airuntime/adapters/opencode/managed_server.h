@@ -29,6 +29,8 @@ public:
     // call waits for the rest of it.
     Result<ServerInfo> Ensure(Context const&) override;
 
+    bool CloseIfIdle() override;
+
     // Kills the server and waits for its end. A later Ensure() starts a new one.
     void Close();
 

@@ -112,6 +112,8 @@ public:
         return true;
     }
 
+    bool EndIdleProcess() override { return config_.Server->CloseIfIdle(); }
+
 private:
     // Returns OpenCode's session id.
     using OpenSession = std::function<Result<std::string>(Context const&, ServerClient const&)>;

@@ -16,6 +16,9 @@ public:
 
     // Makes sure that a server runs and answers. It may take long.
     virtual Result<ServerInfo> Ensure(Context const&) = 0;
+
+    // Ends the server until the next Ensure(). Returns false if it must go on because it runs a command.
+    virtual bool CloseIfIdle() = 0;
 };
 
 } // namespace zelvik::airuntime::opencode

@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "net/loopback_port.h"
+#include "platform/process_tree.h"
 #include "services/airuntime/adapters/opencode/server_client.h"
 
 namespace zelvik::airuntime::opencode {
@@ -50,6 +51,11 @@ Result<> ServerProcess::waitUntilReady(Context const& context, Clock& clock) con
         return {};
     TRY(context.check());
     return hasEnded() ? fail("OpenCode server ended before it was ready") : ready;
+}
+
+bool ServerProcess::runsCommands() const
+{
+    return hasDescendantInOtherSession(process_->id());
 }
 
 void ServerProcess::stop()

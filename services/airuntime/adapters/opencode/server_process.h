@@ -45,6 +45,8 @@ public:
     std::string const& baseURL() const { return baseURL_; } // with the password: don't log it
     bool hasEnded() const { return alive_.context().ended(); }
 
+    bool runsCommands() const; // also such as no turn waits for
+
     // Fails with the context's error when that ends first; the server then goes on starting.
     Result<> waitUntilReady(Context const&, Clock&) const;
 

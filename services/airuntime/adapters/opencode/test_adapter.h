@@ -31,6 +31,7 @@ struct FakeLifecycle : ServerLifecycle {
             return fail("secret cause");
         return ServerInfo { baseURL, "1.17.19" };
     }
+    bool CloseIfIdle() override { return true; }
     std::string baseURL;
 };
 

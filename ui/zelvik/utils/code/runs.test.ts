@@ -30,6 +30,21 @@ test.each([
   ['a crash', { state: 'stopped', error: 'Zelvik ended.', files: ['a'] }, /^Zelvik ended\..+is committed/],
   ['a failed tool', { state: 'error', error: 'limit reached', files: ['a'] }, /could not finish.+is committed/],
   ['a limit', { state: 'error', error: 'codex exited: 429', errorCode: 'rate_limit' }, /^Codex has reached a limit of/],
+  [
+    'a limit of the model that judges',
+    {
+      state: 'error',
+      error: 'Claude (Opus) could not judge the changes: HTTP 429',
+      errorCode: 'rate_limit',
+      report: { resumeAt: 'judge' },
+    },
+    /^Claude \(Opus\) has reached a limit of.+"Resume" goes on at this step\.$/,
+  ],
+  [
+    'no model that can judge',
+    { state: 'error', error: 'no model could judge the changes: none is ready', report: { resumeAt: 'judge' } },
+    /^No model could judge the changes: none is ready\. Once that is solved/,
+  ],
   ['a service that fails', { state: 'error', error: 'codex exited: HTTP 500' }, /^Codex could not finish.+output may/],
   [
     'a project without a commit',

@@ -123,14 +123,24 @@ export function failureOfRun(run: CodeRun): UserError | undefined {
   // A run that the user has stopped has no error; one that a crash has interrupted has.
   if (run.state === 'stopped' && run.error) return { text: run.error, advice: whereIsTheWorkOf(run) }
   if (run.state !== 'error') return undefined
-  if (run.report?.resumeAt)
-    return { text: toSentence(run.error ?? ''), advice: 'Once that is solved, "Resume" goes on at this step.' }
+  if (run.report?.resumeAt) return failureOfModel(run)
   const known = explainFailure(run.errorCode, toolNameOf(run)) ?? errorBeforeTheTool(run)
   const { text, advice } = known ?? {
     text: `${toolNameOf(run)} could not finish this run.`,
     advice: 'The output may say why.',
   }
   return { text, advice: `${advice} ${whereIsTheWorkOf(run)}`.trim(), detail: run.error }
+}
+
+export const modelFailurePattern = /^(.+?) could not /
+
+/** The coding tool has done its work, but another model could not judge or review it. */
+function failureOfModel({ error = '', errorCode }: CodeRun): UserError {
+  const [, model] = modelFailurePattern.exec(error) ?? []
+  const cause = model && explainFailure(errorCode, model)
+  return cause
+    ? { text: cause.text, advice: `${cause.advice} "Resume" goes on at this step.`, detail: error }
+    : { text: toSentence(error), advice: 'Once that is solved, "Resume" goes on at this step.' }
 }
 
 export const toolFailurePattern = /^\w+ exited: /
