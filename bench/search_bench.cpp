@@ -144,8 +144,10 @@ Result<> measureHybridSearch(ConfigStore const& config, DB& cache)
     llmserver::LocalModels localModels(config, tasks, silentLog());
     embeddings::EmbeddingModels const none(config, localModels);
     embeddings::EmbeddingModels const models(config, localModels, std::make_shared<FakeEmbeddingModel>());
-    wiki::HybridSearch keywordSearch(cache, wiki, none);
-    wiki::HybridSearch hybridSearch(cache, wiki, models);
+    embeddings::SemanticSearch noVectors(config, cache, none);
+    embeddings::SemanticSearch vectors(config, cache, models);
+    wiki::HybridSearch keywordSearch(cache, wiki, noVectors);
+    wiki::HybridSearch hybridSearch(cache, wiki, vectors);
     wiki::WikiTools plain(config, wiki, keywordSearch);
     wiki::WikiTools hybrid(config, wiki, hybridSearch);
 

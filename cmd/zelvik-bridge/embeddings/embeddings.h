@@ -7,11 +7,12 @@ namespace zelvik::embeddings {
 
 class Embeddings {
 public:
-    Embeddings(ConfigStore& config, DB& cache, llmserver::LocalModels& localModels, QueryVectors queryVectors,
+    Embeddings(ConfigStore& config, DB& cache, llmserver::LocalModels& localModels, SemanticSearch::Vectors vectors,
         Tasks& tasks, Log& log)
-        : models(config, localModels, nullptr, queryVectors)
+        : models(config, localModels)
         , index(config, cache, models, tasks, log)
-        , routes_(config, models, index)
+        , search(config, cache, models, vectors)
+        , routes_(config, models, index, search)
     {
     }
 
@@ -26,6 +27,7 @@ public:
 
     EmbeddingModels models;
     LocalEmbeddings index;
+    SemanticSearch search;
 
 private:
     EmbeddingRoutes routes_;

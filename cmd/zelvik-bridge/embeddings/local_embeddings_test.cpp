@@ -103,7 +103,8 @@ protected:
     EmbeddingModels installedModels { config, localModels };
     EmbeddingModels models { config, localModels, provider };
     LocalEmbeddings embeddings { config, *cache, models, tasks, log, clock };
-    EmbeddingRoutes embeddingRoutes { config, models, embeddings };
+    SemanticSearch search { config, *cache, models };
+    EmbeddingRoutes embeddingRoutes { config, models, embeddings, search };
     api::RouteTable routes = [this] {
         api::RouteTable all;
         embeddingRoutes.registerRoutes(all);
