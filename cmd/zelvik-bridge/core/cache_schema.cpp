@@ -97,8 +97,6 @@ END;
 CREATE TRIGGER IF NOT EXISTS embedded_docs_ad AFTER DELETE ON docs BEGIN
     DELETE FROM embedded_docs WHERE doc_id = old.id;
 END;
--- Which documents a search may return. Without it, each document's text would be read for that.
-CREATE INDEX IF NOT EXISTS idx_docs_space ON docs (tenant_id, is_archived, doc_space_id);
 
 CREATE TABLE IF NOT EXISTS sync_state (
     resource       TEXT PRIMARY KEY,

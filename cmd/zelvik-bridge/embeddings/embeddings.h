@@ -18,6 +18,13 @@ public:
 
     void registerRoutes(api::RouteTable& routes) { routes_.registerRoutes(routes); }
 
+    // After each sync. The vectors are kept about as long as the model's server, which also stops when it is not used.
+    void onDocumentsSynced()
+    {
+        search.releaseIfUnused();
+        index.scheduleLocalEmbeddingRefresh();
+    }
+
     // Builds the index with the model that was just installed, also if embeddings had been disabled.
     void onModelInstalled()
     {

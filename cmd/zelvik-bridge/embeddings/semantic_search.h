@@ -64,6 +64,9 @@ public:
     // model's server isn't ready, which then starts in the background.
     Result<SemanticMatches> find(Context const&, std::uint64_t tenant, SemanticQuery const&);
 
+    // Frees the vectors' memory if there was no search since the last call.
+    void releaseIfUnused() { vectors_.releaseIfUnused(); }
+
 private:
     Result<SemanticMatches> compare(Context const&, std::uint64_t tenant, SemanticQuery const&);
 

@@ -69,12 +69,11 @@ Result<std::shared_ptr<DocumentVectors const>> VectorIndex::read(
     Context const& context, std::uint64_t tenant, std::string const& model)
 {
     std::lock_guard lock(mutex_);
+    wasUsed_ = true;
     if (tenant != tenant_ || model != model_) {
+        release();
         tenant_ = tenant;
         model_ = model;
-        lastRow_ = 0;
-        vectors_.clear();
-        current_ = nullptr;
     }
     auto const version = TRY(cache_.version(context));
     if (!current_ || version != version_) {
@@ -83,6 +82,20 @@ Result<std::shared_ptr<DocumentVectors const>> VectorIndex::read(
         version_ = version;
     }
     return current_;
+}
+
+void VectorIndex::releaseIfUnused()
+{
+    std::lock_guard lock(mutex_);
+    if (!std::exchange(wasUsed_, false))
+        release();
+}
+
+void VectorIndex::release()
+{
+    lastRow_ = 0;
+    vectors_ = {};
+    current_ = nullptr;
 }
 
 // A replaced vector is a new row, so the rows after the last one are all that is new.

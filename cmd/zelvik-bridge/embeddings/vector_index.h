@@ -50,7 +50,11 @@ public:
     Result<std::shared_ptr<DocumentVectors const>> read(
         Context const&, std::uint64_t tenant, std::string const& model);
 
+    // Frees the memory if there was no search since the last call.
+    void releaseIfUnused();
+
 private:
+    void release();
     Result<> readVectors(Context const&);
     Result<DocumentVectors> readDocuments(Context const&) const;
 
@@ -62,6 +66,7 @@ private:
     std::unordered_map<std::int64_t, std::shared_ptr<DocumentVector const>> vectors_; // by document
     std::int64_t version_ = 0; // of the cache, when `current_` was read
     std::shared_ptr<DocumentVectors const> current_;
+    bool wasUsed_ = false; // since the last releaseIfUnused()
 };
 
 } // namespace zelvik::embeddings

@@ -106,6 +106,11 @@ TEST_F(VectorIndexTest, ReadsOnlyWhatIsNew)
     EXPECT_EQ(read().size(), 2u);
     run("UPDATE docs SET is_archived = 0 WHERE id = 1");
     EXPECT_EQ(read().at(1), first.at(1));
+    index.releaseIfUnused();
+    EXPECT_EQ(read().at(1), first.at(1)) << "there was a search before";
+    index.releaseIfUnused();
+    index.releaseIfUnused();
+    EXPECT_NE(read().at(1), first.at(1));
     EXPECT_EQ(read(2).size(), 1u);
     EXPECT_EQ(read(1, "another").size(), 1u);
 }

@@ -47,7 +47,7 @@ Bridge::Bridge(Foundation prepared)
               std::bind_front(&artifacts::ArtifactTools::maybeSurfaceGeneratedArtifact, &artifacts.tools) })
     , chat(*foundation.config, *foundation.cache, wiki, tools, localModels, generation, tasks, foundation.log)
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
-          { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
+          { .onDocuments = [this] { embeddings.onDocumentsSynced(); },
               .checkRuleset = permission::checkRuleset,
               .flushPendingMessages
               = [this](Context const& context) { generation.answers.flushPendingMessages(context); } })
