@@ -54,8 +54,7 @@ Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& conte
 {
     auto const provider = TRY(models_.provider());
     Target const target { config_.snapshot().tenant_id, provider->ModelID() };
-    auto const unchecked
-        = TRY(within("list local documents for embedding", listUnchecked(context, target)));
+    auto const unchecked = TRY(within("list local documents for embedding", listUnchecked(context, target)));
 
     std::size_t stored = 0, skipped = 0;
     std::string lastFailure;

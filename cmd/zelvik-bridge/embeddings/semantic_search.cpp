@@ -31,8 +31,7 @@ bool SemanticSearch::isAvailable(Context const& context, std::uint64_t tenant) c
     return rows && rows->next().value_or(false);
 }
 
-Result<SemanticMatches> SemanticSearch::find(
-    Context const& context, std::uint64_t tenant, SemanticQuery const& query)
+Result<SemanticMatches> SemanticSearch::find(Context const& context, std::uint64_t tenant, SemanticQuery const& query)
 {
     if (source_ == Vectors::OfDaemon)
         return askDaemon(context, config_, query);

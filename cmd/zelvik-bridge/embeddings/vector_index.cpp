@@ -45,8 +45,7 @@ std::shared_ptr<DocumentVector const> DocumentVector::decode(std::string_view by
     return std::make_shared<DocumentVector const>(std::move(vector));
 }
 
-std::vector<localSemanticRow> DocumentVectors::localSemanticRows(
-    std::span<float const> query, std::int64_t space) const
+std::vector<localSemanticRow> DocumentVectors::localSemanticRows(std::span<float const> query, std::int64_t space) const
 {
     std::vector<double> const numbers(query.begin(), query.end());
     double const norm = std::sqrt(dotProduct(numbers, query));
@@ -119,8 +118,8 @@ Result<DocumentVectors> VectorIndex::readDocuments(Context const& context) const
         return documents;
     documents.entries.reserve(vectors_.size());
     // An index has all of this, so that no document's text is read.
-    auto rows = TRY(cache_.read(
-        context, "SELECT id, doc_space_id FROM docs WHERE tenant_id = ? AND is_archived = 0", tenant_));
+    auto rows = TRY(
+        cache_.read(context, "SELECT id, doc_space_id FROM docs WHERE tenant_id = ? AND is_archived = 0", tenant_));
     while (TRY(rows.next())) {
         auto const vector = vectors_.find(rows.integer(0));
         if (vector != vectors_.end() && vector->second)

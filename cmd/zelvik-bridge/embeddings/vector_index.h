@@ -1,5 +1,5 @@
-// The vectors of a tenant's documents in memory. Reading them takes several times as long as comparing them, so they are
-// kept, and only what has changed since is read.
+// The vectors of a tenant's documents in memory. Reading them takes several times as long as comparing them, so they
+// are kept, and only what has changed since is read.
 #pragma once
 
 #include "core/cache_schema.h"
@@ -47,8 +47,7 @@ public:
     }
 
     // The current vectors of the documents that aren't archived. If the context ends, the next call goes on from there.
-    Result<std::shared_ptr<DocumentVectors const>> read(
-        Context const&, std::uint64_t tenant, std::string const& model);
+    Result<std::shared_ptr<DocumentVectors const>> read(Context const&, std::uint64_t tenant, std::string const& model);
 
     // Frees the memory if there was no search since the last call.
     void releaseIfUnused();

@@ -70,12 +70,14 @@ class VectorIndexTest : public testing::TestWiki {
 protected:
     void embed(std::int64_t doc, std::string_view model = "m")
     {
-        run("INSERT OR REPLACE INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, created_at) "
+        run("INSERT OR REPLACE INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, "
+            "created_at) "
             "VALUES ((SELECT tenant_id FROM docs WHERE id = ?), ?, ?, 1, ?, '', '')",
             doc, doc, model, sqlite::Blob { encodeLocalVector({ { 1 } }).value() });
     }
 
-    std::map<std::int64_t, std::shared_ptr<DocumentVector const>> read(std::uint64_t tenant = 1, std::string model = "m")
+    std::map<std::int64_t, std::shared_ptr<DocumentVector const>> read(
+        std::uint64_t tenant = 1, std::string model = "m")
     {
         std::map<std::int64_t, std::shared_ptr<DocumentVector const>> vectors;
         for (auto const& entry : index.read(context, tenant, model).value()->entries)

@@ -22,7 +22,8 @@ Bridge::Bridge(Foundation prepared)
     , runtime(*foundation.ledger, foundation.device->InstallID(), foundation.log)
     , permission(*foundation.config, *foundation.cache, tasks)
     , embeddings(*foundation.config, *foundation.cache, localModels,
-          foundation.isDaemon ? embeddings::SemanticSearch::Vectors::Own : embeddings::SemanticSearch::Vectors::OfDaemon,
+          foundation.isDaemon ? embeddings::SemanticSearch::Vectors::Own
+                              : embeddings::SemanticSearch::Vectors::OfDaemon,
           tasks, foundation.log)
     , modelSetup(*foundation.config, localModels, foundation.log, [this] { embeddings.onModelInstalled(); })
     , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)

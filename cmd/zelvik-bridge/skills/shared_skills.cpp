@@ -4,8 +4,6 @@
 
 namespace zelvik::skills {
 
-using namespace std::chrono_literals;
-
 namespace {
 
 struct SavedSkills {
@@ -14,9 +12,9 @@ struct SavedSkills {
     std::uint64_t user_id = 0;
     std::vector<cachedSkill> skills;
 
-    static constexpr auto fields
-        = json::fields(json::field("api_base", &SavedSkills::api_base), json::field("tenant_id", &SavedSkills::tenant_id),
-            json::field("user_id", &SavedSkills::user_id), json::field("skills", &SavedSkills::skills));
+    static constexpr auto fields = json::fields(json::field("api_base", &SavedSkills::api_base),
+        json::field("tenant_id", &SavedSkills::tenant_id), json::field("user_id", &SavedSkills::user_id),
+        json::field("skills", &SavedSkills::skills));
 };
 
 } // namespace
@@ -49,19 +47,13 @@ Result<> SharedSkills::save(skillCache::ByKey const& skills) const
     return savePrivately(path_, json::encode(saved));
 }
 
-Result<FileLock> SharedSkills::lock(Context const& context) const
+Result<FileLock> SharedSkills::tryLock() const
 {
     if (path_.empty())
         return fail("there is no data folder");
     Path file = path_;
     file += ".lock";
-    auto const waiting = context.withTimeout(5s);
-    for (;;) {
-        auto lock = FileLock::tryAcquire(file);
-        if (lock || !lock.error().is(Cause::AlreadyExists))
-            return lock;
-        TRY(waiting.sleep(20ms));
-    }
+    return FileLock::tryAcquire(file);
 }
 
 } // namespace zelvik::skills

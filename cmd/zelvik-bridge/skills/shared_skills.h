@@ -16,9 +16,9 @@ public:
     skillCache::ByKey read() const;
     Result<> save(skillCache::ByKey const&) const;
 
-    // Hold this while fetching skills, and read the copy again under it. Fails if another bridge holds it for long: that
-    // one may have been suspended together with its assistant.
-    Result<FileLock> lock(Context const&) const;
+    // Hold this while fetching skills, and read the copy again under it. Fails with Cause::AlreadyExists while another
+    // bridge holds it.
+    Result<FileLock> tryLock() const;
 
 private:
     Path const path_;

@@ -101,7 +101,7 @@ struct SkillSync::Refresh {
     skillCache::ByKey known; // what the shared copy has
     skillCache::ByKey skills = {};
     std::size_t missing = 0; // that a retry may bring
-    bool canLock = true;
+    bool canLock = true;     // otherwise fetches what another bridge may be fetching too
 };
 
 Result<std::size_t> SkillSync::RefreshSkills(Context const& context)
@@ -148,11 +148,15 @@ Result<> SkillSync::load(Context const& context, Refresh& refresh, std::span<ski
         }
         return entry.Deleted ? tombstone(entry) : nullptr;
     };
-    // Without the lock, several bridges may fetch the same.
-    std::optional<Result<FileLock>> lock;
-    if (refresh.canLock && std::ranges::any_of(entries, [&](auto const& entry) { return !current(entry); })) {
-        lock = refresh.shared.lock(context);
-        refresh.canLock = lock->has_value(); // waits for a suspended bridge only once
+    // Waits while another bridge fetches them, but not for one that was suspended together with its assistant.
+    auto const waiting = context.withTimeout(5s);
+    std::optional<FileLock> lock;
+    while (
+        !lock && refresh.canLock && std::ranges::any_of(entries, [&](auto const& entry) { return !current(entry); })) {
+        if (auto taken = refresh.shared.tryLock())
+            lock = *std::move(taken);
+        else
+            refresh.canLock = taken.error().is(Cause::AlreadyExists) && waiting.sleep(200ms);
         refresh.known = refresh.shared.read();
     }
 

@@ -25,8 +25,8 @@ public:
     }
 
     // Brings the cache up to date: first the skills that are always on. Only new versions are fetched, and only by one
-    // of the bridges on this computer. On failure the cache is unchanged. A skill that can't be fetched is left out until
-    // a later refresh. Returns how many of these a retry may bring.
+    // of the bridges on this computer. On failure the cache is unchanged. A skill that can't be fetched is left out
+    // until a later refresh. Returns how many of these a retry may bring.
     Result<std::size_t> RefreshSkills(Context const&);
 
     // While signed in, refreshes until all skills are there, and then on every event of the cloud's stream. If the

@@ -54,7 +54,10 @@ protected:
                          { .ID = 5, .Key = "tape", .Version = 7, .Deleted = true },
                      } } };
     ConfigStore config_ { home_ / "config.json",
-        { .api_base = cloud_.base(), .access_token = cloud_.token, .tenant_id = 9, .local_data_dir = home_.path().string() } };
+        { .api_base = cloud_.base(),
+            .access_token = cloud_.token,
+            .tenant_id = 9,
+            .local_data_dir = home_.path().string() } };
     RecordedLog log_;
     TestClock clock_;
     skills::skillCache cache_;

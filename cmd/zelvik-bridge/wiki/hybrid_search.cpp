@@ -49,10 +49,10 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
     auto const matches = TRY(searchWithRetry(
         query, [&](std::string const& words) { return wiki_.rankFTS(context, scope, words, candidates); }));
     auto const compared = text::isBlank(question) ? text : text::firstBytes(question, maxTextBytes);
-    auto const similar = semanticSearch_
-                             .find(context, scope.tenant,
-                                 { std::string(text::trim(compared)), scope.space, limit, matches })
-                             .value_or(embeddings::SemanticMatches());
+    auto const similar
+        = semanticSearch_
+              .find(context, scope.tenant, { std::string(text::trim(compared)), scope.space, limit, matches })
+              .value_or(embeddings::SemanticMatches());
 
     std::vector<docRow> rows;
     for (auto const& best : fuseLocalRanks(matches, similar.rows, limit)) {
@@ -79,8 +79,8 @@ Result<std::optional<docRow>> HybridSearch::readSemanticMatch(
 }
 
 // Reciprocal rank fusion: documents that rank high in both lists come first, and the scores needn't be comparable.
-std::vector<ranked> fuseLocalRanks(
-    std::vector<std::int64_t> const& fullText, std::vector<embeddings::SemanticMatch> const& semantic, std::int64_t limit)
+std::vector<ranked> fuseLocalRanks(std::vector<std::int64_t> const& fullText,
+    std::vector<embeddings::SemanticMatch> const& semantic, std::int64_t limit)
 {
     constexpr double firstRank = 61;
     constexpr double fullTextWeight = 1.25;

@@ -37,7 +37,7 @@ struct ranked {
 };
 
 // Merges both rankings and returns the best `limit` documents. The full-text ranking has more weight.
-std::vector<ranked> fuseLocalRanks(
-    std::vector<std::int64_t> const& fullText, std::vector<embeddings::SemanticMatch> const& semantic, std::int64_t limit);
+std::vector<ranked> fuseLocalRanks(std::vector<std::int64_t> const& fullText,
+    std::vector<embeddings::SemanticMatch> const& semantic, std::int64_t limit);
 
 } // namespace zelvik::wiki
