@@ -149,14 +149,14 @@ Result<> SkillSync::load(Context const& context, Refresh& refresh, std::span<ski
         return entry.Deleted ? tombstone(entry) : nullptr;
     };
     // Waits while another bridge fetches them, but not for one that was suspended together with its assistant.
-    auto const waiting = context.withTimeout(5s);
+    auto const end = clock_.steadyNow() + 5s;
     std::optional<FileLock> lock;
     while (
         !lock && refresh.canLock && std::ranges::any_of(entries, [&](auto const& entry) { return !current(entry); })) {
         if (auto taken = refresh.shared.tryLock())
             lock = *std::move(taken);
         else
-            refresh.canLock = taken.error().is(Cause::AlreadyExists) && waiting.sleep(200ms);
+            refresh.canLock = taken.error().is(Cause::AlreadyExists) && clock_.steadyNow() < end && clock_.sleep(context, 200ms);
         refresh.known = refresh.shared.read();
     }
 

@@ -109,6 +109,17 @@ TEST_F(SkillSyncTest, OnlyNewVersionsAreFetchedAndBySeveralBridgesOnlyOnce)
     EXPECT_EQ(fetched(), 42u) << "without a shared copy, each bridge has its own";
 }
 
+TEST_F(SkillSyncTest, DoesNotWaitForASuspendedBridge)
+{
+    auto const suspended = SharedSkills(config_.snapshot()).tryLock().value();
+    startLoop();
+    EXPECT_EQ(clock_.waitForSleeper(), 200ms);
+    EXPECT_EQ(fetched(), 0u);
+    clock_.advance(5s);
+    cloud_.waitForRequests("/ai-skill/sse", 1);
+    EXPECT_EQ(fetched(), 4u);
+}
+
 TEST_F(SkillSyncTest, TheCopyOfAnotherBridgeServesWhileTheCloudCannotBeReached)
 {
     ASSERT_TRUE(sync_.RefreshSkills(context_));
