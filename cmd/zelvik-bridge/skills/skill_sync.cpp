@@ -156,7 +156,8 @@ Result<> SkillSync::load(Context const& context, Refresh& refresh, std::span<ski
         if (auto taken = refresh.shared.tryLock())
             lock = *std::move(taken);
         else
-            refresh.canLock = taken.error().is(Cause::AlreadyExists) && clock_.steadyNow() < end && clock_.sleep(context, 200ms);
+            refresh.canLock
+                = taken.error().is(Cause::AlreadyExists) && clock_.steadyNow() < end && clock_.sleep(context, 200ms);
         refresh.known = refresh.shared.read();
     }
 
