@@ -23,13 +23,23 @@ constexpr std::uint64_t tenant = 1;
 Result<> fill(DB& cache)
 {
     SampleText sample;
-    FakeEmbeddingModel const model(dimensions);
     return cache.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
         for (std::uint64_t id = 1; id <= documents; ++id) {
             wiki::remoteDoc const document {
                 .ID = id, .Title = sample.words(40), .Body = sample.words(documentSize), .UpdatedAt = "2026-03-14"
             };
             TRY(wiki::upsertDoc(connection, tenant, document, "2026-03-14"));
+        }
+        return {};
+    });
+}
+
+Result<> addVectors(DB& cache)
+{
+    SampleText sample;
+    FakeEmbeddingModel const model(dimensions);
+    return cache.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
+        for (std::uint64_t id = 1; id <= documents; ++id) {
             auto const vector = TRY(embeddings::encodeLocalVector(sampleVector(sample, dimensions)));
             TRY(connection.run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, "
                                "created_at) VALUES (?, ?, ?, ?, ?, '', '')",
@@ -48,7 +58,7 @@ public:
         sqlite3_prepare_v2(handle_,
             "SELECT docs.id, docs.title, snippet(docs_fts, 1, '[', ']', '...', 16), docs.doc_space_id, docs.updated_at "
             "FROM docs_fts JOIN docs ON docs.id = docs_fts.rowid WHERE docs_fts MATCH ? AND docs.tenant_id = ? "
-            "ORDER BY rank LIMIT 10",
+            "AND rank MATCH 'bm25(1000, 1, 1)' ORDER BY rank LIMIT 10",
             -1, &search_, nullptr);
     }
     BareSearch(BareSearch const&) = delete;
@@ -148,6 +158,7 @@ Result<> measureSearch()
     auto const cache = TRY(OpenDB(path));
     TRY(fill(*cache));
     TRY(measureKeywordSearch(home.path(), path.string()));
+    TRY(addVectors(*cache));
     return measureHybridSearch(config, *cache);
 }
 

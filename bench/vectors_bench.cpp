@@ -1,3 +1,4 @@
+#include "base/log.h"
 #include "benchmarks.h"
 #include "embeddings/local_embeddings.h"
 #include "embeddings/semantic_search.h"
@@ -15,15 +16,13 @@ constexpr int dimensions = 1024;
 constexpr int repetitions = 20;
 constexpr std::uint64_t tenant = 1;
 
-// Documents as large as a wiki's, but with few words, because the full-text index isn't measured.
 Result<> fill(DB& cache)
 {
-    std::string const body(16 << 10, '-');
     return cache.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
         for (int id = 1; id <= documents; ++id)
-            TRY(connection.run("INSERT INTO docs (id, tenant_id, title, body, body_text, updated_at, cached_at) "
-                               "VALUES (?, ?, ?, ?, 'text', ?, '')",
-                id, tenant, fmt::format("Document {}", id), body, fmt::format("2026-{:05}", id)));
+            TRY(connection.run("INSERT INTO docs (id, tenant_id, title, body_text, updated_at, cached_at) "
+                               "VALUES (?, ?, ?, 'text', ?, '')",
+                id, tenant, fmt::format("Document {}", id), fmt::format("2026-{:05}", id)));
         return {};
     });
 }
@@ -54,7 +53,9 @@ Result<> measureVectors()
     std::vector<double> refreshes, searches;
     embeddings::SemanticSearch search(config, *cache, models);
     auto const before = memoryOf("self", "VmRSS");
-    while (!search.find(context, tenant, { .text = "first", .limit = 10 })) { } // reading the vectors may take a while
+    constexpr int attempts = 10; // a slow disk needs several to read all vectors
+    for (int i = 0; i < attempts && !search.find(context, tenant, { .text = "first", .limit = 10 });)
+        ++i;
     auto const memory = (memoryOf("self", "VmRSS") - before) / 1024;
     for (int i = 0; i < repetitions; ++i) {
         TRY(writeSomething(*cache));
