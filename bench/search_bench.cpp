@@ -121,6 +121,7 @@ Result<> measureKeywordSearch(Path const& home, std::string const& cachePath)
 // The search tool with and without an embedding model.
 Result<> measureHybridSearch(ConfigStore const& config, DB& cache)
 {
+    TRY(addVectors(cache));
     wiki::WikiQueries const wiki(cache);
     Tasks tasks(Context::background(), silentLog());
     llmserver::LocalModels localModels(config, tasks, silentLog());
@@ -158,7 +159,6 @@ Result<> measureSearch()
     auto const cache = TRY(OpenDB(path));
     TRY(fill(*cache));
     TRY(measureKeywordSearch(home.path(), path.string()));
-    TRY(addVectors(*cache));
     return measureHybridSearch(config, *cache);
 }
 
