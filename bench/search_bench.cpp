@@ -1,9 +1,9 @@
 #include "base/text.h"
 #include "benchmarks.h"
 #include "embeddings/embedding_vector.h"
+#include "fake_embedding_model.h"
 #include "figures.h"
 #include "programs.h"
-#include "sample_text.h"
 #include "testing/temporary_home.h"
 #include "wiki/document_writer.h"
 #include "wiki/wiki_tools.h"
@@ -20,45 +20,27 @@ constexpr int dimensions = 384;
 constexpr int queries = 200;
 constexpr std::uint64_t tenant = 1;
 
-// A random vector, about as similar to the others as the embeddings of one wiki's documents are.
-embeddings::EmbeddingVector sampleVector(SampleText& sample)
-{
-    embeddings::EmbeddingVector vector(dimensions, 0.3F);
-    for (auto& number : vector)
-        number += sample.number();
-    return vector;
-}
-
-// Returns random vectors immediately.
-class FakeEmbeddingModel final : public embeddings::localEmbeddingProvider {
-public:
-    Result<std::vector<embeddings::EmbeddingVector>> Embed(
-        Context const&, std::vector<std::string> const& texts) override
-    {
-        return std::vector(texts.size(), sampleVector(sample_));
-    }
-    Result<embeddings::EmbeddingVector> embedQuery(Context const&, std::string const&) override
-    {
-        return sampleVector(sample_);
-    }
-    std::string const& ModelID() const override { return id_; }
-
-private:
-    std::string const id_ = "fake";
-    SampleText sample_;
-};
-
 Result<> fill(DB& cache)
 {
     SampleText sample;
-    FakeEmbeddingModel const model;
     return cache.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
         for (std::uint64_t id = 1; id <= documents; ++id) {
             wiki::remoteDoc const document {
                 .ID = id, .Title = sample.words(40), .Body = sample.words(documentSize), .UpdatedAt = "2026-03-14"
             };
             TRY(wiki::upsertDoc(connection, tenant, document, "2026-03-14"));
-            auto const vector = TRY(embeddings::encodeLocalVector(sampleVector(sample)));
+        }
+        return {};
+    });
+}
+
+Result<> addVectors(DB& cache)
+{
+    SampleText sample;
+    FakeEmbeddingModel const model(dimensions);
+    return cache.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
+        for (std::uint64_t id = 1; id <= documents; ++id) {
+            auto const vector = TRY(embeddings::encodeLocalVector(sampleVector(sample, dimensions)));
             TRY(connection.run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, "
                                "created_at) VALUES (?, ?, ?, ?, ?, '', '')",
                 tenant, id, model.ModelID(), dimensions, sqlite::Blob { vector }));
@@ -76,7 +58,7 @@ public:
         sqlite3_prepare_v2(handle_,
             "SELECT docs.id, docs.title, snippet(docs_fts, 1, '[', ']', '...', 16), docs.doc_space_id, docs.updated_at "
             "FROM docs_fts JOIN docs ON docs.id = docs_fts.rowid WHERE docs_fts MATCH ? AND docs.tenant_id = ? "
-            "ORDER BY rank LIMIT 10",
+            "AND rank MATCH 'bm25(1000, 1, 1)' ORDER BY rank LIMIT 10",
             -1, &search_, nullptr);
     }
     BareSearch(BareSearch const&) = delete;
@@ -139,13 +121,16 @@ Result<> measureKeywordSearch(Path const& home, std::string const& cachePath)
 // The search tool with and without an embedding model.
 Result<> measureHybridSearch(ConfigStore const& config, DB& cache)
 {
+    TRY(addVectors(cache));
     wiki::WikiQueries const wiki(cache);
     Tasks tasks(Context::background(), silentLog());
     llmserver::LocalModels localModels(config, tasks, silentLog());
     embeddings::EmbeddingModels const none(config, localModels);
-    embeddings::EmbeddingModels const models(config, localModels, std::make_shared<FakeEmbeddingModel>());
-    wiki::HybridSearch keywordSearch(cache, wiki, none);
-    wiki::HybridSearch hybridSearch(cache, wiki, models);
+    embeddings::EmbeddingModels const models(config, localModels, std::make_shared<FakeEmbeddingModel>(dimensions));
+    embeddings::SemanticSearch noVectors(config, cache, none);
+    embeddings::SemanticSearch vectors(config, cache, models);
+    wiki::HybridSearch keywordSearch(cache, wiki, noVectors);
+    wiki::HybridSearch hybridSearch(cache, wiki, vectors);
     wiki::WikiTools plain(config, wiki, keywordSearch);
     wiki::WikiTools hybrid(config, wiki, hybridSearch);
 

@@ -116,7 +116,8 @@ protected:
     Tasks tasks { root.context(), log };
     llmserver::LocalModels models { config, tasks, silentLog(), clock };
     embeddings::EmbeddingModels const embeddingModels { config, models };
-    wiki::Wiki wikiFeature { config, *cache, embeddingModels, log };
+    embeddings::SemanticSearch semanticSearch { config, *cache, embeddingModels };
+    wiki::Wiki wikiFeature { config, *cache, semanticSearch, log };
     EchoTools echo;
     mcp::ToolCatalogue const tools { { .wiki = &echo } };
     generation::Generation generations { config, *cache, tasks, log };

@@ -81,6 +81,23 @@ CREATE TABLE IF NOT EXISTS embeddings (
 );
 CREATE INDEX IF NOT EXISTS idx_embeddings_doc ON embeddings (tenant_id, doc_id);
 
+-- The documents whose vector is that of their present text, or which need none. Only the others are looked at for new
+-- vectors.
+CREATE TABLE IF NOT EXISTS embedded_docs (
+    doc_id INTEGER NOT NULL,
+    model  TEXT NOT NULL,
+    PRIMARY KEY (doc_id, model)
+) WITHOUT ROWID;
+CREATE TRIGGER IF NOT EXISTS embedded_docs_au AFTER UPDATE ON docs
+    WHEN (old.id, old.tenant_id, old.title, old.body_text, old.summary, old.is_archived)
+        IS NOT (new.id, new.tenant_id, new.title, new.body_text, new.summary, new.is_archived)
+BEGIN
+    DELETE FROM embedded_docs WHERE doc_id IN (old.id, new.id);
+END;
+CREATE TRIGGER IF NOT EXISTS embedded_docs_ad AFTER DELETE ON docs BEGIN
+    DELETE FROM embedded_docs WHERE doc_id = old.id;
+END;
+
 CREATE TABLE IF NOT EXISTS sync_state (
     resource       TEXT PRIMARY KEY,
     last_synced_at TEXT NOT NULL,

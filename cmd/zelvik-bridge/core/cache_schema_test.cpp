@@ -82,7 +82,7 @@ TEST_F(CacheSchemaTest, CreatesTheSchemaOnlyOnce)
                        "AND name NOT LIKE 'docs_fts_%' GROUP BY type ORDER BY type";
     auto const version = "PRAGMA schema_version";
     auto const cache = open();
-    EXPECT_THAT(all(*cache, count), ElementsAre("index 10", "table 18", "trigger 3"));
+    EXPECT_THAT(all(*cache, count), ElementsAre("index 10", "table 19", "trigger 5"));
     EXPECT_TRUE(std::filesystem::exists(path_.string() + "-wal"));
     EXPECT_THAT(all(*cache, "PRAGMA synchronous"), ElementsAre("1"));
     auto const before = all(*cache, version);

@@ -1,6 +1,5 @@
 #include "embeddings/embedding_models.h"
 
-#include "api/daemon_client.h"
 #include "base/text.h"
 #include "llmserver/chat_client.h"
 
@@ -82,19 +81,6 @@ private:
     llmserver::Installed const model_;
 };
 
-Result<EmbeddingVector> requestFromDaemon(Context const& context, ConfigStore const& config, QueryVectorRequest query)
-{
-    // Any program of the user may ask for a vector. An assistant that was started by itself has no internal secret.
-    auto const response = TRY(api::postToDaemon(context, config,
-        { .path = queryVectorPath,
-            .body = { { "model", std::move(query.model) }, { "query", std::move(query.query) } },
-            .withInternalSecret = false,
-            .timeout = queryTimeout }));
-    if (response.status != 200)
-        return fail("the daemon gave no vector (HTTP {})", response.status);
-    return TRY(json::decode<QueryVectorResponse>(response.body)).vector;
-}
-
 } // namespace
 
 Result<llmserver::Installed> EmbeddingModels::localEmbeddingInstalled() const
@@ -123,14 +109,6 @@ Result<std::shared_ptr<localEmbeddingProvider>> EmbeddingModels::provider() cons
         return localEmbeddingOverride_;
     auto model = TRY(localEmbeddingInstalled());
     return std::make_shared<llamaEmbeddingProvider>(models_, std::move(model));
-}
-
-Result<EmbeddingVector> EmbeddingModels::embedQuery(
-    Context const& context, localEmbeddingProvider& provider, std::string const& query) const
-{
-    if (queryVectors_ == QueryVectors::OfDaemon)
-        return requestFromDaemon(context, config_, { provider.ModelID(), query });
-    return provider.embedQuery(context.withTimeout(queryTimeout), query);
 }
 
 void EmbeddingModels::stopServers() const

@@ -7,7 +7,7 @@ namespace zelvik::embeddings {
 namespace {
 
 constexpr std::size_t bodyLimit = 64 << 10;
-constexpr std::size_t queryBodyLimit = 1 << 20;
+constexpr std::size_t searchBodyLimit = 1 << 20;
 
 struct ModelRequest {
     std::string model;
@@ -21,8 +21,8 @@ void EmbeddingRoutes::registerRoutes(api::RouteTable& routes)
 {
     routes.add({ "/local-models/embedding", api::Guard::localClient(), api::Profile::Desktop,
         std::bind_front(&EmbeddingRoutes::handleLocalEmbeddingModel, this) });
-    routes.add({ std::string(queryVectorPath), api::Guard::localClient(), api::Profile::Desktop,
-        std::bind_front(&EmbeddingRoutes::handleQueryVector, this) });
+    routes.add({ std::string(semanticSearchPath), api::Guard::localClient(), api::Profile::Desktop,
+        std::bind_front(&EmbeddingRoutes::handleSearch, this) });
 }
 
 void EmbeddingRoutes::handleLocalEmbeddingModel(http::Request& request, http::Reply& reply)
@@ -62,20 +62,17 @@ void EmbeddingRoutes::setModel(http::Request& request, http::Reply& reply)
     http::writeJSON(reply, 200, json::Object { { "model", model }, { "available", !disabled } });
 }
 
-void EmbeddingRoutes::handleQueryVector(http::Request& request, http::Reply& reply)
+void EmbeddingRoutes::handleSearch(http::Request& request, http::Reply& reply)
 {
     if (!http::requireMethod(request, reply, "POST"))
         return;
-    auto const body = http::readJSON<QueryVectorRequest>(request, queryBodyLimit);
-    if (!body)
-        return http::writeError(reply, 400, "invalid JSON: " + body.error().text());
-    auto const provider = models_.provider();
-    if (!provider || (*provider)->ModelID() != body->model)
-        return http::writeError(reply, 409, "this is not the embedding model in use");
-    auto vector = models_.embedQuery(request.context, **provider, body->query);
-    if (!vector)
-        return http::writeError(reply, 503, vector.error().text());
-    http::writeJSON(reply, 200, QueryVectorResponse { *std::move(vector) });
+    auto const query = http::readJSON<SemanticQuery>(request, searchBodyLimit);
+    if (!query)
+        return http::writeError(reply, 400, "invalid JSON: " + query.error().text());
+    auto const matches = search_.find(request.context, config_.snapshot().tenant_id, *query);
+    if (!matches)
+        return http::writeError(reply, 503, matches.error().text());
+    http::writeJSON(reply, 200, *matches);
 }
 
 } // namespace zelvik::embeddings

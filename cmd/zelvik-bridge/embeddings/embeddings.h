@@ -7,15 +7,23 @@ namespace zelvik::embeddings {
 
 class Embeddings {
 public:
-    Embeddings(ConfigStore& config, DB& cache, llmserver::LocalModels& localModels, QueryVectors queryVectors,
+    Embeddings(ConfigStore& config, DB& cache, llmserver::LocalModels& localModels, SemanticSearch::Vectors vectors,
         Tasks& tasks, Log& log)
-        : models(config, localModels, nullptr, queryVectors)
+        : models(config, localModels)
         , index(config, cache, models, tasks, log)
-        , routes_(config, models, index)
+        , search(config, cache, models, vectors)
+        , routes_(config, models, index, search)
     {
     }
 
     void registerRoutes(api::RouteTable& routes) { routes_.registerRoutes(routes); }
+
+    // After each sync. The vectors are kept about as long as the model's server, which also stops when it is not used.
+    void onDocumentsSynced()
+    {
+        search.releaseIfUnused();
+        index.scheduleLocalEmbeddingRefresh();
+    }
 
     // Builds the index with the model that was just installed, also if embeddings had been disabled.
     void onModelInstalled()
@@ -26,6 +34,7 @@ public:
 
     EmbeddingModels models;
     LocalEmbeddings index;
+    SemanticSearch search;
 
 private:
     EmbeddingRoutes routes_;

@@ -7,6 +7,7 @@
 #include "embeddings/embedding_vector.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace zelvik::embeddings {
 
@@ -41,42 +42,49 @@ struct LocalEmbeddings::Pending {
     std::string vector; // encoded; empty until it is computed
 };
 
+struct LocalEmbeddings::Target {
+    std::uint64_t tenant = 0;
+    std::string model;
+
+    // Returns the documents that need a new vector, and marks the others.
+    Result<std::vector<Pending>> check(sqlite::Connection&, std::span<std::int64_t const> documents) const;
+};
+
 Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& context)
 {
     auto const provider = TRY(models_.provider());
-    auto const& model = provider->ModelID();
-    auto const tenant = config_.snapshot().tenant_id;
-    auto pending = TRY(findChanged(context, tenant, model));
+    Target const target { config_.snapshot().tenant_id, provider->ModelID() };
+    auto const unchecked = TRY(within("list local documents for embedding", listUnchecked(context, target)));
 
     std::size_t stored = 0, skipped = 0;
     std::string lastFailure;
-    std::vector<Pending> unsaved;
-    auto const save = [&]() -> Result<> {
-        // Also after a cancellation, because a slow computer has spent minutes on them.
-        TRY(store(Context::background(), tenant, model, unsaved));
-        stored += unsaved.size();
-        unsaved.clear();
-        return {};
-    };
-    for (auto& document : pending) {
-        if (embeddingDisabled_)
-            break;
-        if (auto vector = embed(context, *provider, document)) {
-            document.vector = *std::move(vector);
-            unsaved.push_back(std::move(document));
-            if (unsaved.size() == documentsPerTransaction)
-                TRY(save());
-        } else if (embeddingDisabled_) {
-            break; // disabling stops the server in the middle of a request
-        } else if (context.ended() || vector.error().is(errModelUnavailable)) {
-            TRY(save());
-            return fail(vector.error());
-        } else {
-            ++skipped;
-            lastFailure = fmt::format("document {}: {}", document.doc, vector.error().text());
+    for (std::span rest(unchecked); !rest.empty() && !embeddingDisabled_;) {
+        auto const documents = rest.first(std::min(documentsPerTransaction, rest.size()));
+        rest = rest.subspan(documents.size());
+        std::vector<Pending> embedded;
+        std::optional<Error> failure;
+        for (auto& document : TRY(findChanged(context, target, documents))) {
+            if (embeddingDisabled_)
+                break;
+            if (auto vector = embed(context, *provider, document)) {
+                document.vector = *std::move(vector);
+                embedded.push_back(std::move(document));
+            } else if (embeddingDisabled_) {
+                break; // disabling stops the server in the middle of a request
+            } else if (context.ended() || vector.error().is(errModelUnavailable)) {
+                failure = vector.error();
+                break;
+            } else {
+                ++skipped;
+                lastFailure = fmt::format("document {}: {}", document.doc, vector.error().text());
+            }
         }
+        // Also after a cancellation, because a slow computer has spent minutes on them.
+        TRY(store(Context::background(), target, embedded));
+        stored += embedded.size();
+        if (failure)
+            return fail(*failure);
     }
-    TRY(save());
     if (skipped > 0)
         log_("local embeddings: skipped {} document(s), the last was {}", skipped, lastFailure);
     return stored;
@@ -101,45 +109,75 @@ Result<std::string> LocalEmbeddings::embed(
     return within("encode embedding", encodeLocalVector(vectors->front()));
 }
 
-Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::findChanged(
-    Context const& context, std::uint64_t tenant, std::string const& model) const
+// Newest first. Only indexes are read for this.
+Result<std::vector<std::int64_t>> LocalEmbeddings::listUnchecked(Context const& context, Target const& target) const
 {
-    auto rows = TRY(within("list local documents for embedding",
-        cache_.read(context,
-            "SELECT d.id, d.title, COALESCE(d.summary, ''), COALESCE(d.body_text, ''), COALESCE(e.content_hash, '') "
-            "FROM docs d LEFT JOIN embeddings e ON e.tenant_id = d.tenant_id AND e.doc_id = d.id "
-            "AND e.chunk_index = 0 AND e.model = ? "
-            "WHERE d.tenant_id = ? AND d.is_archived = 0 ORDER BY d.updated_at DESC",
-            model, tenant)));
+    auto rows = TRY(cache_.read(context,
+        "SELECT id FROM docs WHERE tenant_id = ? "
+        "AND NOT EXISTS (SELECT 1 FROM embedded_docs WHERE doc_id = docs.id AND model = ?) ORDER BY updated_at DESC",
+        target.tenant, target.model));
+    std::vector<std::int64_t> documents;
+    while (TRY(rows.next()))
+        documents.push_back(rows.integer(0));
+    return documents;
+}
+
+Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::findChanged(
+    Context const& context, Target const& target, std::span<std::int64_t const> documents)
+{
     std::vector<Pending> changed;
-    while (TRY(rows.next())) {
-        auto text = localEmbeddingText(rows.text(1), rows.text(2), rows.text(3));
-        if (text.empty())
+    auto const checked = cache_.write(context, [&](sqlite::Connection& connection) -> Result<> {
+        changed = TRY(target.check(connection, documents));
+        return {};
+    });
+    if (!checked)
+        return fail(checked.error());
+    return changed;
+}
+
+Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::Target::check(
+    sqlite::Connection& connection, std::span<std::int64_t const> documents) const
+{
+    std::vector<Pending> changed;
+    for (auto const doc : documents) {
+        auto rows = TRY(connection.query(
+            "SELECT d.title, COALESCE(d.summary, ''), COALESCE(d.body_text, ''), COALESCE(e.content_hash, ''), "
+            "d.is_archived FROM docs d LEFT JOIN embeddings e ON e.tenant_id = d.tenant_id AND e.doc_id = d.id "
+            "AND e.chunk_index = 0 AND e.model = ? WHERE d.id = ? AND d.tenant_id = ?",
+            model, doc, tenant));
+        if (!TRY(rows.next()))
             continue;
+        bool const isArchived = rows.integer(4) != 0;
+        auto text = isArchived ? std::string() : localEmbeddingText(rows.text(0), rows.text(1), rows.text(2));
         auto hash = localEmbeddingHash(text);
-        if (hash != rows.text(4))
+        if (text.empty() || hash == rows.text(3))
+            TRY(connection.run("INSERT OR IGNORE INTO embedded_docs (doc_id, model) VALUES (?, ?)", doc, model));
+        else
             changed.push_back(
-                { rows.integer(0), std::move(text), std::move(hash), text::ellipsize(text::trim(rows.text(3)), 360) });
+                { doc, std::move(text), std::move(hash), text::ellipsize(text::trim(rows.text(2)), 360), {} });
     }
     return changed;
 }
 
-Result<> LocalEmbeddings::store(
-    Context const& context, std::uint64_t tenant, std::string const& model, std::span<Pending const> documents)
+Result<> LocalEmbeddings::store(Context const& context, Target const& target, std::span<Pending const> documents)
 {
+    if (documents.empty())
+        return {};
     auto const now = formatRfc3339(std::chrono::floor<std::chrono::seconds>(clock_.now()));
     return cache_.write(context, [&](sqlite::Connection& connection) -> Result<> {
+        std::vector<std::int64_t> stored;
         for (auto const& document : documents) {
+            // Each vector is a new row, also a replaced one: VectorIndex finds it by that.
             TRY(within(fmt::format("store local embedding for document {}", document.doc),
-                connection.run(
-                    "INSERT INTO embeddings (tenant_id, doc_id, chunk_index, model, dimensions, vector, content_hash, "
-                    "chunk_schema_version, text_snippet, created_at) VALUES (?, ?, 0, ?, ?, ?, ?, 0, ?, ?) "
-                    "ON CONFLICT (tenant_id, doc_id, chunk_index, model) DO UPDATE SET "
-                    "dimensions = excluded.dimensions, vector = excluded.vector, content_hash = excluded.content_hash, "
-                    "text_snippet = excluded.text_snippet, created_at = excluded.created_at",
-                    tenant, document.doc, model, document.vector.size() / sizeof(float),
+                connection.run("INSERT OR REPLACE INTO embeddings (tenant_id, doc_id, chunk_index, model, dimensions, "
+                               "vector, content_hash, chunk_schema_version, text_snippet, created_at) "
+                               "VALUES (?, ?, 0, ?, ?, ?, ?, 0, ?, ?)",
+                    target.tenant, document.doc, target.model, document.vector.size() / sizeof(float),
                     sqlite::Blob { document.vector }, document.hash, document.snippet, now)));
+            stored.push_back(document.doc);
         }
+        // A document that was changed in the meantime stays unmarked.
+        TRY(target.check(connection, stored));
         return {};
     });
 }

@@ -36,8 +36,10 @@ public:
 
 private:
     struct Pending;
-    Result<std::vector<Pending>> findChanged(Context const&, std::uint64_t tenant, std::string const& model) const;
-    Result<> store(Context const&, std::uint64_t tenant, std::string const& model, std::span<Pending const>);
+    struct Target; // whose documents, and for which model
+    Result<std::vector<std::int64_t>> listUnchecked(Context const&, Target const&) const;
+    Result<std::vector<Pending>> findChanged(Context const&, Target const&, std::span<std::int64_t const> documents);
+    Result<> store(Context const&, Target const&, std::span<Pending const>);
     Result<std::string> embed(Context const&, localEmbeddingProvider&, Pending const&) const;
     void runRefresh(Context const&);
     bool runAgain();

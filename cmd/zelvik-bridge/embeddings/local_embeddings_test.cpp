@@ -103,7 +103,8 @@ protected:
     EmbeddingModels installedModels { config, localModels };
     EmbeddingModels models { config, localModels, provider };
     LocalEmbeddings embeddings { config, *cache, models, tasks, log, clock };
-    EmbeddingRoutes embeddingRoutes { config, models, embeddings };
+    SemanticSearch search { config, *cache, models };
+    EmbeddingRoutes embeddingRoutes { config, models, embeddings, search };
     api::RouteTable routes = [this] {
         api::RouteTable all;
         embeddingRoutes.registerRoutes(all);
@@ -140,6 +141,27 @@ TEST_F(LocalEmbeddingsTest, EmbedsNewAndChangedDocuments)
     EXPECT_EQ(snippet(" " + std::string(360, 'x')), std::string(360, 'x'));
     EXPECT_EQ(snippet(std::string(361, 'x')), std::string(357, 'x') + "...");
     EXPECT_THAT(stored(), ::testing::SizeIs(17));
+}
+
+TEST_F(LocalEmbeddingsTest, LooksOnlyAtDocumentsThatHaveChanged)
+{
+    add({ { 1, "a", "" }, { 2, "b", "" }, { 3, "archived", "", { .archived = true } } });
+    provider->handler = [&](http::Request& request, http::Reply& reply) {
+        if (inputOf(request).front() == "b")
+            run("UPDATE docs SET title = 'changed meanwhile' WHERE id = 2");
+        respondWithLengths(request, reply);
+    };
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 2u);
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 1u) << "the one that was changed during the refresh";
+    run("UPDATE docs SET is_archived = NOT is_archived");
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 1u) << "the one that is back from the archive";
+    run("UPDATE docs SET is_archived = 0, cached_at = 'later'");
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 0u);
+
+    // A text that changes unnoticed shows whether it is read.
+    run("DROP TRIGGER embedded_docs_au");
+    run("UPDATE docs SET title = 'unnoticed'");
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 0u);
 }
 
 TEST_F(LocalEmbeddingsTest, SendsOneTextPerRequestAndSkipsWhatFails)

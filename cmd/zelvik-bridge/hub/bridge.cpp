@@ -22,13 +22,14 @@ Bridge::Bridge(Foundation prepared)
     , runtime(*foundation.ledger, foundation.device->InstallID(), foundation.log)
     , permission(*foundation.config, *foundation.cache, tasks)
     , embeddings(*foundation.config, *foundation.cache, localModels,
-          foundation.isDaemon ? embeddings::QueryVectors::Own : embeddings::QueryVectors::OfDaemon, tasks,
-          foundation.log)
+          foundation.isDaemon ? embeddings::SemanticSearch::Vectors::Own
+                              : embeddings::SemanticSearch::Vectors::OfDaemon,
+          tasks, foundation.log)
     , modelSetup(*foundation.config, localModels, foundation.log, [this] { embeddings.onModelInstalled(); })
     , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)
     , builder(*foundation.config, generation.registry, diagnostics)
     , artifacts(*foundation.config, generation.registry)
-    , wiki(*foundation.config, *foundation.cache, embeddings.models, foundation.log)
+    , wiki(*foundation.config, *foundation.cache, embeddings.search, foundation.log)
     , providers(*foundation.config, foundation.device->InstallID(), launcher, localModels, runtime.registry,
           builder.nonces, std::bind_front(&permission::Permission::resolveRuleset, std::ref(*foundation.cache)), tasks,
           foundation.log, diagnostics)
@@ -47,7 +48,7 @@ Bridge::Bridge(Foundation prepared)
               std::bind_front(&artifacts::ArtifactTools::maybeSurfaceGeneratedArtifact, &artifacts.tools) })
     , chat(*foundation.config, *foundation.cache, wiki, tools, localModels, generation, tasks, foundation.log)
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
-          { .onDocuments = [this] { embeddings.index.scheduleLocalEmbeddingRefresh(); },
+          { .onDocuments = [this] { embeddings.onDocumentsSynced(); },
               .checkRuleset = permission::checkRuleset,
               .flushPendingMessages
               = [this](Context const& context) { generation.answers.flushPendingMessages(context); } })

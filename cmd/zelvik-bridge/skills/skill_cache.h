@@ -1,6 +1,8 @@
 // The in-memory cache of the organisation's skills: instructions for assistants that are maintained in the cloud.
 #pragma once
 
+#include "base/json.h"
+
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -22,10 +24,18 @@ struct cachedSkill {
     std::int64_t Version = 0;
     std::string ContentHash;
     bool Deleted = false; // a tombstone; never offered
+    std::string Listed;   // its manifest entry at that time; as long as that is the same, so is the skill
 
     bool alwaysOn() const { return Activation == "always_on"; }
     std::string const& title() const { return Name.empty() ? Key : Name; }
     std::string const& summary() const { return Description.empty() ? title() : Description; }
+
+    static constexpr auto fields = json::fields(json::field("ID", &cachedSkill::ID),
+        json::field("Key", &cachedSkill::Key), json::field("Name", &cachedSkill::Name),
+        json::field("Description", &cachedSkill::Description), json::field("Category", &cachedSkill::Category),
+        json::field("Body", &cachedSkill::Body), json::field("Activation", &cachedSkill::Activation),
+        json::field("Version", &cachedSkill::Version), json::field("ContentHash", &cachedSkill::ContentHash),
+        json::field("Deleted", &cachedSkill::Deleted), json::field("Listed", &cachedSkill::Listed));
 };
 
 using Skill = std::shared_ptr<cachedSkill const>; // immutable once cached
@@ -41,10 +51,13 @@ public:
     };
     Snapshot snapshot() const;
 
+    bool isEmpty() const;
+
     // Tombstones included; null when the key is unknown.
     Skill get(std::string_view key) const;
 
     void replace(ByKey skills);
+    void replaceAlwaysOn(ByKey skills); // keeps those that are loaded on demand
 
 private:
     mutable std::mutex mutex_; // guards byKey_

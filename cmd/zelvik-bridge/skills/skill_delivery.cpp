@@ -17,8 +17,8 @@ std::string skillBodyWithHeader(cachedSkill const& skill)
 
 std::string SkillDelivery::alwaysOnInstructions(Context const& context)
 {
-    // A client sends "initialize" only once, right after starting this process, usually before the first refresh ends.
-    sync_.awaitFirstRefresh(context, std::chrono::seconds(2));
+    // A client sends "initialize" only once, right after starting this process, usually during the first refresh.
+    sync_.awaitAlwaysOn(context, std::chrono::seconds(2));
     auto const skills = cache_.snapshot().alwaysOn;
     if (skills.empty())
         return {};

@@ -83,6 +83,15 @@ Be kind.
 )");
 }
 
+TEST_F(SkillDeliveryTest, AlwaysOnInstructionsDoNotWaitForTheOtherSkills)
+{
+    for (char const* path : { "/ai-skill/cli/skill/3", "/ai-skill/cli/skill/4" })
+        cloud_.script(path, { .sent = testing::Cloud::Script::Nothing });
+    startLoop();
+    EXPECT_THAT(delivery_.alwaysOnInstructions(context_), AllOf(HasSubstr("## Safety"), HasSubstr("## tone")));
+    EXPECT_THAT(delivery_.definitions(context_), IsEmpty());
+}
+
 TEST_F(SkillDeliveryTest, AlwaysOnSkillsAreReportedIndividually)
 {
     startLoop();
@@ -109,7 +118,7 @@ Be kind.
 TEST_F(SkillDeliveryTest, SkillsInstalledAsFilesAreLeftOut)
 {
     startLoop();
-    sync_.awaitFirstRefresh(context_, 10s);
+    sync_.awaitAlwaysOn(context_, 10s);
     install("tone");
     EXPECT_THAT(delivery_.alwaysOnInstructions(context_), AllOf(HasSubstr("## Safety"), Not(HasSubstr("## tone"))));
     install("safety");

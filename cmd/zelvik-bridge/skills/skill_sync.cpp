@@ -4,14 +4,12 @@
 #include "cloud/cloud_client.h"
 #include "net/event_stream.h"
 
+#include <algorithm>
+#include <optional>
+
 namespace zelvik::skills {
 
 using namespace std::chrono_literals;
-
-namespace {
-
-constexpr auto retryInterval = 60s;
-constexpr std::size_t lineLimit = 1 << 20;
 
 struct skillManifestEntry {
     std::uint64_t ID = 0;
@@ -27,6 +25,12 @@ struct skillManifestEntry {
         json::field("Activation", &skillManifestEntry::Activation),
         json::field("Deleted", &skillManifestEntry::Deleted));
 };
+
+namespace {
+
+constexpr auto retryInterval = 60s;
+constexpr std::size_t skillsPerLock = 16; // so that another bridge waits for no more than that
+constexpr std::size_t lineLimit = 1 << 20;
 
 struct SkillRecord {
     std::string Name;
@@ -69,7 +73,18 @@ Result<Skill> fetchSkillBody(
         .Body = std::move(record.Body),
         .Activation = record.Activation.empty() ? entry.Activation : std::move(record.Activation),
         .Version = entry.Version,
-        .ContentHash = entry.ContentHash });
+        .ContentHash = entry.ContentHash,
+        .Listed = json::encode(entry) });
+}
+
+Skill tombstone(skillManifestEntry const& entry)
+{
+    return std::make_shared<cachedSkill const>(cachedSkill { .ID = entry.ID,
+        .Key = entry.Key,
+        .Activation = entry.Activation,
+        .Version = entry.Version,
+        .Deleted = true,
+        .Listed = json::encode(entry) });
 }
 
 // Not so a skill that the cloud refuses to send or that can't be decoded.
@@ -80,37 +95,104 @@ bool mayPass(Error const& error)
 
 } // namespace
 
+struct SkillSync::Refresh {
+    cloud::CloudAccount account;
+    SharedSkills shared;
+    skillCache::ByKey known; // what the shared copy has
+    skillCache::ByKey skills = {};
+    std::size_t missing = 0; // that a retry may bring
+    bool canLock = true;     // otherwise fetches what another bridge may be fetching too
+};
+
 Result<std::size_t> SkillSync::RefreshSkills(Context const& context)
 {
-    cloud::CloudAccount const account(config_.snapshot());
-    if (account.token.empty())
+    auto const config = config_.snapshot();
+    Refresh refresh { .account = cloud::CloudAccount(config), .shared = SharedSkills(config), .known = {} };
+    if (refresh.account.token.empty())
         return fail("no access token - sign in via the web app");
-    auto const manifest = TRY(fetchSkillManifest(context, account));
+    refresh.known = refresh.shared.read();
+    if (cache_.isEmpty())
+        cache_.replace(refresh.known); // for as long as the cloud can't be reached
+    auto manifest = TRY(fetchSkillManifest(context, refresh.account));
 
-    skillCache::ByKey skills;
-    std::size_t missing = 0;
-    for (auto const& entry : manifest) {
-        if (entry.Deleted) {
-            skills[entry.Key] = std::make_shared<cachedSkill const>(cachedSkill { .ID = entry.ID,
-                .Key = entry.Key,
-                .Activation = entry.Activation,
-                .Version = entry.Version,
-                .Deleted = true });
-            continue;
+    // An assistant asks for the skills that are always on only once, right after its start.
+    auto const onDemand = std::ranges::stable_partition(
+        manifest, [](auto const& entry) { return !entry.Deleted && entry.Activation == "always_on"; });
+    std::span<skillManifestEntry const> rest(manifest);
+    auto const alwaysOn = rest.first(rest.size() - onDemand.size());
+    rest = rest.subspan(alwaysOn.size());
+    TRY(load(context, refresh, alwaysOn));
+    cache_.replaceAlwaysOn(refresh.skills);
+    announceAlwaysOn();
+    for (; !rest.empty(); rest = rest.subspan(std::min(skillsPerLock, rest.size())))
+        TRY(load(context, refresh, rest.first(std::min(skillsPerLock, rest.size()))));
+
+    bool const isSaved = std::ranges::equal(refresh.known, refresh.skills,
+        [](auto const& a, auto const& b) { return a.second->Listed == b.second->Listed; });
+    if (!isSaved)
+        save(refresh.shared, refresh.skills);
+    cache_.replace(refresh.skills);
+    log_("skills refreshed: {} entries", refresh.skills.size());
+    return refresh.missing;
+}
+
+// Adds the skills of these entries.
+Result<> SkillSync::load(Context const& context, Refresh& refresh, std::span<skillManifestEntry const> entries) const
+{
+    auto const current = [&](skillManifestEntry const& entry) -> Skill {
+        auto const listed = json::encode(entry);
+        auto const shared = refresh.known.find(entry.Key);
+        for (auto const& skill : { shared == refresh.known.end() ? nullptr : shared->second, cache_.get(entry.Key) }) {
+            if (skill && skill->Listed == listed)
+                return skill;
         }
-        auto skill = fetchSkillBody(context, account, entry);
-        TRY(context.check()); // a cancelled refresh must not empty the cache
-        if (skill) {
-            skills[entry.Key] = *std::move(skill);
-            continue;
-        }
-        missing += mayPass(skill.error());
-        log_("skill refresh: {}", skill.error().text());
+        return entry.Deleted ? tombstone(entry) : nullptr;
+    };
+    // Waits while another bridge fetches them, but not for one that was suspended together with its assistant.
+    auto const end = clock_.steadyNow() + 5s;
+    std::optional<FileLock> lock;
+    while (
+        !lock && refresh.canLock && std::ranges::any_of(entries, [&](auto const& entry) { return !current(entry); })) {
+        if (auto taken = refresh.shared.tryLock())
+            lock = *std::move(taken);
+        else
+            refresh.canLock
+                = taken.error().is(Cause::AlreadyExists) && clock_.steadyNow() < end && clock_.sleep(context, 200ms);
+        refresh.known = refresh.shared.read();
     }
-    auto const count = skills.size();
-    cache_.replace(std::move(skills));
-    log_("skills refreshed: {} entries", count);
-    return missing;
+
+    bool hasNew = false;
+    for (auto const& entry : entries) {
+        auto skill = current(entry);
+        if (!skill) {
+            auto fetched = fetchSkillBody(context, refresh.account, entry);
+            TRY(context.check()); // a cancelled refresh must not empty the cache
+            if (!fetched) {
+                refresh.missing += mayPass(fetched.error());
+                log_("skill refresh: {}", fetched.error().text());
+                continue;
+            }
+            skill = refresh.known[entry.Key] = *std::move(fetched);
+            hasNew = true;
+        }
+        refresh.skills[entry.Key] = std::move(skill);
+    }
+    if (hasNew)
+        save(refresh.shared, refresh.known);
+    return {};
+}
+
+void SkillSync::save(SharedSkills const& shared, skillCache::ByKey const& skills) const
+{
+    if (auto const saved = shared.save(skills); !saved)
+        log_("skills can't be shared with other bridges: {}", saved.error().text());
+}
+
+void SkillSync::announceAlwaysOn()
+{
+    std::lock_guard lock(mutex_);
+    alwaysOnLoaded_ = true;
+    loaded_.notify_all();
 }
 
 void SkillSync::runSkillSyncLoop(Context const& context)
@@ -127,9 +209,7 @@ void SkillSync::syncAccount(Context const& context)
             continue;
         if (!loaded) {
             loaded = refresh(context, "initial skill refresh");
-            std::lock_guard lock(mutex_);
-            firstRefreshDone_ = true;
-            refreshed_.notify_all();
+            announceAlwaysOn(); // also after a failure
         }
         if (!loaded)
             continue;
@@ -148,12 +228,12 @@ bool SkillSync::refresh(Context const& context, std::string_view trigger)
     return refreshed == 0u;
 }
 
-void SkillSync::awaitFirstRefresh(Context const& context, Duration timeout)
+void SkillSync::awaitAlwaysOn(Context const& context, Duration timeout)
 {
     if (config_.snapshot().access_token.empty())
         return;
     std::unique_lock lock(mutex_);
-    refreshed_.wait_until(lock, context.stopToken(), SteadyClock::now() + timeout, [&] { return firstRefreshDone_; });
+    loaded_.wait_until(lock, context.stopToken(), SteadyClock::now() + timeout, [&] { return alwaysOnLoaded_; });
 }
 
 // Reads the cloud's event stream. The stream should never end, so this always returns an error.

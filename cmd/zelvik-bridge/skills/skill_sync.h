@@ -5,11 +5,14 @@
 #include "base/log.h"
 #include "cloud/account_loop.h"
 #include "core/config_file.h"
-#include "skills/skill_cache.h"
+#include "skills/shared_skills.h"
 
 #include <condition_variable>
+#include <span>
 
 namespace zelvik::skills {
+
+struct skillManifestEntry;
 
 class SkillSync {
 public:
@@ -21,7 +24,8 @@ public:
     {
     }
 
-    // Rebuilds the cache from the cloud. On failure the cache is unchanged. A skill that can't be fetched is left out
+    // Brings the cache up to date: first the skills that are always on. Only new versions are fetched, and only by one
+    // of the bridges on this computer. On failure the cache is unchanged. A skill that can't be fetched is left out
     // until a later refresh. Returns how many of these a retry may bring.
     Result<std::size_t> RefreshSkills(Context const&);
 
@@ -30,13 +34,18 @@ public:
     void runSkillSyncLoop(Context const&);
     void onSignedIn() { loop_.onSignedIn(); }
 
-    // Waits for the loop's first refresh to finish. Returns immediately while signed out.
-    void awaitFirstRefresh(Context const&, Duration timeout);
+    // Waits until the first refresh has loaded the skills that are always on, or has failed. Returns immediately while
+    // signed out.
+    void awaitAlwaysOn(Context const&, Duration timeout);
 
     // Blocks for up to ten seconds; errors are only logged.
     void reportSkillDelivery(Context const&, cachedSkill const&, std::string_view action);
 
 private:
+    struct Refresh;
+    Result<> load(Context const&, Refresh&, std::span<skillManifestEntry const>) const;
+    void save(SharedSkills const&, skillCache::ByKey const&) const;
+    void announceAlwaysOn();
     void syncAccount(Context const&);
     bool refresh(Context const&, std::string_view trigger); // false if it has to be repeated; failures are logged
     Result<> streamSkillEvents(Context const&);
@@ -47,9 +56,9 @@ private:
     Clock& clock_;
     cloud::AccountLoop loop_;
 
-    std::mutex mutex_; // guards firstRefreshDone_
-    std::condition_variable_any refreshed_;
-    bool firstRefreshDone_ = false;
+    std::mutex mutex_; // guards alwaysOnLoaded_
+    std::condition_variable_any loaded_;
+    bool alwaysOnLoaded_ = false;
 };
 
 } // namespace zelvik::skills

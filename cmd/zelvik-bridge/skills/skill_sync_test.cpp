@@ -19,6 +19,17 @@ std::vector<std::string> keys(std::vector<Skill> const& skills)
 
 class SkillSyncTest : public testing::Organisation {
 protected:
+    // Replaces the manifest.
+    void list(std::vector<testing::CloudSkill> const& skills)
+    {
+        json::Array manifest;
+        for (auto const& skill : skills) {
+            manifest.push_back(json::Object { { "ID", skill.ID }, { "Key", skill.Key }, { "Version", skill.Version },
+                { "Activation", skill.Activation }, { "Deleted", skill.Deleted } });
+        }
+        cloud_.script("/ai-skill/cli/manifest", { .body = json::encode(json::Value(manifest)) });
+    }
+
     std::size_t refreshes() const { return cloud_.requests("/ai-skill/cli/manifest").size(); }
 };
 
@@ -50,12 +61,75 @@ TEST_F(SkillSyncTest, ASkillThatCannotBeFetchedIsMissingUntilTheNextRefresh)
     ASSERT_TRUE(sync_.RefreshSkills(context_));
     log_.take();
     cloud_.script("/ai-skill/cli/skill/3", { .status = 500, .body = "dusty", .times = 1 });
+    list({ { .ID = 3, .Key = "glue", .Version = 3 }, { .ID = 4, .Key = "solder" } });
     ASSERT_TRUE(sync_.RefreshSkills(context_));
     EXPECT_FALSE(cache_.get("glue"));
     EXPECT_THAT(
-        log_.take(), ElementsAre("skill refresh: fetch skill 3: HTTP 500: dusty", "skills refreshed: 4 entries"));
+        log_.take(), ElementsAre("skill refresh: fetch skill 3: HTTP 500: dusty", "skills refreshed: 1 entries"));
     ASSERT_TRUE(sync_.RefreshSkills(context_));
     EXPECT_TRUE(cache_.get("glue"));
+}
+
+TEST_F(SkillSyncTest, OnlyNewVersionsAreFetchedAndBySeveralBridgesOnlyOnce)
+{
+    constexpr std::size_t bridges = 10;
+    std::vector<skillCache> caches(bridges);
+    auto const refreshAll = [&] {
+        std::vector<std::jthread> running;
+        for (auto& cache : caches)
+            running.emplace_back([&] { EXPECT_EQ(SkillSync(config_, cache, log_).RefreshSkills(context_), 0u); });
+    };
+    std::vector<testing::CloudSkill> skills;
+    for (std::uint64_t id = 1; id <= 40; ++id) {
+        skills.push_back({ .ID = id, .Key = fmt::format("skill {}", id) });
+        cloud_.script(fmt::format("/ai-skill/cli/skill/{}", id), { .body = R"({"Body": "old"})" });
+    }
+    list(skills);
+    refreshAll();
+    EXPECT_EQ(fetched(), 40u);
+
+    skills[6].Version = 2;
+    skills[7].Deleted = true;
+    skills[8].Activation = "always_on";
+    skills.pop_back();
+    list(skills);
+    for (int const id : { 7, 9 })
+        cloud_.script(fmt::format("/ai-skill/cli/skill/{}", id), { .body = R"({"Body": "new"})" });
+    refreshAll();
+    EXPECT_EQ(fetched(), 42u);
+    for (auto const& cache : caches) {
+        EXPECT_EQ(cache.get("skill 7")->Body, "new");
+        EXPECT_TRUE(cache.get("skill 8")->Deleted);
+        EXPECT_THAT(keys(cache.snapshot().alwaysOn), ElementsAre("skill 9"));
+        EXPECT_EQ(cache.snapshot().triggered.size(), 37u);
+    }
+
+    config_.change([](Config& config) { config.local_data_dir = "/dev/null"; }).value();
+    refreshAll();
+    EXPECT_EQ(fetched(), 42u) << "without a shared copy, each bridge has its own";
+}
+
+TEST_F(SkillSyncTest, DoesNotWaitForASuspendedBridge)
+{
+    auto const suspended = SharedSkills(config_.snapshot()).tryLock().value();
+    startLoop();
+    EXPECT_EQ(clock_.waitForSleeper(), 200ms);
+    EXPECT_EQ(fetched(), 0u);
+    clock_.advance(5s);
+    cloud_.waitForRequests("/ai-skill/sse", 1);
+    EXPECT_EQ(fetched(), 4u);
+}
+
+TEST_F(SkillSyncTest, TheCopyOfAnotherBridgeServesWhileTheCloudCannotBeReached)
+{
+    ASSERT_TRUE(sync_.RefreshSkills(context_));
+    cloud_.script("/ai-skill/cli/manifest", { .status = 503 });
+    for (bool const isSameUser : { true, false }) {
+        config_.change([&](Config& config) { config.user_id = isSameUser ? 0 : 8; }).value();
+        skillCache started;
+        EXPECT_FALSE(SkillSync(config_, started, log_).RefreshSkills(context_));
+        EXPECT_EQ(started.snapshot().alwaysOn.size(), isSameUser ? 2u : 0u);
+    }
 }
 
 TEST_F(SkillSyncTest, AFailedManifestRequestLeavesTheCacheUnchanged)
@@ -111,12 +185,12 @@ TEST_F(SkillSyncTest, RepeatsARefreshThatLeftSomethingOut)
     EXPECT_EQ(clock_.waitForSleeper(), 60s);
 
     cloud_.script("/ai-skill/cli/skill/3", { .status = 500, .times = 1 });
+    cloud_.script("/ai-skill/cli/skill/4", { .status = 403 }); // no retry would help
     clock_.advance(60s);
     cloud_.waitForRequests("/ai-skill/cli/manifest", 2);
     EXPECT_EQ(clock_.waitForSleeper(), 60s);
     EXPECT_FALSE(cache_.get("glue"));
 
-    cloud_.script("/ai-skill/cli/skill/4", { .status = 403 }); // no retry would help
     clock_.advance(60s);
     cloud_.waitForRequests("/ai-skill/sse", 1);
     EXPECT_TRUE(cache_.get("glue"));
@@ -137,6 +211,9 @@ TEST_F(SkillSyncTest, ASignInLoadsTheSkillsAtOnce)
     sync_.onSignedIn();
     cloud_.waitForRequests("/ai-skill/sse", 1);
     EXPECT_EQ(cache_.snapshot().triggered.size(), 2u);
+
+    cloud_.service.sendToSkillStreams("data: 1\n\n");
+    cloud_.waitForRequests("/ai-skill/cli/manifest", 2); // so the start of the stream has been read
 
     // An assistant's bridge learns of it with the next sign of life on the stream.
     signIn("another");
@@ -194,10 +271,10 @@ TEST_F(SkillSyncTest, WaitingForTheFirstRefreshTimesOut)
     cloud_.script("/ai-skill/cli/manifest", { .sent = testing::Cloud::Script::Nothing });
     startLoop();
     auto const start = SteadyClock::now();
-    sync_.awaitFirstRefresh(context_, 20ms);
+    sync_.awaitAlwaysOn(context_, 20ms);
     EXPECT_GE(SteadyClock::now() - start, 20ms);
     signIn("");
-    sync_.awaitFirstRefresh(context_, 1h);
+    sync_.awaitAlwaysOn(context_, 1h);
 }
 
 } // namespace

@@ -22,6 +22,12 @@ protected:
         tasks_.start("skill sync", [&](Context const& context) { sync_.runSkillSyncLoop(context); });
     }
 
+    std::size_t fetched() const
+    {
+        return std::ranges::count_if(
+            cloud_.requests(), [](auto const& request) { return request.path.starts_with("/ai-skill/cli/skill/"); });
+    }
+
     void signIn(std::string token)
     {
         ASSERT_TRUE(config_.change([&](Config& config) { config.access_token = token; }));
@@ -48,7 +54,10 @@ protected:
                          { .ID = 5, .Key = "tape", .Version = 7, .Deleted = true },
                      } } };
     ConfigStore config_ { home_ / "config.json",
-        { .api_base = cloud_.base(), .access_token = cloud_.token, .tenant_id = 9 } };
+        { .api_base = cloud_.base(),
+            .access_token = cloud_.token,
+            .tenant_id = 9,
+            .local_data_dir = home_.path().string() } };
     RecordedLog log_;
     TestClock clock_;
     skills::skillCache cache_;

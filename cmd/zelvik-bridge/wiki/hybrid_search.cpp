@@ -39,9 +39,7 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
     text = text::firstBytes(text, maxTextBytes);
     std::string query(text);
 
-    auto const provider = models_.provider();
-    auto const vectors = provider ? vectors_.read(context, scope, (*provider)->ModelID()) : nullptr;
-    if (!vectors || !*vectors || (*vectors)->empty()) {
+    if (!semanticSearch_.isAvailable(context, scope.tenant)) {
         return searchWithRetry(
             query, [&](std::string const& words) { return wiki_.searchFTS(context, scope, words, limit); });
     }
@@ -50,25 +48,21 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
     auto const candidates = std::min(limit, std::numeric_limits<std::int64_t>::max() / 4) * 4;
     auto const matches = TRY(searchWithRetry(
         query, [&](std::string const& words) { return wiki_.rankFTS(context, scope, words, candidates); }));
-    auto const similar = semanticSearch(
-        context, **provider, **vectors, text::isBlank(question) ? text : text::firstBytes(question, maxTextBytes));
+    auto const compared = text::isBlank(question) ? text : text::firstBytes(question, maxTextBytes);
+    auto const similar
+        = semanticSearch_
+              .find(context, scope.tenant, { std::string(text::trim(compared)), scope.space, limit, matches })
+              .value_or(embeddings::SemanticMatches());
 
     std::vector<docRow> rows;
-    for (auto const& best : fuseLocalRanks(matches, similar, limit)) {
+    for (auto const& best : fuseLocalRanks(matches, similar.rows, limit)) {
         auto row = best.matches
             ? TRY(wiki_.readMatch(context, scope.tenant, query, best.doc))
-            : readSemanticMatch(context, scope.tenant, (*provider)->ModelID(), best.doc).value_or(std::nullopt);
+            : readSemanticMatch(context, scope.tenant, similar.model, best.doc).value_or(std::nullopt);
         if (row)
             rows.push_back(*std::move(row));
     }
     return rows;
-}
-
-std::vector<localSemanticRow> HybridSearch::semanticSearch(Context const& context,
-    embeddings::localEmbeddingProvider& provider, DocumentVectors const& vectors, std::string_view question)
-{
-    auto const embedded = models_.embedQuery(context, provider, std::string(text::trim(question)));
-    return embedded ? vectors.localSemanticRows(*embedded) : std::vector<localSemanticRow>();
 }
 
 Result<std::optional<docRow>> HybridSearch::readSemanticMatch(
@@ -85,8 +79,8 @@ Result<std::optional<docRow>> HybridSearch::readSemanticMatch(
 }
 
 // Reciprocal rank fusion: documents that rank high in both lists come first, and the scores needn't be comparable.
-std::vector<ranked> fuseLocalRanks(
-    std::vector<std::int64_t> const& fullText, std::vector<localSemanticRow> const& semantic, std::int64_t limit)
+std::vector<ranked> fuseLocalRanks(std::vector<std::int64_t> const& fullText,
+    std::vector<embeddings::SemanticMatch> const& semantic, std::int64_t limit)
 {
     constexpr double firstRank = 61;
     constexpr double fullTextWeight = 1.25;
@@ -94,12 +88,9 @@ std::vector<ranked> fuseLocalRanks(
     std::unordered_map<std::int64_t, ranked> merged;
     for (double rank = firstRank; auto const doc : fullText)
         merged[doc] = { doc, fullTextWeight / rank++, true };
-    for (double rank = firstRank; auto const& row : semantic) {
-        if (auto const known = merged.find(row.doc); known != merged.end())
-            known->second.score += 1 / rank;
-        else if (rank < firstRank + static_cast<double>(limit)) // a lower rank alone can't reach the result
-            merged[row.doc] = { row.doc, 1 / rank, false };
-        ++rank;
+    for (auto const& row : semantic) {
+        auto& entry = merged.try_emplace(row.doc, ranked { row.doc }).first->second;
+        entry.score += 1 / (firstRank + static_cast<double>(row.rank));
     }
 
     std::vector<ranked> best;

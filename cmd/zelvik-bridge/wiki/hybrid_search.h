@@ -1,19 +1,17 @@
 // Wiki search: full-text, combined with semantic search if a local embedding model is available.
 #pragma once
 
-#include "embeddings/embedding_models.h"
-#include "wiki/vector_index.h"
+#include "embeddings/semantic_search.h"
 #include "wiki/wiki_queries.h"
 
 namespace zelvik::wiki {
 
 class HybridSearch {
 public:
-    HybridSearch(DB& cache, WikiQueries const& wiki, embeddings::EmbeddingModels const& models)
+    HybridSearch(DB& cache, WikiQueries const& wiki, embeddings::SemanticSearch& semanticSearch)
         : cache_(cache)
         , wiki_(wiki)
-        , models_(models)
-        , vectors_(cache)
+        , semanticSearch_(semanticSearch)
     {
     }
 
@@ -24,15 +22,12 @@ public:
         Context const&, WikiScope, std::string_view query, std::int64_t limit, std::string_view question = {});
 
 private:
-    std::vector<localSemanticRow> semanticSearch(
-        Context const&, embeddings::localEmbeddingProvider&, DocumentVectors const&, std::string_view question);
     Result<std::optional<docRow>> readSemanticMatch(
         Context const&, std::uint64_t tenant, std::string const& model, std::int64_t id);
 
     DB& cache_;
     WikiQueries const& wiki_;
-    embeddings::EmbeddingModels const& models_;
-    VectorIndex vectors_;
+    embeddings::SemanticSearch& semanticSearch_;
 };
 
 struct ranked {
@@ -42,7 +37,7 @@ struct ranked {
 };
 
 // Merges both rankings and returns the best `limit` documents. The full-text ranking has more weight.
-std::vector<ranked> fuseLocalRanks(
-    std::vector<std::int64_t> const& fullText, std::vector<localSemanticRow> const& semantic, std::int64_t limit);
+std::vector<ranked> fuseLocalRanks(std::vector<std::int64_t> const& fullText,
+    std::vector<embeddings::SemanticMatch> const& semantic, std::int64_t limit);
 
 } // namespace zelvik::wiki

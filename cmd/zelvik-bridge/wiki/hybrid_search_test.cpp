@@ -10,7 +10,6 @@
 namespace zelvik::wiki {
 namespace {
 
-using embeddings::decodeLocalVector;
 using embeddings::EmbeddingVector;
 using embeddings::encodeLocalVector;
 using ::testing::ElementsAre;
@@ -53,7 +52,8 @@ protected:
     Tasks tasks { context, silentLog() };
     llmserver::LocalModels localModels { config, tasks, silentLog() };
     embeddings::EmbeddingModels models { config, localModels, provider };
-    HybridSearch search { *cache, wiki, models };
+    embeddings::SemanticSearch semanticSearch { config, *cache, models };
+    HybridSearch search { *cache, wiki, semanticSearch };
 };
 
 TEST_F(HybridSearchTest, CombinesFullTextAndSemanticMatches)
@@ -187,9 +187,9 @@ TEST(RankFusion, WeighsBothRankings)
         { {}, {}, 10, {} },
     };
     for (auto const& [fullText, semantic, limit, expected] : cases) {
-        std::vector<localSemanticRow> similar;
+        std::vector<embeddings::SemanticMatch> similar;
         for (auto const doc : semantic)
-            similar.push_back({ doc, 1 });
+            similar.push_back({ doc, std::ssize(similar), 1 });
         auto const best = fuseLocalRanks(fullText, similar, limit);
         ASSERT_EQ(best.size(), expected.size());
         for (std::size_t i = 0; i < best.size(); ++i) {
@@ -197,56 +197,6 @@ TEST(RankFusion, WeighsBothRankings)
             EXPECT_DOUBLE_EQ(best[i].score, expected[i].second);
         }
     }
-}
-
-TEST(EmbeddingVectors, AreStoredAsLittleEndianFloats)
-{
-    EmbeddingVector const vector { 1.5F, -2, 0 };
-    auto const bytes = encodeLocalVector(vector).value();
-    EXPECT_EQ(bytes, std::string_view("\0\0\xc0\x3f\0\0\0\xc0\0\0\0\0", 12));
-    EmbeddingVector numbers { 7 };
-    ASSERT_TRUE(decodeLocalVector(bytes, 3, numbers));
-    EXPECT_THAT(numbers, ElementsAre(7, 1.5F, -2, 0));
-    EXPECT_EQ(decodeLocalVector(bytes, 4, numbers).error().text(), "vector byte length 12 does not match 4 dimensions");
-    EXPECT_FALSE(decodeLocalVector("", 0, numbers));
-    EXPECT_FALSE(decodeLocalVector("12345", 1, numbers));
-    EXPECT_EQ(encodeLocalVector({}).error().text(), "empty embedding vector");
-    for (float const bad : { std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN() })
-        EXPECT_EQ(encodeLocalVector({ { 1, bad } }).error().text(), "embedding vector contains a non-finite value");
-}
-
-TEST(EmbeddingVectors, AreComparedByCosineSimilarity)
-{
-    constexpr double none = 0;
-    struct {
-        EmbeddingVector query;
-        EmbeddingVector stored;
-        double score;
-    } const cases[] = {
-        { { 1, 2, 3, 4, 5, 6 }, { 2, 4, 6, 8, 10, 12 }, 1 },
-        { { 1, 0, 0, 0, 1 }, { 0, 0, 0, 0, 2 }, std::sqrt(0.5) },
-        { { 5, 0, 0, 0 }, { 1, 4, 2, 2 }, 0.2 },
-        { { 5, 0, 0, 0 }, { 0.99F, 4, 2, 2 }, none },
-        { { 1, 0 }, { -3, 0 }, none },
-        { { 1, 0 }, { 0, 0 }, none },
-        { { 0, 0 }, { 1, 0 }, none },
-        { { 1, 0 }, { 1 }, none },
-        { {}, { 1 }, none },
-    };
-    for (auto const& [query, stored, score] : cases) {
-        DocumentVectors vectors;
-        vectors.add(3, encodeLocalVector(stored).value(), static_cast<std::int64_t>(stored.size()));
-        auto const rows = vectors.localSemanticRows(query);
-        EXPECT_NEAR(rows.empty() ? none : rows.front().score, score, 1e-12) << ::testing::PrintToString(stored);
-    }
-
-    DocumentVectors equal;
-    for (std::int64_t const doc : { 9, 3, 7 })
-        equal.add(doc, encodeLocalVector({ { 1, 1 } }).value(), 2);
-    std::vector<std::int64_t> order;
-    for (auto const& row : equal.localSemanticRows({ { 1, 0 } }))
-        order.push_back(row.doc);
-    EXPECT_THAT(order, ElementsAre(3, 7, 9));
 }
 
 } // namespace

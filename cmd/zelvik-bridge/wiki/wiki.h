@@ -10,9 +10,9 @@
 namespace zelvik::wiki {
 
 struct Wiki {
-    Wiki(ConfigStore const& config, DB& cache, embeddings::EmbeddingModels const& models, Log& log)
+    Wiki(ConfigStore const& config, DB& cache, embeddings::SemanticSearch& semanticSearch, Log& log)
         : queries(cache)
-        , search(cache, queries, models)
+        , search(cache, queries, semanticSearch)
         , readTools(config, queries, search)
         , writeTools(config, cache)
         , syncedTools(config, cache, log)

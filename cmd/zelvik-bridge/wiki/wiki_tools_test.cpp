@@ -52,7 +52,8 @@ protected:
     Tasks tasks { context, silentLog() };
     llmserver::LocalModels localModels { config, tasks, silentLog() };
     embeddings::EmbeddingModels noModels { config, localModels };
-    HybridSearch search { *cache, wiki, noModels };
+    embeddings::SemanticSearch noSemanticSearch { config, *cache, noModels };
+    HybridSearch search { *cache, wiki, noSemanticSearch };
     WikiTools wikiTools { config, wiki, search };
     EditTools editTools;
     webtools::WebTools webTools { config, [](Context const&, std::string const& query, std::size_t limit) {
