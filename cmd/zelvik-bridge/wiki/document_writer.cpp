@@ -27,7 +27,14 @@ Result<> upsertDoc(
         "created_at = ifnull(excluded.created_at, created_at), "
         "created_by_id = iif(excluded.created_at IS NULL, created_by_id, excluded.created_by_id), "
         "updated_at = excluded.updated_at, cached_at = excluded.cached_at "
-        "WHERE docs.cached_at < excluded.cached_at OR docs.updated_at <= excluded.updated_at",
+        "WHERE (docs.cached_at < excluded.cached_at OR docs.updated_at <= excluded.updated_at) "
+        "AND (docs.tenant_id, title, body, body_text, summary, slug, doc_space_id, parent_id, visibility, "
+        "is_published, "
+        "is_archived, created_at, created_by_id, updated_at) IS NOT (excluded.tenant_id, excluded.title, "
+        "excluded.body, excluded.body_text, excluded.summary, excluded.slug, excluded.doc_space_id, "
+        "excluded.parent_id, "
+        "excluded.visibility, excluded.is_published, excluded.is_archived, ifnull(excluded.created_at, created_at), "
+        "iif(excluded.created_at IS NULL, created_by_id, excluded.created_by_id), excluded.updated_at)",
         document.ID, tenant, document.Title, document.Body, flattenBodyText(document.Body), document.Summary,
         document.Slug, document.DocumentSpaceID, document.ParentDocumentID, document.Visibility, document.IsPublished,
         document.IsArchived, document.CreatedAt, document.CreatedByID, document.UpdatedAt, requestedAt);
@@ -41,7 +48,9 @@ Result<> upsertSpace(
 {
     auto const stored = cache.run("INSERT INTO spaces (id, tenant_id, name, slug, cached_at) VALUES (?, ?, ?, ?, ?) "
                                   "ON CONFLICT (id) DO UPDATE SET tenant_id = excluded.tenant_id, name = "
-                                  "excluded.name, slug = excluded.slug, cached_at = excluded.cached_at",
+                                  "excluded.name, slug = excluded.slug, cached_at = excluded.cached_at "
+                                  "WHERE (spaces.tenant_id, name, slug) IS NOT (excluded.tenant_id, excluded.name, "
+                                  "excluded.slug)",
         space.ID, tenant, space.Name, space.Slug, requestedAt);
     if (!stored)
         return fail(stored.error().within(fmt::format("upsert space {}", space.ID)));
