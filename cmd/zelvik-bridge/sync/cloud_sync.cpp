@@ -157,7 +157,7 @@ WikiStatus CloudSync::status() const
 
 Result<wiki::DocumentCounts> CloudSync::countDocuments(Context const& context) const
 {
-    return wiki::countDocuments(context, cache_, cloud::CloudAccount(config_.snapshot()));
+    return wiki::WikiQueries(cache_).countDocuments(context, cloud::CloudAccount(config_.snapshot()));
 }
 
 Result<std::size_t> CloudSync::SyncDocuments(Context const& context, Extent extent)

@@ -8,6 +8,7 @@
 #include "core/cache_schema.h"
 #include "wiki/document_writer.h"
 #include "wiki/sync_mark.h"
+#include "wiki/wiki_queries.h"
 
 #include <optional>
 

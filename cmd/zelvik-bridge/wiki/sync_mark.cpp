@@ -24,11 +24,4 @@ Result<> storeSyncMark(sqlite::Connection& cache, SyncMark const& mark, std::str
     return {};
 }
 
-Result<DocumentCounts> countDocuments(Context const& context, DB& cache, cloud::CloudAccount const& account)
-{
-    auto row = TRY(cache.read(context, "SELECT count(*) FROM docs WHERE tenant_id = ?", account.tenant));
-    TRY(row.next());
-    return DocumentCounts { row.integer(0), TRY(readSyncMark(context, cache, account)).total };
-}
-
 } // namespace zelvik::wiki

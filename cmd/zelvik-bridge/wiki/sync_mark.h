@@ -1,4 +1,4 @@
-// How far the documents have been synced, and how many the cloud has. Kept in the cache, for all bridges.
+// How far the documents have been synced, and how many the cloud has. It is kept in the cache, for all bridges.
 #pragma once
 
 #include "cloud/cloud_client.h"
@@ -39,12 +39,5 @@ Result<SyncMark> readSyncMark(Context const&, DB& cache, cloud::CloudAccount con
 
 // Writes nothing if it is unchanged. The time is stored as that of the last complete sync, unless it is empty.
 Result<> storeSyncMark(sqlite::Connection&, SyncMark const&, std::string_view completedAt);
-
-struct DocumentCounts {
-    std::int64_t stored = 0; // on this computer, including those that were deleted in the cloud
-    std::int64_t total = 0;  // in the cloud; 0 if unknown
-};
-
-Result<DocumentCounts> countDocuments(Context const&, DB& cache, cloud::CloudAccount const&);
 
 } // namespace zelvik::wiki
