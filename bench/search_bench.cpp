@@ -76,7 +76,7 @@ public:
         sqlite3_prepare_v2(handle_,
             "SELECT docs.id, docs.title, snippet(docs_fts, 1, '[', ']', '...', 16), docs.doc_space_id, docs.updated_at "
             "FROM docs_fts JOIN docs ON docs.id = docs_fts.rowid WHERE docs_fts MATCH ? AND docs.tenant_id = ? "
-            "ORDER BY rank LIMIT 10",
+            "AND rank MATCH 'bm25(1000, 1, 1)' ORDER BY rank LIMIT 10",
             -1, &search_, nullptr);
     }
     BareSearch(BareSearch const&) = delete;
@@ -169,10 +169,10 @@ Result<> measureHybridSearch(ConfigStore const& config, DB& cache)
 Result<> measureList(ConfigStore const& config, DB& cache)
 {
     auto const context = Context::background();
-    TRY(cache.write(context, [](sqlite::Connection& connection) -> Result<> {
-        TRY(connection.run("UPDATE docs SET body = body || hex(zeroblob(10000)), created_at = updated_at"));
-        return {};
-    }));
+    auto const addPictures = [](sqlite::Connection& connection) {
+        return connection.script("UPDATE docs SET body = body || hex(zeroblob(10000)), created_at = updated_at");
+    };
+    TRY(cache.write(context, addPictures));
     wiki::WikiQueries const wiki(cache);
     auto const measure = [&]() -> Result<double> {
         std::vector<double> times;
