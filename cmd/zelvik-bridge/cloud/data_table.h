@@ -26,10 +26,8 @@ struct PageRequest {
     int number = 1; // from 1
     std::size_t size = dataTablePageSize;
 
-    std::size_t end() const
-    {
-        return static_cast<std::size_t>(number) * size;
-    } // of the rows up to this page's last one
+    // How many rows there are up to the end of this page.
+    std::size_t end() const { return static_cast<std::size_t>(number) * size; }
 };
 
 // The most recently updated rows come first.

@@ -92,8 +92,9 @@ std::string WikiTools::missingNote(Context const& context) const
     auto const counts = wiki_.countDocuments(context, cloud::CloudAccount(config_.snapshot()));
     if (!counts || counts->stored >= counts->total)
         return "";
-    return fmt::format("\n\nNote: this computer holds {} documents, and the team has {}. Those that were not changed "
-                       "for long are missing here, so say \"none found on this computer\" rather than \"none exist\".",
+    return fmt::format(
+        "\n\nNote: this computer holds {} documents, and the team has {}. Those that haven't changed for "
+        "long can be missing here, so say \"none found on this computer\" rather than \"none exist\".",
         counts->stored, counts->total);
 }
 
