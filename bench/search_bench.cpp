@@ -150,6 +150,33 @@ Result<> measureHybridSearch(ConfigStore const& config, DB& cache)
     return {};
 }
 
+// Documents with pictures, as the list is slow only if it reads what it doesn't show.
+Result<> measureList(ConfigStore const& config, DB& cache)
+{
+    auto const context = Context::background();
+    auto const addPictures = [](sqlite::Connection& connection) {
+        return connection.script("UPDATE docs SET body = body || hex(zeroblob(10000)), created_at = updated_at");
+    };
+    TRY(cache.write(context, addPictures));
+    wiki::WikiQueries const wiki(cache);
+    auto const measure = [&]() -> Result<double> {
+        std::vector<double> times;
+        for (int round = 0; round < 5; ++round) {
+            Result<wiki::DocumentList> list;
+            times.push_back(timed([&] { list = wiki.listDocuments(context, config.snapshot().tenant_id, {}); }));
+            if (TRY(list).total != documents)
+                return fail("only {} documents are listed", list->total);
+        }
+        return median(times);
+    };
+    auto const without = TRY(measure());
+    TRY(indexDocumentLists(context, cache));
+    auto const with = TRY(measure());
+    print({ "zelvik_list_documents in 240 MB", formatTime(with), formatTime(without), "without an index", "10 ms",
+        with <= 10 });
+    return {};
+}
+
 Result<> measureSearch()
 {
     testing::TemporaryHome const home;
@@ -159,7 +186,8 @@ Result<> measureSearch()
     auto const cache = TRY(OpenDB(path));
     TRY(fill(*cache));
     TRY(measureKeywordSearch(home.path(), path.string()));
-    return measureHybridSearch(config, *cache);
+    TRY(measureHybridSearch(config, *cache));
+    return measureList(config, *cache);
 }
 
 Benchmark const benchmark("search", measureSearch);

@@ -1,4 +1,6 @@
 #include "base/log.h"
+#include "base/number.h"
+#include "base/time_text.h"
 #include "benchmarks.h"
 #include "figures.h"
 #include "lib/documents/body_text.h"
@@ -8,7 +10,9 @@
 #include "testing/temporary_home.h"
 #include "wiki/document_writer.h"
 
+#include <atomic>
 #include <curl/curl.h>
+#include <map>
 #include <sqlite3.h>
 #include <thread>
 
@@ -32,6 +36,7 @@ public:
     FakeCloud()
     {
         SampleText sample;
+        constexpr auto newest = std::chrono::sys_days(std::chrono::year(2026) / 3 / 14);
         for (std::uint64_t id = 1; id <= documents;) {
             Page page;
             for (int row = 0; row < pageSize; ++row, ++id) {
@@ -40,9 +45,15 @@ public:
                     .Body = sample.tiptapDocument(documentSize),
                     .Summary = sample.words(100),
                     .Visibility = "workspace",
-                    .UpdatedAt = "2026-03-14T09:00:00Z" });
+                    .UpdatedAt = formatRfc3339(newest - std::chrono::minutes(id)) });
             }
             pages_.push_back(json::encode(page));
+            if (newest_.empty()) {
+                for (std::size_t const size : { 10, 1 }) {
+                    page.rows.resize(size);
+                    newest_[size] = json::encode(page);
+                }
+            }
         }
         server_ = http::Server::listen(0, std::bind_front(&FakeCloud::handle, this), silentLog()).value();
         serving_ = std::jthread([this] { (void)server_->serve(); });
@@ -50,16 +61,22 @@ public:
     ~FakeCloud() { server_->shutdown({}); }
 
     std::string base() const { return fmt::format("http://127.0.0.1:{}", server_->port()); }
+    std::size_t takeSentBytes() { return sent_.exchange(0); }
 
 private:
-    void handle(http::Request& request, http::Reply& reply) const
+    void handle(http::Request& request, http::Reply& reply)
     {
-        auto const number = static_cast<std::size_t>(std::atoi(request.queryValue("page").c_str()));
+        auto const number = text::toNumber<std::size_t>(request.queryValue("page")).value_or(1);
+        auto const few = newest_.find(text::toNumber<std::size_t>(request.queryValue("pageSize")).value_or(0));
+        auto const& page = few == newest_.end() ? pages_.at(number - 1) : few->second;
+        sent_ += page.size();
         reply.headers.set("Content-Type", "application/json");
-        reply.send(200, pages_.at(number - 1));
+        reply.send(200, page);
     }
 
     std::vector<std::string> pages_;
+    std::map<std::size_t, std::string> newest_; // smaller first pages, by their size
+    std::atomic<std::size_t> sent_ = 0;
     std::unique_ptr<http::Server> server_;
     std::jthread serving_;
 };
@@ -110,7 +127,7 @@ Result<> syncBaseline(std::string const& base, std::string const& cachePath)
 
 Result<> measureSync()
 {
-    FakeCloud const cloud;
+    FakeCloud cloud;
     std::vector<double> ours, theirs;
     for (int round = 0; round < 5; ++round) {
         testing::TemporaryHome const home;
@@ -134,7 +151,39 @@ Result<> measureSync()
     return {};
 }
 
+// What every desktop does every five minutes.
+Result<> measureIdleSync()
+{
+    FakeCloud cloud;
+    testing::TemporaryHome const home;
+    ConfigStore const config(
+        home / "config.json", { .api_base = cloud.base(), .access_token = "bench", .tenant_id = 1 });
+    auto const cache = TRY(OpenDB(home / "cache.db"));
+    sync::CloudSync sync(config, *cache, silentLog(), {});
+    auto const context = Context::background();
+
+    Result<std::size_t> synced;
+    auto const first = timed([&] { synced = sync.SyncDocuments(context); });
+    TRY(synced);
+    auto const all = cloud.takeSentBytes();
+    TRY(sync.SyncDocuments(context, sync::Extent::Changes)); // looks again for documents as new as the newest one
+    cloud.takeSentBytes();
+
+    std::vector<double> times;
+    std::size_t bytes = 0;
+    for (int round = 0; round < 20; ++round) {
+        times.push_back(timed([&] { synced = sync.SyncDocuments(context, sync::Extent::Changes); }));
+        TRY(synced);
+        bytes = std::max(bytes, cloud.takeSentBytes());
+    }
+    print({ "Sync when no document has changed", fmt::format("{} KB, {}", bytes >> 10, formatTime(median(times))),
+        fmt::format("{} KB, {}", all >> 10, formatTime(first)), "the first sync", "50 KB, 10 ms",
+        bytes <= 50 << 10 && median(times) <= 10 });
+    return {};
+}
+
 Benchmark const benchmark("sync", measureSync);
+Benchmark const idleBenchmark("idle-sync", measureIdleSync);
 
 } // namespace
 

@@ -31,6 +31,7 @@ struct ClientRequest {
     std::optional<BodyStream> bodyStream; // instead of `body`
 
     Duration timeout = {};               // for the whole call, including the body; 0 means none
+    Duration maxSilence = {};            // how long no byte may be sent or received; 0 means no limit
     std::size_t bodyLimit = maximumBody; // of the response, after decompression
     bool truncateAtLimit = false;        // truncate a longer response instead of failing
 

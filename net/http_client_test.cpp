@@ -1,7 +1,9 @@
 #include "net/http_client.h"
 
 #include "base/crypto.h"
+#include "base/log.h"
 #include "base/text.h"
+#include "net/http_server.h"
 #include "testing/foreign_server.h"
 
 #include <arpa/inet.h>
@@ -344,6 +346,46 @@ TEST(HttpClient, SendsAStreamedBodyAgainWhenThePooledConnectionIsClosed)
         EXPECT_TRUE(peer.requests().back().ends_with("\r\n\r\n" + std::string(size, 'x')));
     }
     EXPECT_EQ(asked, 4);
+}
+
+TEST(HttpClient, LimitsTheSilenceAndNotTheWholeCall)
+{
+    RawServer silent([](auto&) { return std::string(); });
+    RawServer stalling([](auto&) { return "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf"; });
+    for (auto const& url : { silent.url(), stalling.url() }) {
+        auto const answer = send(forever, { .url = url, .maxSilence = 30ms });
+        ASSERT_FALSE(answer) << url;
+        EXPECT_EQ(answer.error().text(), "timed out, because nothing more came");
+        EXPECT_TRUE(answer.error().is(Cause::DeadlineExceeded));
+    }
+
+    // Both directions count: a slow upload, and then a slow answer.
+    constexpr auto pause = 50ms;
+    auto const server = Server::listen(
+        0,
+        [&](Request& request, Reply& reply) {
+            (void)request.body();
+            for (int piece = 0; piece < 10; ++piece) {
+                (void)reply.write("x");
+                (void)request.context.sleep(pause);
+            }
+        },
+        silentLog())
+                            .value();
+    std::jthread const serving([&] { (void)server->serve(); });
+    ClientRequest request { .method = "POST",
+        .url = fmt::format("http://127.0.0.1:{}/", server->port()),
+        .maxSilence = 400ms,
+        .redirects = 0 };
+    request.bodyStream = BodyStream { .size = 10, .next = [&]() -> Result<std::string> {
+                                         (void)forever.sleep(pause);
+                                         return "y";
+                                     } };
+    auto const started = SteadyClock::now();
+    auto const answer = send(forever, request);
+    EXPECT_EQ(answer ? answer->body : answer.error().text(), "xxxxxxxxxx");
+    EXPECT_GT(SteadyClock::now() - started, 2 * request.maxSilence);
+    server->shutdown({});
 }
 
 TEST(HttpClient, CanBeCancelledInEveryPhase)

@@ -100,6 +100,7 @@ private:
     void setRequestOptions(RequestAttempt const&);
     void setConnectionOptions(CurlAddress const&);
     Result<CURLcode> perform(Context const&);
+    curl_off_t transferred() const; // the bytes sent and received so far
     Error failure(CURLcode) const;
 
     bool willFollowRedirect() const { return request_.redirects > 0 && isRedirect(response_); }
@@ -314,20 +315,45 @@ Result<CURLcode> Transfer::perform(Context const& context)
     auto const& curl = session_.curl;
     auto* const multi = session_.multi;
     OnCancel const wake(context, [&] { curl.multi_wakeup(multi); });
+    curl_off_t known = 0;
+    auto lastProgress = SteadyClock::now();
     for (int running = 1;;) {
         TRY(context.check());
         if (auto const code = curl.multi_perform(multi, &running); code != CURLM_OK)
             return fail("libcurl reports {}", static_cast<int>(code));
         if (!running)
             break;
-        auto wait = std::chrono::milliseconds(std::chrono::hours(1));
+        auto const now = SteadyClock::now();
+        auto until = now + std::chrono::hours(1);
         if (auto const deadline = context.deadline())
-            wait = std::min(wait, std::chrono::ceil<std::chrono::milliseconds>(*deadline - SteadyClock::now()));
+            until = std::min(until, *deadline);
+        if (request_.maxSilence > Duration::zero()) {
+            if (auto const count = transferred(); count != known) {
+                known = count;
+                lastProgress = now;
+            }
+            auto const limit = lastProgress + request_.maxSilence;
+            if (limit <= now)
+                return fail(Error("timed out, because nothing more came", Cause::DeadlineExceeded));
+            until = std::min(until, limit);
+        }
+        auto const wait = std::chrono::ceil<std::chrono::milliseconds>(until - now);
         curl.multi_poll(multi, nullptr, 0, static_cast<int>(std::max<std::int64_t>(wait.count(), 0)), nullptr);
     }
     int left = 0;
     auto const* const message = curl.multi_info_read(multi, &left);
     return message ? message->data.result : CURLE_FAILED_INIT;
+}
+
+curl_off_t Transfer::transferred() const
+{
+    auto const& curl = session_.curl;
+    curl_off_t sent = 0, received = 0;
+    long headers = 0;
+    curl.easy_getinfo(session_.easy, CURLINFO_SIZE_UPLOAD_T, &sent);
+    curl.easy_getinfo(session_.easy, CURLINFO_SIZE_DOWNLOAD_T, &received);
+    curl.easy_getinfo(session_.easy, CURLINFO_HEADER_SIZE, &headers);
+    return sent + received + headers;
 }
 
 Error Transfer::failure(CURLcode code) const

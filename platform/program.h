@@ -24,6 +24,9 @@ std::vector<std::string> takeArguments(int count, char** arguments);
 // Makes the allocator return large blocks to the system as soon as they are freed.
 void releaseLargeAllocations();
 
+// Returns the memory that is free now to the system, also in small blocks. Call it after work that has used much.
+void releaseFreeMemory();
+
 // Calls the function on a separate thread at the first SIGINT, SIGTERM or SIGHUP. Later signals are ignored, also after
 // the watch is destroyed. Only one watch may exist at a time.
 class TerminationWatch {

@@ -37,6 +37,10 @@ TEST(ShellTest, ANewUserSignsInFindsADocumentAndReadsIt)
 
     page.click("Documents");
     EXPECT_TRUE(page.shows("Choose a document")); // the start page has a search too
+    page.type_into("Search", "submarine");
+    EXPECT_TRUE(page.shows("Nothing found."));
+    EXPECT_TRUE(page.shows("documents are on this computer."));
+    page.evaluate("document.activeElement.select()");
     page.type_into("Search", "tomatoes");
     page.click("Watering rota");
     EXPECT_TRUE(page.shows("The finger test decides"));

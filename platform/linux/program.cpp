@@ -36,6 +36,11 @@ void releaseLargeAllocations()
     mallopt(M_MMAP_THRESHOLD, 256 << 10);
 }
 
+void releaseFreeMemory()
+{
+    malloc_trim(0);
+}
+
 void ignoreBrokenPipes()
 {
     std::signal(SIGPIPE, SIG_IGN);

@@ -41,7 +41,7 @@ Result<std::string> cloudPost(
     request.headers.set("Idempotency-Key", newIdempotencyKey());
     request.headers.set("X-Zelvik-Tool", "zelvik-bridge");
     request.body = std::move(payload);
-    request.timeout = std::chrono::seconds(30);
+    request.maxSilence = std::chrono::seconds(30);
     return sendToCloud(context, request);
 }
 
@@ -50,7 +50,7 @@ Result<std::string> cloudGet(Context const& context, CloudAccount const& account
     if (account.token.empty())
         return fail("no access token");
     auto request = account.request("GET", path);
-    request.timeout = std::chrono::seconds(15);
+    request.maxSilence = std::chrono::seconds(15);
     return sendToCloud(context, request);
 }
 

@@ -28,7 +28,7 @@ struct CloudAccount {
 // Returns the response body. Any status but 200-299 is an error (Cause::HttpStatus) that includes the body.
 Result<std::string> sendToCloud(Context const&, http::ClientRequest const&);
 
-// Requests for documents.
+// Requests for documents. With its pictures one can take minutes, so only the silence in between is limited.
 Result<std::string> cloudPost(Context const&, CloudAccount const&, std::string_view path, std::string payload);
 Result<std::string> cloudGet(Context const&, CloudAccount const&, std::string_view path);
 

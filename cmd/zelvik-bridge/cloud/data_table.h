@@ -22,34 +22,47 @@ struct DataTablePage {
         = json::fields(json::field("rows", &DataTablePage::rows), json::field("total", &DataTablePage::total));
 };
 
-// The first page is number 1. The most recently updated rows come first.
+struct PageRequest {
+    int number = 1; // from 1
+    std::size_t size = dataTablePageSize;
+
+    // How many rows there are up to the end of this page.
+    std::size_t end() const { return static_cast<std::size_t>(number) * size; }
+};
+
+// The most recently updated rows come first.
 template <class Row>
 Result<DataTablePage<Row>> fetchDataTablePage(
-    Context const& context, CloudAccount const& account, std::string_view path, int page)
+    Context const& context, CloudAccount const& account, std::string_view path, PageRequest page)
 {
     auto request = account.request(
-        "GET", fmt::format("{}?page={}&pageSize={}&sortBy=updated_at&sortOrder=desc", path, page, dataTablePageSize));
-    request.timeout = std::chrono::seconds(30);
-    request.bodyLimit = 1 << 30; // documents contain embedded images
+        "GET", fmt::format("{}?page={}&pageSize={}&sortBy=updated_at&sortOrder=desc", path, page.number, page.size));
+    request.maxSilence = std::chrono::seconds(30); // with its pictures, a page can take minutes
+    request.bodyLimit = 1 << 30;
     auto const body = sendToCloud(context, request);
     if (!body && body.error().is(Cause::HttpStatus) && body.error().code() == 401)
         return fail("unauthorised - access token may be expired; sign in again in the web app");
     return json::decode<DataTablePage<Row>>(TRY(body));
 }
 
-// Fetches pages until the table ends or there are `maxRows` rows.
+// Whether the table ends with this page of the usual size.
 template <class Row>
-Result<std::vector<Row>> pullTable(
-    Context const& context, CloudAccount const& account, std::string_view path, std::size_t maxRows)
+bool isLastPage(PageRequest request, DataTablePage<Row> const& page)
+{
+    return page.rows.size() < request.size || std::cmp_greater_equal(request.end(), page.total);
+}
+
+// Fetches a whole table.
+template <class Row>
+Result<std::vector<Row>> pullTable(Context const& context, CloudAccount const& account, std::string_view path)
 {
     std::vector<Row> all;
-    for (int number = 1; all.size() < maxRows; ++number) {
-        auto page = TRY(fetchDataTablePage<Row>(context, account, path, number));
+    for (PageRequest request;; ++request.number) {
+        auto page = TRY(fetchDataTablePage<Row>(context, account, path, request));
         std::ranges::move(page.rows, std::back_inserter(all));
-        if (page.rows.size() < dataTablePageSize || std::cmp_greater_equal(all.size(), page.total))
-            break;
+        if (isLastPage(request, page))
+            return all;
     }
-    return all;
 }
 
 } // namespace zelvik::cloud

@@ -25,7 +25,8 @@ Result<> checkSignIn(Context const& context, CloudAccount const& next, CloudAcco
 {
     if (next.token.empty())
         return {};
-    auto const page = within("fetch spaces", fetchDataTablePage<json::Value>(context.withTimeout(6s), next, spaces, 1));
+    auto const page
+        = within("fetch spaces", fetchDataTablePage<json::Value>(context.withTimeout(6s), next, spaces, {}));
     if (page || !(answers(context, next) || answers(context, current)))
         return {};
     return fail(page.error());

@@ -331,6 +331,15 @@ Result<> createMissingTables(sqlite::Connection& cache)
     return cache.script(schema);
 }
 
+// They hold all that the lists show, because what follows the body in a document's row can only be read together with
+// it, pictures included.
+constexpr auto documentListIndexes = R"sql(
+CREATE INDEX IF NOT EXISTS idx_docs_list_created ON docs
+    (tenant_id, is_archived, created_at, id, doc_space_id, created_by_id, title, summary, updated_at);
+CREATE INDEX IF NOT EXISTS idx_docs_list_updated ON docs
+    (tenant_id, is_archived, updated_at, doc_space_id, title, summary);
+)sql";
+
 constexpr struct {
     std::string_view name;
     Result<> (*run)(sqlite::Connection&);
@@ -369,6 +378,12 @@ Result<std::unique_ptr<DB>> OpenDB(Path const& path)
     if (auto const done = cache->write(context, migrate); !done)
         return fail(done.error().within(currentStep));
     return cache;
+}
+
+Result<> indexDocumentLists(Context const& context, DB& cache)
+{
+    auto const create = [](sqlite::Connection& connection) { return connection.script(documentListIndexes); };
+    return cache.view(context, create) ? Result<>() : cache.write(context, create); // as in OpenDB()
 }
 
 } // namespace zelvik

@@ -91,6 +91,21 @@ TEST_F(CacheSchemaTest, CreatesTheSchemaOnlyOnce)
     EXPECT_FALSE(run(*cache, "INSERT INTO system_prompt_cache VALUES (2, 1, '', '')")) << "it holds one row";
 }
 
+TEST_F(CacheSchemaTest, IndexesTheDocumentListsOnce)
+{
+    writeOldFile();
+    auto const cache = open();
+    auto const count = "SELECT count(*) FROM sqlite_schema WHERE name LIKE 'idx_docs_list_%'";
+    EXPECT_THAT(all(*cache, count), ElementsAre("0")) << "opening doesn't wait for them";
+    ASSERT_TRUE(indexDocumentLists(context_, *cache));
+    EXPECT_THAT(all(*cache, count), ElementsAre("2"));
+    auto const again = cache->write(context_, [&](sqlite::Connection&) -> Result<> {
+        EXPECT_TRUE(indexDocumentLists(context_, *open())) << "needs no write lock";
+        return {};
+    });
+    EXPECT_TRUE(again);
+}
+
 TEST_F(CacheSchemaTest, OpensWhileAnotherProcessWrites)
 {
     auto const writer = open();

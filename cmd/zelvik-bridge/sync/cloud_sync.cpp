@@ -4,11 +4,11 @@
 #include "base/text.h"
 #include "base/time_text.h"
 #include "cloud/data_table.h"
+#include "platform/program.h"
 #include "wiki/document_writer.h"
 #include "wiki/synced_tools.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace zelvik::sync {
 
@@ -17,7 +17,10 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto interval = 300s;
-constexpr std::size_t maxDocuments = 2000;
+constexpr auto windowInterval = 24h;
+
+// Documents that are saved at the same time can appear in the cloud one after the other.
+constexpr auto settlingTime = 1min;
 
 // A setting as the cloud returns it.
 struct VersionedText {
@@ -28,10 +31,51 @@ struct VersionedText {
         = json::fields(json::field("Body", &VersionedText::Body), json::field("Version", &VersionedText::Version));
 };
 
+using DocumentPage = cloud::DataTablePage<wiki::remoteDoc>;
+
+Result<DocumentPage> fetchDocuments(
+    Context const& context, cloud::CloudAccount const& account, cloud::PageRequest request)
+{
+    return within(
+        "fetch docs", cloud::fetchDataTablePage<wiki::remoteDoc>(context, account, "/document/datatable", request));
+}
+
+// Of the documents whose time isn't in the future: later changes are listed below those.
+std::string timeOfNewest(std::vector<wiki::remoteDoc> const& documents, Time now)
+{
+    auto const newest = std::ranges::find_if(documents, [&](auto const& document) {
+        auto const updated = parseRfc3339(document.UpdatedAt);
+        return updated && *updated <= now;
+    });
+    return newest == documents.end() ? "" : newest->UpdatedAt;
+}
+
+bool endsWindow(cloud::PageRequest request, DocumentPage const& page)
+{
+    return isLastPage(request, page) || std::cmp_greater_equal(request.end(), wiki::syncWindow);
+}
+
+// Whether the last sync has seen all documents that follow these.
+bool leadsToKnown(std::vector<wiki::remoteDoc> const& documents, wiki::SyncMark const& mark)
+{
+    auto const known = parseRfc3339(mark.newestAt);
+    auto const last = documents.empty() ? Result<Time>() : parseRfc3339(documents.back().UpdatedAt);
+    return known && last && (mark.settled ? *last <= *known : *last < *known - settlingTime);
+}
+
+// Also if the clock was changed in between.
+bool isWindowDue(wiki::SyncMark const& mark, Time now)
+{
+    auto const last = parseRfc3339(mark.windowStartedAt);
+    return !last || *last > now || now - *last >= windowInterval;
+}
+
 } // namespace
 
 void CloudSync::runSyncLoop(Context const& context)
 {
+    if (auto const indexed = indexDocumentLists(context, cache_); !indexed && !context.ended())
+        log_("index the documents: {}", indexed.error().text());
     loop_.run(context, [&](Context const& account) {
         syncAll(account);
         auto next = clock_.steadyNow() + interval;
@@ -74,7 +118,7 @@ void CloudSync::syncAll(Context const& context)
         else if (*version > 0)
             log_("synced {} v{}", what, *version);
     };
-    auto const wiki = syncWiki(context, [&] { callbacks_.flushPendingMessages(context); });
+    auto const wiki = syncWiki(context, Extent::Changes, [&] { callbacks_.flushPendingMessages(context); });
     logCount("docs", "documents", wiki.documents);
     logCount("spaces", "spaces", wiki.spaces);
     logVersion("chat prompt", SyncSystemPrompt(context));
@@ -82,17 +126,18 @@ void CloudSync::syncAll(Context const& context)
     logVersion("cli tools", SyncCLITools(context));
 }
 
-WikiReport CloudSync::syncWiki(Context const& context, std::function<void()> const& onDocuments)
+WikiReport CloudSync::syncWiki(Context const& context, Extent extent, std::function<void()> const& onDocuments)
 {
     cloud::CloudAccount const account(config_.snapshot());
     {
         std::lock_guard lock(mutex_);
         ++status_.running;
     }
-    auto documents = SyncDocuments(context);
+    auto documents = SyncDocuments(context, extent);
     if (documents)
         onDocuments();
     WikiReport report { std::move(documents), SyncSpaces(context) };
+    releaseFreeMemory();
 
     bool const isCurrent = !context.ended() && isSignedIn(account);
     std::lock_guard lock(mutex_);
@@ -110,30 +155,83 @@ WikiStatus CloudSync::status() const
     return status_;
 }
 
-Result<std::size_t> CloudSync::SyncDocuments(Context const& context)
+Result<wiki::DocumentCounts> CloudSync::countDocuments(Context const& context) const
+{
+    return wiki::WikiQueries(cache_).countDocuments(context, cloud::CloudAccount(config_.snapshot()));
+}
+
+Result<std::size_t> CloudSync::SyncDocuments(Context const& context, Extent extent)
 {
     cloud::CloudAccount const account(config_.snapshot());
     if (account.token.empty()) {
         return fail("no access token - run zelvik-bridge daemon and sign in via the web app, or paste a token into the "
                     "config file");
     }
-    auto const requestedAt = now();
-    auto documents = TRY(
-        within("fetch docs", cloud::pullTable<wiki::remoteDoc>(context, account, "/document/datatable", maxDocuments)));
+    auto mark = TRY(wiki::readSyncMark(context, cache_, account));
+    if (extent == Extent::Window || isWindowDue(mark, clock_.now()))
+        mark.nextPage = 1;
+    else
+        TRY(syncChanges(context, account, mark));
+    while (mark.nextPage > 0)
+        TRY(syncWindowPage(context, account, mark));
+    callbacks_.onDocuments();
+    return static_cast<std::size_t>(mark.synced);
+}
 
+// Begins with a single document, because usually none has changed and one can hold many megabytes of pictures.
+Result<> CloudSync::syncChanges(Context const& context, cloud::CloudAccount const& account, wiki::SyncMark& mark)
+{
+    std::string newestAt;
+    for (cloud::PageRequest request { .size = 1 };;) {
+        auto const requestedAt = now();
+        auto page = TRY(fetchDocuments(context, account, request));
+        if (request.number == 1)
+            newestAt = timeOfNewest(page.rows, clock_.now());
+        bool const isWhole = request.size == cloud::dataTablePageSize;
+        bool const isLast = page.rows.size() < request.size || leadsToKnown(page.rows, mark)
+            || (isWhole && endsWindow(request, page));
+        if (isLast) {
+            mark.settled = mark.newestAt == newestAt;
+            mark.newestAt = newestAt;
+            mark.total = page.total;
+            if (page.total > 0 && mark.nextPage == 0)
+                mark.synced = std::min(page.total, wiki::syncWindow);
+        }
+        TRY(storeDocuments(context, account, std::move(page.rows), mark, requestedAt));
+        if (isLast)
+            return {};
+        isWhole ? ++request.number : request.size *= 10;
+    }
+}
+
+// The next sync continues here if this one is interrupted. Changes meanwhile move documents to later pages or to the
+// top, where they are found. Only a deletion can move one to a page that was read; it is found the next day.
+Result<> CloudSync::syncWindowPage(Context const& context, cloud::CloudAccount const& account, wiki::SyncMark& mark)
+{
+    cloud::PageRequest const request { .number = mark.nextPage };
+    auto const requestedAt = now();
+    auto page = TRY(fetchDocuments(context, account, request));
+    if (request.number == 1) {
+        mark.newestAt = timeOfNewest(page.rows, clock_.now());
+        mark.settled = false;
+        mark.windowStartedAt = requestedAt;
+    }
+    mark.total = page.total;
+    mark.synced = static_cast<std::int64_t>(request.end() - request.size + page.rows.size());
+    mark.nextPage = endsWindow(request, page) ? 0 : request.number + 1;
+    return storeDocuments(context, account, std::move(page.rows), mark, requestedAt);
+}
+
+Result<> CloudSync::storeDocuments(Context const& context, cloud::CloudAccount const& account,
+    std::vector<wiki::remoteDoc> documents, wiki::SyncMark const& mark, std::string_view requestedAt)
+{
     // FTS5 flushes a segment to disk whenever a row id is lower than the previous one.
     std::ranges::stable_sort(documents, {}, &wiki::remoteDoc::ID);
-    auto const store = [&](sqlite::Connection& cache) -> Result<> {
+    return writeFor(account, context, [&](sqlite::Connection& cache) -> Result<> {
         for (auto const& document : documents)
             TRY(wiki::upsertDoc(cache, account.tenant, document, requestedAt));
-        TRY(cache.run("INSERT INTO sync_state (resource, last_synced_at) VALUES ('docs', ?) "
-                      "ON CONFLICT (resource) DO UPDATE SET last_synced_at = excluded.last_synced_at",
-            now()));
-        return {};
-    };
-    TRY(writeFor(account, context, store));
-    callbacks_.onDocuments();
-    return documents.size();
+        return wiki::storeSyncMark(cache, mark, mark.nextPage == 0 ? now() : "");
+    });
 }
 
 Result<std::size_t> CloudSync::SyncSpaces(Context const& context)
@@ -141,9 +239,8 @@ Result<std::size_t> CloudSync::SyncSpaces(Context const& context)
     cloud::CloudAccount const account(config_.snapshot());
     if (account.token.empty())
         return fail("no access token");
-    constexpr auto all = std::numeric_limits<std::size_t>::max();
-    auto const spaces = TRY(within(
-        "fetch spaces", cloud::pullTable<wiki::remoteSpace>(context, account, "/document-space/datatable", all)));
+    auto const spaces = TRY(
+        within("fetch spaces", cloud::pullTable<wiki::remoteSpace>(context, account, "/document-space/datatable")));
     auto const time = now();
     auto const store = [&](sqlite::Connection& cache) -> Result<> {
         for (auto const& space : spaces)
@@ -201,7 +298,8 @@ Result<std::int64_t> CloudSync::syncSetting(Context const& context, Setting cons
     TRY(setting.check(text.Body));
     auto const upsert
         = fmt::format("INSERT INTO {} (id, version, body, cached_at) VALUES (1, ?, ?, ?) ON CONFLICT (id) DO UPDATE "
-                      "SET version = excluded.version, body = excluded.body, cached_at = excluded.cached_at",
+                      "SET version = excluded.version, body = excluded.body, cached_at = excluded.cached_at "
+                      "WHERE (version, body) IS NOT (excluded.version, excluded.body)",
             setting.table);
     auto const store = [&](sqlite::Connection& cache) -> Result<> {
         TRY(cache.run(upsert, text.Version, text.Body, now()));

@@ -6,12 +6,15 @@
 #include "cloud/account_loop.h"
 #include "cloud/cloud_client.h"
 #include "core/cache_schema.h"
+#include "wiki/document_writer.h"
+#include "wiki/sync_mark.h"
+#include "wiki/wiki_queries.h"
 
 #include <optional>
 
 namespace zelvik::sync {
 
-// How many rows were written, or why none.
+// How many rows are up to date, or why the step failed.
 struct WikiReport {
     Result<std::size_t> documents;
     Result<std::size_t> spaces;
@@ -30,8 +33,15 @@ struct SyncCallbacks {
     std::function<void(Context const&)> flushPendingMessages = [](Context const&) {};
 };
 
-// Each step uses one snapshot of the account and writes in one transaction, or nothing if another sign-in was stored
-// meanwhile. Rows are never deleted: what was deleted in the cloud stays in the cache. Thread-safe.
+// Which documents are fetched. The cloud lists the newest first.
+enum class Extent {
+    Window,  // the 2,000 most recently updated ones
+    Changes, // those updated since the last sync; once a day the whole window, which finds everything else
+};
+
+// Each step uses one snapshot of the account and writes nothing more once another sign-in was stored. Documents are
+// stored page by page, and only rows that differ. Rows are never deleted: what was deleted in the cloud stays in the
+// cache. Thread-safe.
 class CloudSync {
 public:
     CloudSync(ConfigStore const& config, DB& cache, Log& log, SyncCallbacks callbacks, Clock& clock = systemClock())
@@ -43,17 +53,19 @@ public:
     {
     }
 
-    // Runs all steps immediately, every five minutes, and after each sign-in. Returns when the context ends.
+    // Runs all steps immediately, every five minutes, and after each sign-in. Returns when the context ends. Documents
+    // are fetched as far as they have changed.
     void runSyncLoop(Context const&);
     void onSignedIn();
 
     // Syncs the documents and then the spaces. The callback runs in between, if the documents were synced successfully.
     WikiReport syncWiki(
-        Context const&, std::function<void()> const& onDocuments = [] {});
+        Context const&, Extent = Extent::Window, std::function<void()> const& onDocuments = [] {});
     WikiStatus status() const;
+    Result<wiki::DocumentCounts> countDocuments(Context const&) const;
 
-    // These return the number of rows written. Only the 2,000 most recently updated documents are synced.
-    Result<std::size_t> SyncDocuments(Context const&);
+    // These return the number of rows that are up to date now.
+    Result<std::size_t> SyncDocuments(Context const&, Extent = Extent::Window);
     Result<std::size_t> SyncSpaces(Context const&);
 
     // These return the stored version, or 0 if there was nothing to store.
@@ -65,6 +77,10 @@ private:
     struct Setting;
 
     void syncAll(Context const&);
+    Result<> syncChanges(Context const&, cloud::CloudAccount const&, wiki::SyncMark&);
+    Result<> syncWindowPage(Context const&, cloud::CloudAccount const&, wiki::SyncMark&);
+    Result<> storeDocuments(Context const&, cloud::CloudAccount const&, std::vector<wiki::remoteDoc>,
+        wiki::SyncMark const&, std::string_view requestedAt);
     Result<std::int64_t> syncSetting(Context const&, Setting const&);
     Result<> writeFor(cloud::CloudAccount const&, Context const&, std::function<Result<>(sqlite::Connection&)> const&);
     bool isSignedIn(cloud::CloudAccount const&) const;

@@ -1,10 +1,13 @@
 #include "sync/cloud_sync.h"
 
+#include "base/time_text.h"
 #include "testing/recorded_log.h"
 #include "testing/test_clock.h"
 #include "wiki/test_signed_in.h"
 #include "wiki/write_tools.h"
 
+#include <numeric>
+#include <ranges>
 #include <thread>
 
 namespace zelvik::sync {
@@ -27,6 +30,11 @@ std::string failure(Result<T> const& result)
 
 class CloudSyncTest : public testing::SignedInWiki {
 protected:
+    static std::string at(int minutes)
+    {
+        return formatRfc3339(std::chrono::sys_days(2026y / 1 / 1) + std::chrono::minutes(minutes));
+    }
+
     // Document 1 is the most recently updated.
     static std::vector<CloudDocument> documents(int count)
     {
@@ -35,7 +43,7 @@ protected:
             all.push_back({ .ID = std::uint64_t(number),
                 .Title = fmt::format("Bench {}", number),
                 .Body = "wood",
-                .UpdatedAt = fmt::format("2026-01-01T00:00:{:05}Z", 60'000 - number) });
+                .UpdatedAt = at(-number) });
         }
         return all;
     }
@@ -53,6 +61,37 @@ protected:
         cloud.service.change([&](testing::Workspace& workspace) { workspace.documents = std::move(all); });
     }
 
+    void edit(std::vector<std::uint64_t> const& ids, int minutes, std::string const& title = "Edited")
+    {
+        cloud.service.change([&](testing::Workspace& workspace) {
+            for (auto& document : workspace.documents) {
+                if (std::ranges::count(ids, document.ID) > 0) {
+                    document.Title = title;
+                    document.UpdatedAt = at(minutes);
+                }
+            }
+        });
+    }
+
+    // Syncs what has changed. Returns which pages of documents were fetched, as "number/size".
+    std::vector<std::string> syncChanges()
+    {
+        auto const before = cloud.requests("/document/datatable").size();
+        synced = sync.SyncDocuments(context, Extent::Changes);
+        std::vector<std::string> pages;
+        for (auto const& request : cloud.requests("/document/datatable") | std::views::drop(before)) {
+            http::Request const parsed("GET", "/?" + request.query);
+            pages.push_back(parsed.queryValue("page") + "/" + parsed.queryValue("pageSize"));
+        }
+        return pages;
+    }
+
+    std::size_t countOf(std::string const& title)
+    {
+        return column(fmt::format("SELECT id FROM docs WHERE title = '{}'", title)).size();
+    }
+
+    Result<std::size_t> synced;
     testing::RecordedLog log;
     testing::TestClock clock;
     int indexed = 0;
@@ -165,7 +204,7 @@ TEST_F(CloudSyncTest, ASyncOfThePreviousSignInStoresNothing)
     });
     syncing.join();
     EXPECT_THAT(column("SELECT id FROM docs"), IsEmpty());
-    EXPECT_EQ(cloud.requests().at(1).headers.get("Authorization"), "Bearer " + cloud.token) << "one account throughout";
+    EXPECT_EQ(cloud.requests("/document/datatable").size(), 1u) << "the rest isn't fetched";
     EXPECT_FALSE(sync.status().running);
     EXPECT_FALSE(sync.status().last);
 }
@@ -229,10 +268,106 @@ TEST_F(CloudSyncTest, AFailureLeavesTheCacheUnchanged)
 
     run("CREATE TRIGGER full BEFORE UPDATE ON docs WHEN new.id = 140 BEGIN SELECT RAISE(ABORT, 'disk full'); END");
     clock.advance(1h);
+    edit({ 130, 140 }, -130); // both on the second page
     EXPECT_EQ(failure(sync.SyncDocuments(context)), "upsert doc 140: disk full");
+    EXPECT_EQ(countOf("Edited"), 0u);
     EXPECT_THAT(column("SELECT DISTINCT cached_at FROM docs"), ElementsAre("2026-03-14T09:00:00Z"));
     EXPECT_THAT(column("SELECT last_synced_at FROM sync_state"), ElementsAre("2026-03-14T10:00:00Z"));
     EXPECT_EQ(indexed, 2);
+}
+
+TEST_F(CloudSyncTest, FetchesOnlyWhatHasChanged)
+{
+    fill(documents(2500));
+    EXPECT_EQ(syncChanges().size(), 20u) << "the first sync reads the whole window";
+    // Documents that came with nearly the same time as the newest one, after the sync had asked for it
+    edit({ 2400 }, -1);
+    EXPECT_THAT(syncChanges(), ElementsAre("1/1", "1/10"));
+    EXPECT_EQ(countOf("Edited"), 1u);
+
+    auto const before = cache->version(context).value();
+    EXPECT_THAT(syncChanges(), ElementsAre("1/1"));
+    EXPECT_EQ(cache->version(context).value(), before) << "nothing is written";
+    EXPECT_EQ(synced, 2000u) << "all of these are up to date";
+
+    struct {
+        std::vector<std::uint64_t> edited;
+        std::vector<std::string> pages;
+    } const cases[] = {
+        { { 300 }, { "1/1", "1/10" } },
+        { { 5, 6, 2300 }, { "1/1", "1/10" } },
+        { { 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21 }, { "1/1", "1/10", "1/100" } },
+    };
+    int minutes = 0;
+    for (auto const& [edited, pages] : cases) {
+        auto const title = fmt::format("Edited at {}", minutes += 5);
+        edit(edited, minutes, title);
+        EXPECT_EQ(syncChanges(), pages);
+        EXPECT_EQ(countOf(title), edited.size());
+        EXPECT_EQ(synced, 2000u);
+    }
+    std::vector<std::uint64_t> many(250);
+    std::iota(many.begin(), many.end(), 1000);
+    edit(many, minutes += 5, "Imported"); // all at the same time
+    EXPECT_THAT(syncChanges(), ElementsAre("1/1", "1/10", "1/100", "2/100", "3/100"));
+    EXPECT_EQ(countOf("Imported"), 250u);
+    syncChanges();
+    EXPECT_THAT(syncChanges(), ElementsAre("1/1"));
+
+    edit({ 1 }, 1'000'000); // a document from the future stays at the top
+    syncChanges();
+    edit({ 2 }, minutes += 5, "Below it");
+    EXPECT_THAT(syncChanges(), ElementsAre("1/1", "1/10"));
+    EXPECT_EQ(countOf("Below it"), 1u);
+}
+
+TEST_F(CloudSyncTest, ReadsTheWholeWindowOnceADay)
+{
+    fill(documents(150));
+    for (auto const passed : { 0h, 24h, -48h }) { // the last one is a corrected clock
+        clock.advance(passed);
+        EXPECT_THAT(syncChanges(), ElementsAre("1/100", "2/100"));
+        syncChanges();
+        clock.advance(23h);
+        EXPECT_THAT(syncChanges(), ElementsAre("1/1"));
+        clock.advance(-23h);
+    }
+}
+
+TEST_F(CloudSyncTest, AnInterruptedSyncKeepsItsPagesAndIsContinued)
+{
+    fill(documents(450));
+    run("CREATE TRIGGER full BEFORE INSERT ON docs WHEN new.id = 250 BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    EXPECT_THAT(syncChanges(), ElementsAre("1/100", "2/100", "3/100"));
+    EXPECT_EQ(failure(synced), "upsert doc 250: disk full");
+    EXPECT_THAT(column("SELECT max(id) FROM docs"), ElementsAre("200"));
+    EXPECT_THAT(column("SELECT last_synced_at FROM sync_state"), ElementsAre(""));
+    EXPECT_EQ(sync.countDocuments(context)->total, 450);
+
+    run("DROP TRIGGER full");
+    edit({ 7, 260, 440 }, 5); // which moves 201 to 203 to the third page
+    EXPECT_THAT(syncChanges(), ElementsAre("1/1", "1/10", "3/100", "4/100", "5/100"));
+    EXPECT_EQ(synced, 450u);
+    EXPECT_THAT(column("SELECT count(*) FROM docs"), ElementsAre("450"));
+    EXPECT_EQ(countOf("Edited"), 3u);
+}
+
+TEST_F(CloudSyncTest, ReadsTheWholeWindowIfItIsNotKnownWhatWasRead)
+{
+    fill(documents(150));
+    syncChanges();
+    run("CREATE TRIGGER full BEFORE UPDATE ON docs WHEN new.id = 140 BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    configure([](Config& settings) { settings.tenant_id = 8; });
+    EXPECT_THAT(syncChanges(), ElementsAre("1/100", "2/100")); // half of the documents belong to workspace 8 now
+    run("DROP TRIGGER full");
+    configure([](Config& settings) { settings.tenant_id = 1; });
+    EXPECT_THAT(syncChanges(), ElementsAre("1/100", "2/100"));
+    EXPECT_THAT(column("SELECT DISTINCT tenant_id FROM docs"), ElementsAre("1"));
+
+    for (auto const* mark : { "NULL", "'{'", "'[]'", "'{}'" }) { // an earlier release left none
+        run(fmt::format("UPDATE sync_state SET last_cursor = {}", mark));
+        EXPECT_THAT(syncChanges(), ElementsAre("1/100", "2/100")) << mark;
+    }
 }
 
 TEST_F(CloudSyncTest, SendsNoRequestWhileSignedOut)

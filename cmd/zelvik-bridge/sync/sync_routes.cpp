@@ -30,9 +30,12 @@ void SyncRoutes::handleSync(http::Request& request, http::Reply& reply)
         return reply.send(204, "");
     if (request.method == "GET") {
         auto const status = sync_.status();
+        auto const counts = sync_.countDocuments(request.context).value_or(wiki::DocumentCounts());
         return http::writeJSON(reply, 200,
             json::Object { { "running", status.running > 0 }, { "finishedAt", status.finishedAt },
-                { "last", status.last ? json::Value(wikiResult(*status.last)) : json::Value() } });
+                { "last", status.last ? json::Value(wikiResult(*status.last)) : json::Value() },
+                { "documents",
+                    json::Value(json::Object { { "stored", counts.stored }, { "total", counts.total } }) } });
     }
     if (request.method != "POST")
         return http::writePlainError(reply, 405, "method not allowed");

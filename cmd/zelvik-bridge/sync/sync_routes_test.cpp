@@ -56,21 +56,23 @@ TEST_F(SyncRoutesTest, ReportsTheResultOfBothSteps)
     EXPECT_EQ(send("PUT"), "405 method not allowed\n");
 }
 
-TEST_F(SyncRoutesTest, TellsHowTheLastSyncEnded)
+TEST_F(SyncRoutesTest, TellsHowTheLastSyncEndedAndHowManyDocumentsAreHere)
 {
-    EXPECT_EQ(send("GET"), "200 {\"finishedAt\":\"\",\"last\":null,\"running\":false}\n");
+    auto const status = [&](int documents, std::string_view finishedAt, std::string_view last) {
+        return fmt::format("200 {{\"documents\":{{\"stored\":{0},\"total\":{0}}},\"finishedAt\":\"{1}\",\"last\":{2},"
+                           "\"running\":false}}\n",
+            documents, finishedAt, last);
+    };
+    EXPECT_EQ(send("GET"), status(0, "", "null"));
     cloud.script("/document/datatable", { .status = 500, .body = "late", .times = 1 });
     sync.syncWiki(context);
     EXPECT_EQ(send("GET"),
-        R"(200 {"finishedAt":"2026-03-14T09:00:00Z","last":{"documents":{"count":0,"error":"fetch docs: HTTP 500: late"},)"
-        R"("spaces":{"count":1,"error":""}},"running":false})"
-        "\n");
+        status(0, "2026-03-14T09:00:00Z",
+            R"({"documents":{"count":0,"error":"fetch docs: HTTP 500: late"},"spaces":{"count":1,"error":""}})"));
     auto const result = send().substr(4);
-    EXPECT_EQ(send("GET"),
-        fmt::format(
-            "200 {{\"finishedAt\":\"2026-03-14T09:00:00Z\",\"last\":{},\"running\":false}}\n", text::trim(result)));
+    EXPECT_EQ(send("GET"), status(2, "2026-03-14T09:00:00Z", text::trim(result)));
     sync.onSignedIn();
-    EXPECT_EQ(send("GET"), "200 {\"finishedAt\":\"\",\"last\":null,\"running\":false}\n");
+    EXPECT_EQ(send("GET"), status(2, "", "null"));
 }
 
 TEST_F(SyncRoutesTest, ContinuesWhenTheClientDisconnects)

@@ -6,6 +6,26 @@ namespace zelvik::wiki {
 
 namespace {
 
+constexpr auto upsertDocument = R"sql(
+INSERT INTO docs (id, tenant_id, title, body, body_text, summary, slug, doc_space_id, parent_id, visibility,
+    is_published, is_archived, created_at, created_by_id, updated_at, cached_at)
+VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+ON CONFLICT (id) DO UPDATE SET
+    tenant_id = excluded.tenant_id, title = excluded.title, body = excluded.body, body_text = excluded.body_text,
+    summary = excluded.summary, slug = excluded.slug, doc_space_id = excluded.doc_space_id,
+    parent_id = excluded.parent_id, visibility = excluded.visibility, is_published = excluded.is_published,
+    is_archived = excluded.is_archived, created_at = ifnull(excluded.created_at, created_at),
+    created_by_id = iif(excluded.created_at IS NULL, created_by_id, excluded.created_by_id),
+    updated_at = excluded.updated_at, cached_at = excluded.cached_at
+WHERE (docs.cached_at < excluded.cached_at OR docs.updated_at <= excluded.updated_at)
+    AND (docs.tenant_id, title, body, body_text, summary, slug, doc_space_id, parent_id, visibility, is_published,
+        is_archived, updated_at, created_at, created_by_id)
+    IS NOT (excluded.tenant_id, excluded.title, excluded.body, excluded.body_text, excluded.summary, excluded.slug,
+        excluded.doc_space_id, excluded.parent_id, excluded.visibility, excluded.is_published, excluded.is_archived,
+        excluded.updated_at, ifnull(excluded.created_at, created_at),
+        iif(excluded.created_at IS NULL, created_by_id, excluded.created_by_id))
+)sql";
+
 std::optional<std::uint64_t> optionalId(sqlite::Rows const& rows, int column)
 {
     return rows.isNull(column) ? std::nullopt : std::optional<std::uint64_t>(rows.integer(column));
@@ -16,21 +36,10 @@ std::optional<std::uint64_t> optionalId(sqlite::Rows const& rows, int column)
 Result<> upsertDoc(
     sqlite::Connection& cache, std::uint64_t tenant, remoteDoc const& document, std::string_view requestedAt)
 {
-    auto const stored = cache.run(
-        "INSERT INTO docs (id, tenant_id, title, body, body_text, summary, slug, doc_space_id, parent_id, visibility, "
-        "is_published, is_archived, created_at, created_by_id, updated_at, cached_at) "
-        "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
-        "ON CONFLICT (id) DO UPDATE SET tenant_id = excluded.tenant_id, title = excluded.title, body = excluded.body, "
-        "body_text = excluded.body_text, summary = excluded.summary, "
-        "slug = excluded.slug, doc_space_id = excluded.doc_space_id, parent_id = excluded.parent_id, "
-        "visibility = excluded.visibility, is_published = excluded.is_published, is_archived = excluded.is_archived, "
-        "created_at = ifnull(excluded.created_at, created_at), "
-        "created_by_id = iif(excluded.created_at IS NULL, created_by_id, excluded.created_by_id), "
-        "updated_at = excluded.updated_at, cached_at = excluded.cached_at "
-        "WHERE docs.cached_at < excluded.cached_at OR docs.updated_at <= excluded.updated_at",
-        document.ID, tenant, document.Title, document.Body, flattenBodyText(document.Body), document.Summary,
-        document.Slug, document.DocumentSpaceID, document.ParentDocumentID, document.Visibility, document.IsPublished,
-        document.IsArchived, document.CreatedAt, document.CreatedByID, document.UpdatedAt, requestedAt);
+    auto const stored = cache.run(upsertDocument, document.ID, tenant, document.Title, document.Body,
+        flattenBodyText(document.Body), document.Summary, document.Slug, document.DocumentSpaceID,
+        document.ParentDocumentID, document.Visibility, document.IsPublished, document.IsArchived, document.CreatedAt,
+        document.CreatedByID, document.UpdatedAt, requestedAt);
     if (!stored)
         return fail(stored.error().within(fmt::format("upsert doc {}", document.ID)));
     return {};
@@ -41,7 +50,9 @@ Result<> upsertSpace(
 {
     auto const stored = cache.run("INSERT INTO spaces (id, tenant_id, name, slug, cached_at) VALUES (?, ?, ?, ?, ?) "
                                   "ON CONFLICT (id) DO UPDATE SET tenant_id = excluded.tenant_id, name = "
-                                  "excluded.name, slug = excluded.slug, cached_at = excluded.cached_at",
+                                  "excluded.name, slug = excluded.slug, cached_at = excluded.cached_at "
+                                  "WHERE (spaces.tenant_id, name, slug) IS NOT (excluded.tenant_id, excluded.name, "
+                                  "excluded.slug)",
         space.ID, tenant, space.Name, space.Slug, requestedAt);
     if (!stored)
         return fail(stored.error().within(fmt::format("upsert space {}", space.ID)));

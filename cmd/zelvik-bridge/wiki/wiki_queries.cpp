@@ -1,6 +1,7 @@
 #include "wiki/wiki_queries.h"
 
 #include "base/text.h"
+#include "wiki/sync_mark.h"
 
 #include <algorithm>
 #include <set>
@@ -198,6 +199,13 @@ Result<DocumentList> WikiQueries::listDocuments(
             optionalInteger(rows, 3), std::string(rows.text(4)), optionalInteger(rows, 5), std::string(rows.text(6)) });
     }
     return list;
+}
+
+Result<DocumentCounts> WikiQueries::countDocuments(Context const& context, cloud::CloudAccount const& account) const
+{
+    auto row = TRY(cache_.read(context, "SELECT count(*) FROM docs WHERE tenant_id = ?", account.tenant));
+    TRY(row.next());
+    return DocumentCounts { row.integer(0), TRY(readSyncMark(context, cache_, account)).total };
 }
 
 Result<std::vector<spaceRow>> WikiQueries::listSpaces(Context const& context, std::uint64_t tenant) const

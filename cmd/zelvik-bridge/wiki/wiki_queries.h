@@ -1,6 +1,7 @@
 // Read-only queries on the offline cache: search, read and list. Every query is limited to one tenant.
 #pragma once
 
+#include "cloud/cloud_client.h"
 #include "core/cache_schema.h"
 #include "wiki/document_filters.h"
 
@@ -61,6 +62,11 @@ struct DocumentList {
     std::vector<documentMetadataRow> rows;
 };
 
+struct DocumentCounts {
+    std::int64_t stored = 0; // on this computer, including those that were deleted in the cloud
+    std::int64_t total = 0;  // in the cloud; 0 if unknown
+};
+
 struct spaceRow {
     std::int64_t id = 0;
     std::string name;
@@ -95,6 +101,8 @@ public:
     Result<fullDoc> readDoc(Context const&, std::uint64_t tenant, std::int64_t id) const;
 
     Result<DocumentList> listDocuments(Context const&, std::uint64_t tenant, DocumentFilters const&) const;
+
+    Result<DocumentCounts> countDocuments(Context const&, cloud::CloudAccount const&) const;
 
     Result<std::vector<spaceRow>> listSpaces(Context const&, std::uint64_t tenant) const;
 

@@ -9,7 +9,10 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using Ids = std::vector<std::int64_t>;
 
-class WikiQueriesTest : public testing::TestWiki { };
+class WikiQueriesTest : public testing::TestWiki {
+protected:
+    WikiQueriesTest() { EXPECT_TRUE(indexDocumentLists(context, *cache)); }
+};
 
 TEST_F(WikiQueriesTest, FindsTheDocumentsOfOneTenant)
 {

@@ -67,9 +67,10 @@ mcp::mcpResult mcpResultRows(std::string_view label, std::vector<spaceRow> const
         json::Object { { "rows", rows.empty() ? json::Value() : json::Value(rowsAsJSON(rows)) } });
 }
 
-mcp::mcpResult mcpResultDocuments(std::string_view label, DocumentList const& list, DocumentFilters const& filters)
+mcp::mcpResult mcpResultDocuments(
+    std::string_view label, DocumentList const& list, DocumentFilters const& filters, std::string_view note)
 {
-    return mcp::structuredResult(renderDocumentMetadataRows(label, list.rows, list.total),
+    return mcp::structuredResult(renderDocumentMetadataRows(label, list.rows, list.total).append(note),
         json::Object { { "total", list.total }, { "limit", filters.limit }, { "offset", filters.offset },
             { "rows", rowsAsJSON(list.rows) } });
 }

@@ -17,12 +17,6 @@ constexpr auto signedOutNote
     = "The user is not signed in to Zelvik on this computer, so documents may be missing or out of date. To get them, "
       "the user signs in on the Start page of Zelvik.";
 
-// Models tend to conclude from an empty space that there are no results at all, so add a note.
-mcp::mcpResult scopedRows(std::string_view label, std::vector<docRow> const& rows, WikiScope scope)
-{
-    return mcpResultRows(label, rows, rows.empty() && scope.space > 0 ? scopedNote : "");
-}
-
 } // namespace
 
 std::vector<mcp::toolDefinition> WikiTools::definitions(Context const&)
@@ -93,6 +87,26 @@ std::optional<Result<mcp::mcpResult>> WikiTools::call(
     return result;
 }
 
+std::string WikiTools::missingNote(Context const& context) const
+{
+    auto const counts = wiki_.countDocuments(context, cloud::CloudAccount(config_.snapshot()));
+    if (!counts || counts->stored >= counts->total)
+        return "";
+    return fmt::format(
+        "\n\nNote: this computer holds {} documents, and the team has {}. Those that haven't changed for "
+        "long can be missing here, so say \"none found on this computer\" rather than \"none exist\".",
+        counts->stored, counts->total);
+}
+
+// Models tend to conclude from an empty result that there are no such documents at all, so add a note.
+mcp::mcpResult WikiTools::searchResult(
+    Context const& context, std::string_view label, std::vector<docRow> const& rows, WikiScope scope) const
+{
+    if (!rows.empty())
+        return mcpResultRows(label, rows);
+    return mcpResultRows(label, rows, scope.space > 0 ? scopedNote : missingNote(context));
+}
+
 Result<mcp::mcpResult> WikiTools::toolSearch(Context const& context, json::Object const& arguments)
 {
     auto const query = mcp::textArg(arguments, "query");
@@ -102,7 +116,7 @@ Result<mcp::mcpResult> WikiTools::toolSearch(Context const& context, json::Objec
     auto const limit = mcp::intArg(arguments, "limit", 10);
     auto const question = mcp::textArg(arguments, "question"); // of the pages, whose queries are in FTS5 syntax
     auto const rows = TRY(within("search", search_.searchLocalHybrid(context, scope, query, limit, question)));
-    return scopedRows("Search results", rows, scope);
+    return searchResult(context, "Search results", rows, scope);
 }
 
 Result<mcp::mcpResult> WikiTools::toolReadDoc(Context const& context, json::Object const& arguments)
@@ -117,7 +131,7 @@ Result<mcp::mcpResult> WikiTools::toolListRecent(Context const& context, json::O
 {
     WikiScope const scope { config_.snapshot().tenant_id, mcp::intArg(arguments, "space_id", 0) };
     auto const rows = TRY(within("list recent", wiki_.listRecent(context, scope, mcp::intArg(arguments, "limit", 20))));
-    return scopedRows("Recent documents", rows, scope);
+    return searchResult(context, "Recent documents", rows, scope);
 }
 
 Result<mcp::mcpResult> WikiTools::toolListDocuments(Context const& context, json::Object const& arguments)
@@ -125,7 +139,7 @@ Result<mcp::mcpResult> WikiTools::toolListDocuments(Context const& context, json
     auto const config = config_.snapshot();
     auto const filters = TRY(documentListFilters(arguments, config.user_id));
     auto const list = TRY(within("list documents", wiki_.listDocuments(context, config.tenant_id, filters)));
-    return mcpResultDocuments("Documents in the synced local cache", list, filters);
+    return mcpResultDocuments("Documents in the synced local cache", list, filters, missingNote(context));
 }
 
 Result<mcp::mcpResult> WikiTools::toolListSpaces(Context const& context, json::Object const&)

@@ -26,6 +26,9 @@ private:
     Result<mcp::mcpResult> toolListRecent(Context const&, json::Object const& arguments);
     Result<mcp::mcpResult> toolListDocuments(Context const&, json::Object const& arguments);
     Result<mcp::mcpResult> toolListSpaces(Context const&, json::Object const& arguments);
+    std::string missingNote(Context const&) const; // empty if all of the team's documents are here
+    mcp::mcpResult searchResult(
+        Context const&, std::string_view label, std::vector<docRow> const& rows, WikiScope) const;
 
     ConfigStore const& config_;
     WikiQueries const& wiki_;

@@ -4,6 +4,7 @@
 #include "mcp/catalogue.h"
 #include "webtools/web_tools.h"
 #include "wiki/edit_tools.h"
+#include "wiki/sync_mark.h"
 #include "wiki/test_wiki.h"
 
 #include <gmock/gmock.h>
@@ -92,6 +93,21 @@ TEST_F(WikiToolsTest, SearchesAndListsRecentDocuments)
     EXPECT_EQ(data("zelvik_search", { { "query", "coffee" } }), R"({"rows":[]})");
     EXPECT_EQ(text("zelvik_search", { { "query", 5 } }), "error: query is required");
     EXPECT_THAT(text("zelvik_search", { { "query", "\"" } }), StartsWith("error: search: "));
+}
+
+TEST_F(WikiToolsTest, SayHowManyOfTheTeamsDocumentsAreHere)
+{
+    add({ { 1, "Tea", "" }, { 2, "Cake", "" } });
+    auto const note = "Note: this computer holds 2 documents, and the team has 50000.";
+    for (auto const& [total, partial] : { std::pair(50'000, true), std::pair(2, false), std::pair(0, false) }) {
+        SyncMark const mark { .tenant_id = 1, .user_id = 7, .total = total };
+        run("INSERT OR REPLACE INTO sync_state (resource, last_synced_at, last_cursor) VALUES ('docs', '', ?)",
+            json::encode(mark));
+        for (auto const& result :
+            { text("zelvik_search", { { "query", "coffee" } }), text("zelvik_list_documents", { { "limit", 1 } }) })
+            EXPECT_EQ(result.contains(note), partial) << total << ": " << result;
+        EXPECT_THAT(text("zelvik_search", { { "query", "tea" } }), Not(HasSubstr("Note")));
+    }
 }
 
 TEST_F(WikiToolsTest, SayThatNobodyIsSignedIn)

@@ -14,6 +14,8 @@ interface SyncStatus {
   running: boolean
   finishedAt: string
   last: { documents: Outcome; spaces: Outcome } | null
+  /** On this computer, and in the cloud (0 if unknown). Changes while a sync is running. */
+  documents: { stored: number; total: number }
 }
 
 const POLL_MS = 5_000
@@ -25,14 +27,23 @@ export const sync = reactive({
   finishedAt: '',
   error: undefined as UserError | undefined,
   result: undefined as string | undefined,
+  documents: { stored: 0, total: 0 },
 })
 
+/** Only the newest documents of a large team are synced. Empty as long as there are none. */
+export function documentsHere({ stored, total }: SyncStatus['documents']) {
+  if (!stored) return ''
+  const here = `${countOf(stored, 'document')} ${stored === 1 ? 'is' : 'are'} on this computer.`
+  return total > stored ? `${here} Your team has ${total.toLocaleString('en')}.` : here
+}
+
 export async function refreshSync() {
-  const { running, finishedAt, last } = await requestBridge<SyncStatus>('/sync')
+  const { running, finishedAt, last, documents } = await requestBridge<SyncStatus>('/sync')
   const failure = last && (last.documents.error || last.spaces.error)
   Object.assign(sync, {
     busy: running,
     finishedAt,
+    documents,
     error: failure ? describeError(failure) : undefined,
     result:
       last && !failure
