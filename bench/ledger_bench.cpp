@@ -237,10 +237,59 @@ Result<> measureGrowth()
     return {};
 }
 
+// ---- Starting with many finished turns
+
+Result<> addFinishedTurns(Ledger const& ledger, int count)
+{
+    auto const insert = [&](sqlite::Connection& connection) -> Result<> {
+        TRY(connection.run(R"(
+            WITH RECURSIVE turns (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM turns WHERE n < ?)
+            INSERT INTO ai_runtime_turns (session_id, tenant_id, owner_user_id, request_id, segment_id, status,
+                effect_state, created_at, updated_at)
+            SELECT ?, ?, ?, n, ?, 'completed', 'started', '', '' FROM turns)",
+            count, ledger.session.ID, scope.TenantID, scope.UserID, ledger.session.SegmentID));
+        return {};
+    };
+    return ledger.db->write(Context::background(), insert);
+}
+
+// What a daemon asks the ledger before it serves requests.
+Result<double> timeStart(Ledger const& ledger)
+{
+    Result<> done;
+    auto const time = timed([&] {
+        done = [&]() -> Result<> {
+            TRY(ledger.store->RecoverRunningTurns());
+            TRY(ledger.store->ClaimRecoveringTurns(scope, 25));
+            return {};
+        }();
+    });
+    TRY(std::move(done));
+    return time;
+}
+
+Result<> measureStart()
+{
+    Ledger const small, large;
+    TRY(addFinishedTurns(small, 100));
+    TRY(addFinishedTurns(large, 100'000));
+    std::vector<double> inSmall, inLarge;
+    for (auto const* ledger : { &small, &large })
+        TRY(ledger->store->dropClosedRequests(Context::background())); // as the first start does
+    for (int round = 0; round < 200; ++round) {
+        inSmall.push_back(TRY(timeStart(small)));
+        inLarge.push_back(TRY(timeStart(large)));
+    }
+    print({ "Start with 100,000 finished turns", formatTime(median(inLarge)), formatTime(median(inSmall)),
+        "with 100 turns", "1.5 times", median(inLarge) <= 1.5 * median(inSmall) });
+    return {};
+}
+
 Result<> measureLedger()
 {
     TRY(measureThroughput());
-    return measureGrowth();
+    TRY(measureGrowth());
+    return measureStart();
 }
 
 Benchmark const benchmark("ledger", measureLedger);

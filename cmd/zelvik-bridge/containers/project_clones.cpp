@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "git/remote_url.h"
+#include "git/transfer.h"
 #include "git/workspace.h"
 
 namespace zelvik::containers {
@@ -45,38 +46,33 @@ public:
     // `command` is what an error calls it.
     Result<> run(Path const& folder, std::string_view command, std::vector<std::string> arguments) const
     {
-        auto const done = git::gitRunEnv(context_, folder, options_, std::move(arguments));
+        return outcome(command, git::transfer(context_, folder, options_, std::move(arguments)));
+    }
+
+    Result<> clone(std::string const& url, std::string const& branch, Path const& folder) const
+    {
+        return outcome("clone", git::clone(context_, options_, url, branch, folder));
+    }
+
+private:
+    Result<> outcome(std::string_view command, Result<> const& done) const
+    {
         if (done)
             return {};
         TRY(context_.check());
         return fail("git {} failed: {}", command, causeOf(done.error()));
     }
 
-private:
     Context const& context_;
     git::GitOptions const options_;
 };
 
-Result<> clone(Remote const& remote, std::string const& url, std::string const& branch, Path const& folder)
-{
-    std::error_code failure;
-    bool const isNew = !std::filesystem::exists(std::filesystem::symlink_status(folder, failure));
-    std::vector<std::string> arguments { "clone" };
-    if (!branch.empty())
-        arguments.insert(arguments.end(), { "--branch", branch });
-    arguments.insert(arguments.end(), { "--", url, folder.native() });
-    auto const cloned = remote.run({}, "clone", std::move(arguments));
-    if (!cloned && isNew) // git leaves a partial clone behind when it is killed
-        (void)removeAll(folder);
-    return cloned;
-}
-
 Result<> update(Remote const& remote, std::string const& branch, Path const& folder)
 {
-    TRY(remote.run(folder, "fetch", { "fetch", "origin", "--prune" }));
+    TRY(remote.run(folder, "fetch", { "fetch", "--progress", "origin", "--prune" }));
     if (branch.empty())
         return {};
-    TRY(remote.run(folder, "checkout " + branch, { "checkout", branch, "--" }));
+    TRY(remote.run(folder, "checkout " + branch, { "checkout", "--progress", branch, "--" }));
     auto const tip = "origin/" + branch;
     return remote.run(folder, "reset --hard " + tip, { "reset", "--hard", tip, "--" });
 }
@@ -97,7 +93,7 @@ Result<Path> WorkspaceManager::CloneOrUpdate(
     Remote const remote(context, token);
     std::error_code failure;
     if (!std::filesystem::exists(folder / ".git", failure))
-        TRY(clone(remote, repoURL, branch, folder));
+        TRY(remote.clone(repoURL, branch, folder));
     else if (!git::isCheckoutOf(context, folder, repoURL))
         return fail("the folder {} belongs to another repository", text::quote(name));
     else

@@ -3,7 +3,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "core/sanitize.h"
-#include "platform/child_process.h"
+#include "git/git_command.h"
 #include "platform/system.h"
 
 #include <re2/re2.h>
@@ -86,6 +86,12 @@ Result<> moveFilters(Context const& context, Path const& folder, std::vector<std
     return {};
 }
 
+struct GitFailure {
+    std::string message;
+};
+
+} // namespace
+
 Result<Command> gitCommand(
     Context const& context, Path const& folder, GitOptions const& options, std::vector<std::string> arguments)
 {
@@ -112,17 +118,11 @@ Result<Command> gitCommand(
     return command;
 }
 
-struct GitFailure {
-    std::string message;
-};
-
 Error failureOf(Exit exit, std::string_view message)
 {
     return Error(fmt::format("exit status {}", exit.status))
         .withDetail(GitFailure { std::string(text::trim(message)) });
 }
-
-} // namespace
 
 Result<std::string> gitRun(Context const& context, Path const& folder, std::vector<std::string> arguments)
 {

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "git/remote_url.h"
+#include "git/transfer.h"
 #include "git/workspace.h"
 
 namespace zelvik::git {
@@ -10,34 +11,17 @@ using namespace std::chrono_literals;
 
 namespace {
 
-Result<std::string> runRemotely(Context const& context, Path const& folder, std::vector<std::string> arguments)
+Result<> runRemotely(Context const& context, Path const& folder, std::vector<std::string> arguments)
 {
-    return gitRunEnv(context, folder, { .environment = nonInteractiveEnvironment() }, std::move(arguments));
+    return transfer(context, folder, { .environment = nonInteractiveEnvironment() }, std::move(arguments));
 }
 
-Error failure(Context const& context, std::string_view operation, Error const& error, std::string_view command)
+Error failure(std::string_view operation, Error const& error, std::string_view command)
 {
-    if (context.deadlineExceeded())
+    if (error.is(Cause::DeadlineExceeded))
         return Error(fmt::format("{} timed out; check the connection or credentials and retry", operation),
             Cause::DeadlineExceeded);
     return Error(fmt::format("{} failed: {}", command, gitMessage(error)), error.cause());
-}
-
-Result<> clone(Context const& context, std::string const& url, std::string const& branch, Path const& checkout)
-{
-    std::error_code ignored;
-    bool const isNew = !std::filesystem::exists(std::filesystem::symlink_status(checkout, ignored))
-        || std::filesystem::is_empty(checkout, ignored);
-    std::vector<std::string> arguments { "clone" };
-    if (!branch.empty())
-        arguments.insert(arguments.end(), { "--branch", branch });
-    arguments.insert(arguments.end(), { url, checkout.native() });
-    auto const cloned = runRemotely(context, {}, std::move(arguments));
-    if (cloned)
-        return {};
-    if (isNew) // git leaves a partial clone behind when it is killed
-        (void)removeAll(checkout);
-    return fail(failure(context, "repository clone", cloned.error(), "git clone"));
 }
 
 Result<> refresh(Context const& context, std::string const& url, std::string const& branch, Path const& checkout)
@@ -47,15 +31,15 @@ Result<> refresh(Context const& context, std::string const& url, std::string con
         return fail("the folder {} belongs to another repository; rename it or choose another destination",
             text::quote(checkout.filename().native()));
 
-    if (auto const fetched = runRemotely(context, checkout, { "fetch", "--all", "--prune" }); !fetched)
-        return fail(failure(context, "repository refresh", fetched.error(), "git fetch"));
+    if (auto const fetched = fetchAll(context, checkout); !fetched)
+        return fail(failure("repository refresh", fetched.error(), "git fetch"));
     TRY(refreshRepoRemoteHead(context, checkout));
     if (branch.empty())
         return {};
     // With "--" at the end, the name is never taken for a folder whose changes would be discarded.
-    if (auto const changed = runRemotely(context, checkout, { "checkout", branch, "--" }); !changed)
+    if (auto const changed = runRemotely(context, checkout, { "checkout", "--progress", branch, "--" }); !changed)
         return fail("git checkout {} failed: {}", branch, gitMessage(changed.error()));
-    if (auto const pulled = runRemotely(context, checkout, { "pull", "--ff-only" }); !pulled)
+    if (auto const pulled = runRemotely(context, checkout, { "pull", "--progress", "--ff-only" }); !pulled)
         return fail(
             "git pull --ff-only {} failed (local branch may have diverged): {}", branch, gitMessage(pulled.error()));
     return {};
@@ -80,32 +64,35 @@ Path Repositories::checkoutFolder(std::string_view url) const
     return Path(config_.snapshot().local_data_dir) / "repos" / repoSlug(url);
 }
 
-Result<Path> Repositories::cloneOrUpdateRepoAt(
-    Context const& caller, std::string const& url, std::string const& branch, Path const& root, std::string const& name)
+Result<Path> Repositories::cloneOrUpdateRepoAt(Context const& context, std::string const& url,
+    std::string const& branch, Path const& root, std::string const& name)
 {
     if (isUnsafeName(branch))
         return fail("branch name {} is not valid", text::quote(branch));
 
-    // The time limit includes the wait for the lock. The wait itself is not cut short: whoever holds the lock is
-    // limited in the same way.
-    auto const context = caller.withTimeout(120s);
-    auto const operation = TRY(repoOperations_.acquire(Context::background(), repoSlug(url)));
-
+    auto const operation = TRY(repoOperations_.acquire(context, repoSlug(url)));
     if (!root.is_absolute())
         return fail("the local repository folder must be an absolute path");
     TRY(within("create repos dir", makeFolder(root, Access::Ordinary)));
     auto const checkout = root.lexically_normal() / name;
     std::error_code ignored;
     bool const exists = std::filesystem::exists(checkout / ".git", ignored);
-    TRY(exists ? refresh(context, url, branch, checkout) : clone(context, url, branch, checkout));
+    if (exists) {
+        TRY(refresh(context, url, branch, checkout));
+    } else {
+        auto const cloned = clone(context, { .environment = nonInteractiveEnvironment() }, url, branch, checkout);
+        if (!cloned)
+            return fail(failure("repository clone", cloned.error(), "git clone"));
+    }
     return checkout;
 }
 
 Result<> refreshRepoRemoteHead(Context const& context, Path const& checkout)
 {
-    if (runRemotely(context, checkout, { "remote", "set-head", "origin", "--auto" }))
+    auto const found = runRemotely(context, checkout, { "remote", "set-head", "origin", "--auto" });
+    if (found)
         return {};
-    if (context.deadlineExceeded())
+    if (found.error().is(Cause::DeadlineExceeded))
         return fail("repository default-branch refresh timed out; check the connection or credentials and retry");
     if (context.ended())
         return fail("repository default-branch refresh was cancelled; retry when the repository is available");

@@ -16,8 +16,8 @@ public:
     }
 
     // These clone the repository, or refresh the checkout that is there, and return its folder. With a branch, they
-    // also check it out and pull. They take at most two minutes. The URL must be cloneable (isCloneableGitURL). An
-    // error can contain the URL with its password: see sanitizeCodeAgentGitDiagnostic().
+    // also check it out and pull. They take as long as something arrives. The URL must be cloneable
+    // (isCloneableGitURL). An error can contain the URL with its password: see sanitizeCodeAgentGitDiagnostic().
     Result<Path> cloneOrUpdateRepo(Context const&, std::string const& url, std::string const& branch);
     Result<Path> cloneOrUpdateRepoInRoot(
         Context const&, std::string const& url, std::string const& branch, std::string const& root);

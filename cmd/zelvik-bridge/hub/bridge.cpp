@@ -161,10 +161,11 @@ void Bridge::startDaemonTasks()
     providers.start();
     if (isOwner) {
         sessions.start();
-        tasks.start("recovering runs", [this](Context const& context) {
+        tasks.start("run clean-up", [this](Context const& context) {
             removeLeftFiles(foundation.config->snapshot().local_data_dir); // or they would be committed
             sandbox.engine.removeLeftContainers(); // they could still change the files of the runs
             runs.recoverRuns(context);
+            runs.deleteExpiredRuns(context);
         });
     }
     generation.start();

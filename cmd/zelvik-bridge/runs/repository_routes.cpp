@@ -3,11 +3,10 @@
 #include "base/text.h"
 #include "git/branches.h"
 #include "git/remote_url.h"
+#include "git/transfer.h"
 #include "git/workspace.h"
 
 namespace zelvik::runs {
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -66,9 +65,7 @@ Result<json::Object> inspectCheckout(Context const& context, WorkspaceRequest co
     if (!git::gitRemoteHostPath(wanted.RepoURL).empty() && !git::isCheckoutOf(context, path, wanted.RepoURL))
         return fail("the selected checkout does not match this project's repository");
 
-    bool const refreshed = git::gitRunEnv(context.withTimeout(120s), path,
-        { .environment = git::nonInteractiveEnvironment() }, { "fetch", "--all", "--prune" })
-                               .has_value();
+    bool const refreshed = git::fetchAll(context, path).has_value();
     auto const branch = TRY(git::gitCurrentBranch(context, path));
     auto const status = git::gitRun(context, path, { "status", "--porcelain" });
     if (!status)

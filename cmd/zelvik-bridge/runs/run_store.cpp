@@ -7,6 +7,7 @@
 #include "runs/worktree_removal.h"
 
 #include <set>
+#include <thread>
 
 namespace zelvik::runs {
 
@@ -116,12 +117,26 @@ std::optional<RunRecord> readRunRecord(Path const& folder)
 
 void RunStore::restoreCodeAgentRuns(codeAgentRegistry& registry) const
 {
-    for (auto const& folder : foldersIn(worktreesFolder())) {
-        auto record = readRunRecord(folder);
-        if (!record)
-            record = readOldRecord(folder);
+    auto const put = [&](std::optional<RunRecord> record) {
         if (record)
             registry.put(std::make_shared<codeAgentRun>(*std::move(record), RunParameters {}, nullptr));
+    };
+    std::vector<Path> others;
+    for (auto const& folder : foldersIn(worktreesFolder())) {
+        if (auto record = readRunRecord(folder))
+            put(std::move(record));
+        else
+            others.push_back(folder);
+    }
+
+    // Somebody waits for the list, and each old record needs git.
+    std::atomic<std::size_t> next = 0;
+    std::vector<std::jthread> readers;
+    for (std::size_t i = 0; i < std::min<std::size_t>(others.size(), std::thread::hardware_concurrency()); ++i) {
+        readers.emplace_back([&] {
+            for (std::size_t index = 0; (index = next++) < others.size();)
+                put(readOldRecord(others[index]));
+        });
     }
 }
 
@@ -149,6 +164,24 @@ bool RunStore::isExpired(RunRecord const& record) const
 
 Result<> RunStore::removeWorktree(RunRecord const& record)
 {
+    return removeWorktreeBy(record, [&](Path const& folder) { return deleteWorktree(record.Workspace, folder); });
+}
+
+Result<> RunStore::moveWorktreeToTrash(RunRecord const& record)
+{
+    return removeWorktreeBy(record, [&](Path const& folder) -> Result<> {
+        TRY(makeFolder(trash(), Access::Ordinary));
+        return moveWorktreeAway(record.Workspace, folder, trash() / folder.filename());
+    });
+}
+
+void RunStore::emptyTrash()
+{
+    (void)removeAll(trash()); // what can't be deleted now is tried again later
+}
+
+Result<> RunStore::removeWorktreeBy(RunRecord const& record, std::function<Result<>(Path const& folder)> const& remove)
+{
     if (!text::isBlank(record.Location))
         return fail("the run's folder is shared");
     if (record.WorktreeDir.empty())
@@ -157,7 +190,7 @@ Result<> RunStore::removeWorktree(RunRecord const& record)
     if (!isWorktree(folder))
         return fail("the run's folder is not one of the bridge's worktrees");
 
-    TRY(deleteWorktree(record.Workspace, folder));
+    TRY(remove(folder));
     return removeAll(recordOf(folder));
 }
 

@@ -42,8 +42,14 @@ public:
     // Refuses any folder that is not a worktree of its own.
     Result<> removeWorktree(RunRecord const&);
 
+    // The same, but leaves the files to emptyTrash(), which can take minutes. The run's lock is not needed for that.
+    Result<> moveWorktreeToTrash(RunRecord const&);
+    void emptyTrash();
+
 private:
     bool isWorktree(Path const& folder) const;
+    Path trash() const { return worktreesFolder() / ".deleted"; }
+    Result<> removeWorktreeBy(RunRecord const&, std::function<Result<>(Path const& folder)> const& remove);
 
     ConfigStore const& config_;
     Clock const& clock_;

@@ -6,6 +6,7 @@
 
 #include <future>
 #include <set>
+#include <thread>
 
 namespace zelvik::runs {
 namespace {
@@ -24,10 +25,21 @@ struct RunStoreTest : TestRuns {
     {
         Runs later(config, diagnostics, nullptr, clock);
         later.recoverRuns(forever);
+        whileCleaningUp(later, [] {});
         std::map<std::string, std::string> found;
         for (auto const& record : later.codeAgents().list())
             found[record.ID] = fmt::format("{} {}", record.State, text::firstLine(record.Error));
         return found;
+    }
+
+    // Deletes expired runs, and calls the function when the first pass has ended.
+    void whileCleaningUp(Runs& process, std::function<void()> const& then)
+    {
+        Cancellation stop(forever);
+        std::jthread const cleanUp([&] { process.deleteExpiredRuns(stop.context()); });
+        EXPECT_EQ(clock.waitForSleeper(), 24h);
+        then();
+        stop.cancel();
     }
 
     // Leaves the run as a process that was killed does.
@@ -185,6 +197,36 @@ TEST_F(RunStoreTest, DeletesExpiredRunsButNothingThatWouldBeLost)
     EXPECT_EQ(git(source, { "worktree", "list", "--porcelain" }).find("run-1"), std::string::npos);
     EXPECT_NE(git(source, { "branch", "--list", "work" }), "");
     EXPECT_EQ(readFile(home / "thesis/chapter").value(), "precious");
+}
+
+TEST_F(RunStoreTest, DeletesRunsThatExpireWhileTheBridgeRuns)
+{
+    finishedRun("run-1", "work-1");
+    finishedRun("run-2", "work-2");
+    auto const resumed = finishedRun("run-3", "work-3");
+    finishedRun("run-4", "work-4")->change([](RunRecord& record) { record.State = RunState::running; });
+    write(worktrees / "run-2/draft", "edited by hand");
+    write(worktrees / ".deleted/run-0/file", "the last process was killed while it deleted this");
+    whileCleaningUp(runs, [&] {
+        EXPECT_FALSE(fs::exists(worktrees / ".deleted"));
+        EXPECT_EQ(runs.codeAgents().list().size(), 4u);
+
+        auto record = resumed->record();
+        record.State = RunState::running;
+        writeRecord("run-3", record); // by another process
+        clock.advance(15 * 24h);
+        clock.waitForSleeper();
+        EXPECT_FALSE(runs.codeAgents().get("run-1"));
+    });
+    std::set<std::string> left;
+    for (auto const& entry : fs::directory_iterator(worktrees)) {
+        if (entry.is_directory())
+            left.insert(entry.path().filename());
+    }
+    EXPECT_THAT(left, ElementsAre("run-2", "run-3", "run-4"));
+    EXPECT_EQ(runs.codeAgents().list().size(), 3u);
+    EXPECT_EQ(git(source, { "worktree", "list", "--porcelain" }).find("run-1"), std::string::npos);
+    EXPECT_NE(git(source, { "branch", "--list", "work-1" }), "");
 }
 
 TEST_F(RunStoreTest, DiscardKeepsARunWhoseFolderIsStillThere)

@@ -16,12 +16,13 @@ struct RunRequest {
 
 } // namespace
 
-Runs::Runs(ConfigStore const& config, Log& diagnostics, std::function<void(std::string const&)> denyHeldRequests,
-    Clock const& clock)
+Runs::Runs(
+    ConfigStore const& config, Log& diagnostics, std::function<void(std::string const&)> denyHeldRequests, Clock& clock)
     : repositories(config)
     , store(config, clock)
     , worktrees(config, store)
     , diagnostics_(diagnostics)
+    , clock_(clock)
     , denyHeldRequests_(std::move(denyHeldRequests))
     , repositoryRoutes_(repositories, diagnostics)
 {
@@ -58,11 +59,6 @@ void Runs::recoverRuns(Context const& context)
 void Runs::recover(codeAgentRun& run)
 {
     auto const before = run.record();
-    if (store.isExpired(before) && isCommitted(before)) {
-        if (store.removeWorktree(before))
-            registry_.remove(run.id());
-        return;
-    }
     bool const isOld = store.takeOverRecord(run).value_or(false); // earlier versions didn't save the work of each run
     if (!before.running() && !before.Uncommitted && !(isOld && before.State == RunState::error))
         return;
@@ -80,6 +76,31 @@ void Runs::recover(codeAgentRun& run)
     }
     if (saved) // otherwise the next start finds the run as it was, and tries it again
         (void)store.persistRunManifest(run);
+}
+
+void Runs::deleteExpiredRuns(Context const& context)
+{
+    do {
+        store.emptyTrash(); // the last process may have been killed while it did that
+        for (auto const& run : codeAgents().all()) {
+            if (context.ended())
+                return;
+            if (store.isExpired(run->record()) && removeIfExpired(context, *run))
+                store.emptyTrash();
+        }
+    } while (clock_.sleep(context, std::chrono::days(1)));
+}
+
+bool Runs::removeIfExpired(Context const& context, codeAgentRun& run)
+{
+    auto const lock = run.tryLockResume(context);
+    if (!lock || !*lock || !store.isExpired(run.record()))
+        return false;
+    auto const saved = readRunRecord(run.record().WorktreeDir); // another process may have resumed the run
+    if (!saved || !store.isExpired(*saved) || !isCommitted(*saved) || !store.moveWorktreeToTrash(*saved))
+        return false;
+    registry_.remove(run.id());
+    return true;
 }
 
 bool Runs::stopCodeAgentRun(codeAgentRun& run)

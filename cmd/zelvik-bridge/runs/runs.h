@@ -13,7 +13,7 @@ class Runs {
 public:
     // `denyHeldRequests` denies the permission requests of a run that waits for the user. It must return at once.
     Runs(ConfigStore const& config, Log& diagnostics,
-        std::function<void(std::string const& runID)> denyHeldRequests = nullptr, Clock const& clock = systemClock());
+        std::function<void(std::string const& runID)> denyHeldRequests = nullptr, Clock& clock = systemClock());
 
     void registerRoutes(api::RouteTable&);
 
@@ -21,9 +21,16 @@ public:
     // recoverRuns() has saved their work.
     codeAgentRegistry& codeAgents();
 
-    // Commits what interrupted runs have changed, and deletes runs that have expired. Only for the one process that
-    // owns the data folder: another one may be carrying out the runs that it doesn't know.
+    // The next two are for background tasks of the one process that owns the data folder: another one may be carrying
+    // out the runs that it doesn't know.
+
+    // Commits what interrupted runs have changed.
     void recoverRuns(Context const&);
+
+    // Deletes the runs that have expired, at once and then daily, until the context ends. Keeps those whose folder
+    // holds changes that are not committed. Only a request for the very run can have to wait for it, and never for the
+    // deletion of files.
+    void deleteExpiredRuns(Context const&);
 
     // Asks the run's task to stop, without waiting for it. False if the run is not running.
     bool stopCodeAgentRun(codeAgentRun&);
@@ -38,12 +45,14 @@ public:
 
 private:
     void recover(codeAgentRun&);
+    bool removeIfExpired(Context const&, codeAgentRun&);
     void handleCodeAgentStop(http::Request&, http::Reply&);
     void handleCodeAgentDiscard(http::Request&, http::Reply&);
     void handleCodeAgentPromote(http::Request&, http::Reply&);
     std::shared_ptr<codeAgentRun> findRun(http::Request&, http::Reply&);
 
     Log& diagnostics_;
+    Clock& clock_;
     std::function<void(std::string const&)> const denyHeldRequests_;
     RepositoryRoutes repositoryRoutes_;
     std::once_flag restored_;

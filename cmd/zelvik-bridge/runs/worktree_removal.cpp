@@ -28,9 +28,7 @@ Result<> keepCommits(
     return {};
 }
 
-} // namespace
-
-Result<> deleteWorktree(Path const& source, Path const& folder)
+Result<> removeFromRepository(Path const& source, Path const& folder, std::function<Result<>()> const& removeFolder)
 {
     auto const context = Context::background();
     auto const worktree = git::findLinkedWorktree(context, source, folder);
@@ -38,12 +36,28 @@ Result<> deleteWorktree(Path const& source, Path const& folder)
         return fail(worktree.error());
     if (worktree)
         TRY(keepCommits(context, source, *worktree, folder.filename()));
-    TRY(removeAll(folder));
+    TRY(removeFolder());
     // Without the folder, this only removes the repository's record of it. Git locks a worktree while it creates it,
     // and can be killed meanwhile; the second "--force" is for that.
     if (worktree)
         (void)gitRun(context, source, { "worktree", "remove", "--force", "--force", folder.native() });
     return {};
+}
+
+} // namespace
+
+Result<> deleteWorktree(Path const& source, Path const& folder)
+{
+    return removeFromRepository(source, folder, [&] { return removeAll(folder); });
+}
+
+Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& target)
+{
+    return removeFromRepository(source, folder, [&]() -> Result<> {
+        std::error_code failure;
+        std::filesystem::rename(folder, target, failure);
+        return failure ? fail("{}", failure.message()) : Result<>();
+    });
 }
 
 } // namespace zelvik::runs

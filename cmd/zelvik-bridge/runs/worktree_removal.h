@@ -10,4 +10,7 @@ namespace zelvik::runs {
 // exist nowhere else are kept on new branches first. If that fails, nothing is deleted. Uncommitted changes are lost.
 Result<> deleteWorktree(Path const& source, Path const& folder);
 
+// The same, but only moves the folder to another place on its disk, so that it takes no longer for a large one.
+Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& target);
+
 } // namespace zelvik::runs

@@ -1,6 +1,7 @@
 // What the ledger does with the turns that were running when the daemon stopped.
 
 #include "runtime/ledger_sql.h"
+#include "runtime/recovery_statements.h"
 
 namespace zelvik::runtime {
 
@@ -9,6 +10,10 @@ using namespace airuntimeprotocol;
 namespace {
 
 constexpr std::int64_t maxClaimedTurns = 25;
+
+// Of closed turns that are cleaned up at once: few enough that no other bridge notices the write lock.
+constexpr std::int64_t turnsPerCleanUp = 50;
+constexpr auto cleanUpPause = std::chrono::milliseconds(20);
 
 struct Classification {
     std::string_view status;
@@ -40,15 +45,7 @@ struct strandedTurn {
 
 Result<std::vector<strandedTurn>> readRunningTurns(DB& db)
 {
-    auto rows = TRY(readRows(db, R"(
-        SELECT t.tenant_id, t.owner_user_id, t.session_id, t.segment_id, t.request_id, s.surface, t.effect_state,
-               length(t.native_effect_ref), length(t.execution_request),
-               (SELECT json_extract(e.sanitized_data_json, '$.status') FROM ai_runtime_events e
-                WHERE e.session_id = t.session_id AND e.segment_id = t.segment_id AND e.kind = 'status.changed'
-                    AND t.first_event_sequence > 0 AND e.sequence > t.first_event_sequence
-                ORDER BY e.sequence DESC LIMIT 1)
-        FROM ai_runtime_turns t JOIN ai_runtime_sessions s ON s.id = t.session_id
-        WHERE t.status = 'running' ORDER BY t.created_at)"));
+    auto rows = TRY(readRows(db, recoveryStatements::findRunning));
     std::vector<strandedTurn> turns;
     while (TRY(rows.next())) {
         localAIRuntimeScope const scope { static_cast<std::uint64_t>(rows.integer(0)),
@@ -67,14 +64,7 @@ struct SealedRecovery {
 
 Result<std::vector<SealedRecovery>> readRecoveringTurns(DB& db, localAIRuntimeScope scope, std::int64_t limit)
 {
-    auto rows = TRY(readRows(db, R"(
-        SELECT t.session_id, t.segment_id, t.request_id, g.provider_instance_id, t.effect_state, t.native_effect_ref,
-               t.execution_request
-        FROM ai_runtime_turns t JOIN ai_runtime_segments g ON g.id = t.segment_id
-        WHERE t.tenant_id = ? AND t.owner_user_id = ? AND t.status = 'recovering' AND t.execution_request IS NOT NULL
-            AND (t.effect_state = 'admitted' OR (t.effect_state = 'started' AND t.native_effect_ref IS NOT NULL))
-        ORDER BY t.updated_at LIMIT ?)",
-        scope.TenantID, scope.UserID, limit));
+    auto rows = TRY(readRows(db, recoveryStatements::findRecovering, scope.TenantID, scope.UserID, limit));
     auto const text = [&](int column) { return std::string(rows.text(column)); };
     std::vector<SealedRecovery> turns;
     while (TRY(rows.next())) {
@@ -84,6 +74,35 @@ Result<std::vector<SealedRecovery>> readRecoveringTurns(DB& db, localAIRuntimeSc
         turns.push_back({ std::move(turn), std::string(rows.blob(5)), std::string(rows.blob(6)) });
     }
     return turns;
+}
+
+// Drops the requests of the next closed turns after the given row. Returns the last row, or 0 when none is left.
+Result<std::int64_t> dropNextRequests(Context const& context, DB& db, std::int64_t after)
+{
+    std::int64_t last = 0;
+    {
+        auto rows = TRY(db.read(context, R"(
+            SELECT rowid, execution_request FROM ai_runtime_turns
+            WHERE rowid > ? AND execution_request IS NOT NULL AND status NOT IN ('running', 'recovering')
+            ORDER BY rowid LIMIT ?)",
+            after, turnsPerCleanUp));
+        while (TRY(rows.next())) {
+            last = rows.integer(0);
+            (void)rows.blob(1); // the disk is read now, and not while the write lock is held
+        }
+    }
+    if (last == 0)
+        return 0;
+    auto const drop = [&](sqlite::Connection& connection) -> Result<> {
+        TRY(connection.run(R"(
+            UPDATE ai_runtime_turns SET execution_request = NULL
+            WHERE rowid > ? AND rowid <= ? AND execution_request IS NOT NULL
+                AND status NOT IN ('running', 'recovering'))",
+            after, last));
+        return {};
+    };
+    TRY(db.write(context, drop));
+    return last;
 }
 
 Result<localAIRuntimeRecovery> unseal(localAIRuntimeStore const& store, SealedRecovery const& sealed)
@@ -113,6 +132,21 @@ Result<std::size_t> localAIRuntimeStore::RecoverRunningTurns()
         TRY(CompleteTurn(key, classification.status));
     }
     return turns.size();
+}
+
+Result<> localAIRuntimeStore::dropClosedRequests(Context const& context)
+{
+    // The index is created last, so it is missing as long as something is left to do.
+    auto const createIndex
+        = [](sqlite::Connection& connection) { return connection.script(recoveryStatements::createIndex); };
+    if (db_.view(context, createIndex))
+        return {};
+    std::int64_t row = 0;
+    do {
+        TRY(context.sleep(cleanUpPause)); // others may be waiting to write
+        row = TRY(dropNextRequests(context, db_, row));
+    } while (row != 0);
+    return db_.write(context, createIndex);
 }
 
 Result<std::vector<localAIRuntimeRecovery>> localAIRuntimeStore::ClaimRecoveringTurns(Scope scope, std::int64_t limit)

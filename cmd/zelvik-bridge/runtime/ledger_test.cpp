@@ -1,3 +1,4 @@
+#include "runtime/recovery_statements.h"
 #include "runtime/test_runtime.h"
 
 #include <future>
@@ -268,6 +269,36 @@ TEST_F(Ledger, ClassifiesRunningTurnsByTheirLastStep)
     EXPECT_THAT(storedEvents(session),
         ElementsAre("status.changed failed", "status.changed recovering", "status.changed outcome_unknown",
             "status.changed recovering", "status.changed outcome_unknown"));
+}
+
+TEST_F(Ledger, OnlyTurnsThatCanBeContinuedKeepTheirRequest)
+{
+    auto const kept = "SELECT request_id FROM ai_runtime_turns WHERE execution_request IS NOT NULL ORDER BY request_id";
+    for (char const* status : { "completed", "failed", "interrupted", "outcome_unknown", "recovering", "running" }) {
+        strandTurn(session, status, Step::ReferenceBound);
+        ASSERT_TRUE(ledger->CompleteTurn(key(session, status), status));
+    }
+    EXPECT_THAT(column(kept), ElementsAre("recovering", "running"));
+
+    // As an earlier version has left them.
+    execute(R"(
+        WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 120)
+        INSERT INTO ai_runtime_turns (session_id, tenant_id, owner_user_id, request_id, segment_id, status,
+            execution_request, created_at, updated_at)
+        SELECT session_id, 1, 1, 'old-' || n, segment_id, 'completed', zeroblob(12000), '', ''
+        FROM numbers JOIN (SELECT * FROM ai_runtime_turns LIMIT 1);
+        UPDATE ai_runtime_turns SET execution_request = zeroblob(12000) WHERE status = 'failed')");
+    ASSERT_TRUE(ledger->dropClosedRequests(Context::background()));
+    EXPECT_THAT(column(kept), ElementsAre("recovering", "running"));
+    EXPECT_EQ(column("SELECT count(*) FROM ai_runtime_turns"), Lines { "126" });
+
+    auto const plan = [&](std::string_view query, auto const&... arguments) {
+        auto rows = db->read(Context::background(), fmt::format("EXPLAIN QUERY PLAN {}", query), arguments...).value();
+        return rows.next().value() ? std::string(rows.text(3)) : "";
+    };
+    auto const usesTheIndex = "SEARCH t USING INDEX idx_ai_runtime_turns_unfinished (status=?)";
+    EXPECT_EQ(plan(recoveryStatements::findRunning), usesTheIndex);
+    EXPECT_EQ(plan(recoveryStatements::findRecovering, scope.TenantID, scope.UserID, 25), usesTheIndex);
 }
 
 TEST_F(Ledger, ClosesATurnWhoseEndIsStoredInsteadOfContinuingIt)

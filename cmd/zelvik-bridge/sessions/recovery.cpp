@@ -88,6 +88,11 @@ void TurnRecovery::start()
         while (wake_.pop(context))
             resumeRecoveringAIRuntimeTurns();
     });
+    tasks_.start("ledger clean-up", [this](Context const& context) {
+        auto const done = environment_.runtime.ledger.dropClosedRequests(context);
+        if (!done && !context.ended()) // the next start tries it again
+            environment_.diagnostics("runtime_ledger_clean_up result=failed error={}", loggable(done.error()));
+    });
 }
 
 void TurnRecovery::resumeRecoveringAIRuntimeTurns()

@@ -1,0 +1,15 @@
+// How git is started. Only for the sources of this folder; others use git/git.h.
+#pragma once
+
+#include "git/git.h"
+#include "platform/child_process.h"
+
+namespace zelvik::git {
+
+// The command with all that keeps files in the folder from choosing a program.
+Result<Command> gitCommand(Context const&, Path const& folder, GitOptions const&, std::vector<std::string> arguments);
+
+// For gitMessage(): the error of a git command that has failed, and what it wrote.
+Error failureOf(Exit, std::string_view message);
+
+} // namespace zelvik::git

@@ -1,0 +1,24 @@
+// Git commands that copy over the network. They may take hours; only their silence is limited.
+#pragma once
+
+#include "git/git.h"
+
+namespace zelvik::git {
+
+inline constexpr Duration longestSilence = std::chrono::minutes(2);
+
+// Like gitRunEnv(), but kills git when it has written nothing for the given time: the error then has
+// Cause::DeadlineExceeded. Use "--progress" where git has it, or it also writes nothing while it works. The progress is
+// no part of gitMessage().
+Result<> transfer(Context const&, Path const& folder, GitOptions const&, std::vector<std::string> arguments,
+    Duration silence = longestSilence);
+
+// Clones a repository with all its branches and checks out the given one, or the default one if it is empty. The folder
+// appears when the clone is complete, also if the bridge is killed meanwhile. It may exist already if it is empty.
+Result<> clone(Context const&, GitOptions const&, std::string const& url, std::string const& branch, Path const& folder,
+    Duration silence = longestSilence);
+
+// Fetches from all remotes, as "git fetch --all --prune" does.
+Result<> fetchAll(Context const&, Path const& folder, Duration silence = longestSilence);
+
+} // namespace zelvik::git
