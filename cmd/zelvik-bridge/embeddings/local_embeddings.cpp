@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/time_text.h"
 #include "embeddings/embedding_vector.h"
+#include "platform/program.h"
 
 #include <algorithm>
 #include <optional>
@@ -205,8 +206,10 @@ void LocalEmbeddings::scheduleLocalEmbeddingRefresh()
 void LocalEmbeddings::runRefresh(Context const& context)
 {
     auto const count = refreshLocalEmbeddings(context.withTimeout(refreshTimeout));
-    if (count && *count > 0)
+    if (count && *count > 0) {
         log_("indexed {} local document embeddings", *count);
+        releaseFreeMemory();
+    }
     if (count || context.ended())
         return;
     // Having no model is normal and not worth a log line.

@@ -200,7 +200,10 @@ Result<> CloudSync::syncChanges(Context const& context, cloud::CloudAccount cons
         TRY(storeDocuments(context, account, std::move(page.rows), mark, requestedAt));
         if (isLast)
             return {};
-        isWhole ? ++request.number : request.size *= 10;
+        if (isWhole)
+            ++request.number;
+        else
+            request.size *= 10;
     }
 }
 
