@@ -149,7 +149,8 @@ TEST_F(RecordingTest, AMeetingThatOutlastsItsSessionHasOneTranscriptAndAKilledWi
                   "{ data: JSON.stringify({ Type: 'status', State: 'expiring', StartMs: 0, EndMs: 0 }) }))");
     EXPECT_TRUE(page.wait_until("sockets.length === 2 && sockets[0].readyState === WebSocket.CLOSED"));
     speak(1000, 1000);
-    constexpr auto times = "[...document.querySelectorAll('.transcript small')].map(time => time.innerText.slice(0, 8))";
+    constexpr auto times
+        = "[...document.querySelectorAll('.transcript small')].map(time => time.innerText.slice(0, 8))";
     EXPECT_TRUE(page.wait_until(fmt::format("{}.length === 2", times)));
     EXPECT_TRUE(page.wait_until(fmt::format("{}[1] > '00:00:01'", times))) << "counted from the start of the meeting";
     EXPECT_TRUE(page.shows("Stop recording"));
@@ -175,7 +176,8 @@ TEST_F(RecordingTest, TakesOverATranscriptOfAnEarlierVersion)
     for (int i = 0; i < 2; ++i) {
         page.reload();
         EXPECT_TRUE(page.shows("00:00:00 Microphone\nHello."));
-        EXPECT_TRUE(page.shows("00:00:09 System sound\n(This part could not be transcribed.)\n00:00:10 Microphone\nBye."));
+        EXPECT_TRUE(
+            page.shows("00:00:09 System sound\n(This part could not be transcribed.)\n00:00:10 Microphone\nBye."));
         EXPECT_TRUE(page.wait_until("localStorage.getItem('recording') === null"));
     }
     page.click("Delete transcript");

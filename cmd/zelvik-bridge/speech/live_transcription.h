@@ -1,5 +1,5 @@
-// The bridge's live transcription: creates a session on a speech model's server, and finds it by id and pin. There is one
-// at a time, except that a recording which outlasts its session goes on in a new one while the old one finishes.
+// The bridge's live transcription: creates a session on a speech model's server, and finds it by id and pin. There is
+// one at a time, except that a recording which outlasts its session goes on in a new one while the old one finishes.
 #pragma once
 
 #include "llmserver/installed_models.h"
@@ -53,7 +53,7 @@ private:
     Log& log_;
     Clock& clock_;
 
-    mutable std::mutex transcribeMu_; // guards the fields below; taken before a session's lock
+    mutable std::mutex transcribeMu_;                          // guards the fields below; taken before a session's lock
     std::vector<std::shared_ptr<transcribeSession>> sessions_; // that have not finished
     bool transcribeCreating_ = false;
     bool shutDown_ = false;

@@ -51,8 +51,7 @@ protected:
     std::string create(std::string_view model = "base", std::string_view continued = "")
     {
         auto const response = call("POST", "/transcribe/session",
-            fmt::format(
-                R"({{"channels": [" mic ", "system"], "Model": "{}", "Continues": "{}"}})", model, continued));
+            fmt::format(R"({{"channels": [" mic ", "system"], "Model": "{}", "Continues": "{}"}})", model, continued));
         if (!response.starts_with("200"))
             return response;
         auto const session = json::decode(response.substr(4)).value();

@@ -26,7 +26,8 @@ struct transcribeEvent {
 using Transcribe = std::function<Result<std::string>(Context const&, std::string_view wav)>;
 
 // Thread-safe. It finishes when ingest has ended and every segment is transcribed. Ingest ends by itself after two
-// minutes if no ingest socket has attached, and after four hours. The status "expiring" announces that ten minutes before.
+// minutes if no ingest socket has attached, and after four hours. The status "expiring" announces that ten minutes
+// before.
 class transcribeSession {
 public:
     struct Options {

@@ -145,7 +145,8 @@ TEST_F(Session, WithAnIngestSocketEndsAfterFourHoursAndSaysSoBefore)
     results.tryPush("Bye.");
     clock.advance(10min);
     EXPECT_THAT(finishedLog(),
-        ElementsAre("ready", "expiring", "transcribing", "transcribing mic 0-300", "segment mic 0-300 Bye.", "ready", "done"));
+        ElementsAre(
+            "ready", "expiring", "transcribing", "transcribing mic 0-300", "segment mic 0-300 Bye.", "ready", "done"));
 }
 
 TEST_F(Session, ASubscriberThatDoesNotReadMissesEventsButDelaysNothing)

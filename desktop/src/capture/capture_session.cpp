@@ -40,7 +40,8 @@ Result<> CaptureSession::start(Context const& context, std::vector<CaptureChanne
     return next_start_report(context); // the error of a channel that has failed meanwhile
 }
 
-Result<> CaptureSession::continue_in(Context const& context, std::string_view transcription_session, std::string_view pin)
+Result<> CaptureSession::continue_in(
+    Context const& context, std::string_view transcription_session, std::string_view pin)
 {
     return shared_->upload->continue_in(context, shared_->args.port, transcription_session, pin);
 }
