@@ -135,11 +135,15 @@ Result<std::string> LiveTranscription::transcribe(Installed const& model, Contex
         return llmserver::TranscribeWAV(context, endpoint.BaseURL, wav);
     };
     auto const text = attempt();
-    if (text || !text.error().is(llmserver::errServerLost) || context.ended())
+    if (text || context.ended())
         return text;
-    log_("[transcribe] whisper-server died and is started again: {}", text.error().text());
+    bool const died = text.error().is(llmserver::errServerLost);
+    bool const hangs = text.error().is(Cause::DeadlineExceeded);
+    if (!died && !hangs)
+        return text;
+    log_("[transcribe] whisper-server {} and is started again: {}", died ? "died" : "hangs", text.error().text());
     whisper_.stop(model.ID); // a dying process may accept connections for a moment
-    return attempt();
+    return died ? attempt() : text;
 }
 
 void LiveTranscription::release()
