@@ -131,6 +131,61 @@ TEST_F(RecordingTest, SaysWhatIsMissingAndRecordsSystemSoundOnceItIsThere)
     EXPECT_TRUE(page.shows("System sound\nSound for"));
 }
 
+// The page learns from the bridge that its session is about to end.
+TEST_F(RecordingTest, AMeetingThatOutlastsItsSessionHasOneTranscriptAndAKilledWindowKeepsIt)
+{
+    install_server();
+    auto const model = install_model();
+    auto page = open_recording_page();
+    page.evaluate("(Socket => { window.sockets = []; window.WebSocket = class extends Socket {"
+                  "constructor(url) { super(url); sockets.push(this) } } })(WebSocket)");
+    page.click("Start recording");
+    EXPECT_TRUE(page.shows("Stop recording"));
+    speak(1000, 1000);
+    EXPECT_TRUE(page.shows("00:00:00 Microphone\nSound for"));
+
+    EXPECT_TRUE(page.wait_until("document.querySelector('[role=timer]').innerText > '00:00:01'"));
+    page.evaluate("sockets[0].dispatchEvent(new MessageEvent('message',"
+                  "{ data: JSON.stringify({ Type: 'status', State: 'expiring', StartMs: 0, EndMs: 0 }) }))");
+    EXPECT_TRUE(page.wait_until("sockets.length === 2 && sockets[0].readyState === WebSocket.CLOSED"));
+    speak(1000, 1000);
+    constexpr auto times
+        = "[...document.querySelectorAll('.transcript small')].map(time => time.innerText.slice(0, 8))";
+    EXPECT_TRUE(page.wait_until(fmt::format("{}.length === 2", times)));
+    EXPECT_TRUE(page.wait_until(fmt::format("{}[1] > '00:00:01'", times))) << "counted from the start of the meeting";
+    EXPECT_TRUE(page.shows("Stop recording"));
+
+    auto const shells = env.processes("Zelvik");
+    for (auto const& process : shells)
+        kill(process.id, SIGKILL);
+    env.wait_for_exit();
+    env.start_shell();
+    page = env.page();
+    page.click("Recording");
+    EXPECT_TRUE(page.wait_until(fmt::format("{}.length === 2", times)));
+}
+
+TEST_F(RecordingTest, TakesOverATranscriptOfAnEarlierVersion)
+{
+    auto page = open_recording_page();
+    page.evaluate(R"(localStorage.setItem('recording', JSON.stringify({
+        sources: { microphone: true, device: '', system: false, model: '' },
+        transcript: { sessionId: 'a', startedAt: 1770000000000, lines: [
+            { channel: 'mic', start: 0, text: 'Hello.' }, { channel: 'system', start: 9000, text: null },
+            { channel: 'mic', start: 10000, text: 'Bye.' } ] } })))");
+    for (int i = 0; i < 2; ++i) {
+        page.reload();
+        EXPECT_TRUE(page.shows("00:00:00 Microphone\nHello."));
+        EXPECT_TRUE(
+            page.shows("00:00:09 System sound\n(This part could not be transcribed.)\n00:00:10 Microphone\nBye."));
+        EXPECT_TRUE(page.wait_until("localStorage.getItem('recording') === null"));
+    }
+    page.click("Delete transcript");
+    page.click("Delete");
+    page.reload();
+    EXPECT_TRUE(page.shows("Record a meeting"));
+}
+
 TEST_F(RecordingTest, KeepsTheTranscriptWhenTheBridgeDiesAndAsksBeforeReplacingIt)
 {
     install_server();
@@ -144,9 +199,17 @@ TEST_F(RecordingTest, KeepsTheTranscriptWhenTheBridgeDiesAndAsksBeforeReplacingI
     auto const bridges = env.processes("zelvik-bridge");
     ASSERT_EQ(bridges.size(), 1u);
     kill(bridges.front().id, SIGKILL);
-    EXPECT_TRUE(page.shows("its last words may be missing"));
+    EXPECT_TRUE(page.shows("some words may be missing"));
     EXPECT_TRUE(page.shows("Not recording"));
     EXPECT_TRUE(page.shows("Sound for"));
+
+    page.click("Start recording");
+    page.click("Add to it");
+    EXPECT_TRUE(page.shows("Stop recording"));
+    speak(1000, 1000);
+    EXPECT_TRUE(page.wait_until("document.querySelectorAll('.transcript li').length === 2"));
+    page.click("Stop recording");
+    EXPECT_TRUE(page.shows("Not recording"));
 
     page.click("Start recording");
     page.click("Replace it and start");

@@ -42,10 +42,10 @@ LiveTranscription::LiveTranscription(
 }
 
 Result<std::shared_ptr<transcribeSession>> LiveTranscription::createSession(
-    Context const& context, std::vector<std::string> channels, std::string const& modelID)
+    Context const& context, std::vector<std::string> channels, std::string const& modelID, std::string_view continuedID)
 {
     TRY(trimAndCheckChannels(channels));
-    TRY(beginCreating());
+    TRY(beginCreating(continuedID));
     auto session = startSession(context, channels, modelID);
     {
         std::lock_guard lock(transcribeMu_);
@@ -61,21 +61,22 @@ Result<std::shared_ptr<transcribeSession>> LiveTranscription::createSession(
 bool LiveTranscription::isActive() const
 {
     std::lock_guard lock(transcribeMu_);
-    return transcribeCreating_ || (transcribeActive_ && !transcribeActive_->isDone());
+    return transcribeCreating_ || !std::ranges::all_of(sessions_, &transcribeSession::isDone);
 }
 
-Result<> LiveTranscription::beginCreating()
+Result<> LiveTranscription::beginCreating(std::string_view continuedID)
 {
     std::unique_lock lock(transcribeMu_);
     if (shutDown_)
         return fail(llmserver::errShuttingDown);
-    auto const previous = transcribeActive_;
-    if (transcribeCreating_ || (previous && previous->isInUse()))
+    auto others = sessions_;
+    std::erase_if(others, [&](auto const& session) { return session->id() == continuedID; });
+    if (transcribeCreating_ || std::ranges::any_of(others, &transcribeSession::isInUse))
         return fail(errSessionActive);
     transcribeCreating_ = true;
     lock.unlock();
-    if (previous)
-        previous->cancel(); // also waits for its release(), which would otherwise close the new keep-warm window
+    for (auto const& abandoned : others)
+        abandoned->cancel();
     return {};
 }
 
@@ -121,10 +122,10 @@ Result<std::shared_ptr<transcribeSession>> LiveTranscription::startSession(
     std::lock_guard lock(transcribeMu_);
     if (shutDown_)
         return fail(llmserver::errShuttingDown);
-    transcribeActive_ = TRY(
-        within("create session", transcribeSession::newTranscribeSession(std::move(options), tasks_, log_, clock_)));
+    sessions_.push_back(TRY(
+        within("create session", transcribeSession::newTranscribeSession(std::move(options), tasks_, log_, clock_))));
     whisper_.KeepWarm(4h);
-    return transcribeActive_;
+    return sessions_.back();
 }
 
 Result<std::string> LiveTranscription::transcribe(Installed const& model, Context const& context, std::string_view wav)
@@ -134,38 +135,44 @@ Result<std::string> LiveTranscription::transcribe(Installed const& model, Contex
         return llmserver::TranscribeWAV(context, endpoint.BaseURL, wav);
     };
     auto const text = attempt();
-    if (text || !text.error().is(llmserver::errServerLost) || context.ended())
+    if (text || context.ended())
         return text;
-    log_("[transcribe] whisper-server died and is started again: {}", text.error().text());
+    bool const died = text.error().is(llmserver::errServerLost);
+    bool const hangs = text.error().is(Cause::DeadlineExceeded);
+    if (!died && !hangs)
+        return text;
+    log_("[transcribe] whisper-server {} and is started again: {}", died ? "died" : "hangs", text.error().text());
     whisper_.stop(model.ID); // a dying process may accept connections for a moment
-    return attempt();
+    return died ? attempt() : text;
 }
 
 void LiveTranscription::release()
 {
     std::lock_guard lock(transcribeMu_);
-    whisper_.KeepWarm(0s);
-    transcribeActive_ = nullptr;
+    std::erase_if(sessions_, [](auto const& session) { return session->isDone(); });
+    if (sessions_.empty())
+        whisper_.KeepWarm(0s);
 }
 
 Result<std::shared_ptr<transcribeSession>> LiveTranscription::transcribeSessionFor(
     std::string_view id, std::string_view pin) const
 {
     std::lock_guard lock(transcribeMu_);
-    if (!transcribeActive_ || transcribeActive_->id() != id)
+    auto const session = std::ranges::find(sessions_, id, &transcribeSession::id);
+    if (session == sessions_.end())
         return fail(errSessionNotFound);
-    if (!crypto::equalInConstantTime(transcribeActive_->pin(), pin))
+    if (!crypto::equalInConstantTime((*session)->pin(), pin))
         return fail(errPinMismatch);
-    return transcribeActive_;
+    return *session;
 }
 
 void LiveTranscription::Shutdown()
 {
     std::unique_lock lock(transcribeMu_);
     shutDown_ = true;
-    auto const session = transcribeActive_;
+    auto const running = sessions_;
     lock.unlock();
-    if (session)
+    for (auto const& session : running)
         session->cancel();
 }
 

@@ -1,4 +1,5 @@
-// The bridge's one live transcription session: creates it on a speech model's server, and finds it by id and pin.
+// The bridge's live transcription: creates a session on a speech model's server, and finds it by id and pin. There is
+// one at a time, except that a recording which outlasts its session goes on in a new one while the old one finishes.
 #pragma once
 
 #include "llmserver/installed_models.h"
@@ -24,9 +25,10 @@ public:
     LiveTranscription(ListModels, llmserver::WhisperManager&, Tasks&, Log&, Clock&);
     ~LiveTranscription() { Shutdown(); }
 
-    // Waits until the model's server is ready; the context limits only that wait.
-    Result<std::shared_ptr<transcribeSession>> createSession(
-        Context const&, std::vector<std::string> channels, std::string const& modelID);
+    // Waits until the model's server is ready; the context limits only that wait. The new session may exist beside the
+    // one that it continues, and no other that is in use.
+    Result<std::shared_ptr<transcribeSession>> createSession(Context const&, std::vector<std::string> channels,
+        std::string const& modelID, std::string_view continuedID = {});
 
     // A session can be found until it has finished.
     Result<std::shared_ptr<transcribeSession>> transcribeSessionFor(std::string_view id, std::string_view pin) const;
@@ -37,7 +39,7 @@ public:
     void Shutdown();
 
 private:
-    Result<> beginCreating();
+    Result<> beginCreating(std::string_view continuedID);
     Result<llmserver::Installed> findSpeechModel(std::string const& id) const;
     Result<> startServer(Context const&, llmserver::Installed const&);
     Result<std::shared_ptr<transcribeSession>> startSession(
@@ -51,8 +53,8 @@ private:
     Log& log_;
     Clock& clock_;
 
-    mutable std::mutex transcribeMu_; // guards the fields below; taken before a session's lock
-    std::shared_ptr<transcribeSession> transcribeActive_;
+    mutable std::mutex transcribeMu_;                          // guards the fields below; taken before a session's lock
+    std::vector<std::shared_ptr<transcribeSession>> sessions_; // that have not finished
     bool transcribeCreating_ = false;
     bool shutDown_ = false;
 };

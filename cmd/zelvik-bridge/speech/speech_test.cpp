@@ -48,10 +48,10 @@ protected:
         return fmt::format("{} {}", reply.status(), response.find("error") ? response.textAt("error") : reply.body);
     }
 
-    std::string create(std::string_view model = "base")
+    std::string create(std::string_view model = "base", std::string_view continued = "")
     {
-        auto const response = call(
-            "POST", "/transcribe/session", fmt::format(R"({{"channels": [" mic ", "system"], "Model": "{}"}})", model));
+        auto const response = call("POST", "/transcribe/session",
+            fmt::format(R"({{"channels": [" mic ", "system"], "Model": "{}", "Continues": "{}"}})", model, continued));
         if (!response.starts_with("200"))
             return response;
         auto const session = json::decode(response.substr(4)).value();
@@ -198,6 +198,34 @@ TEST_F(SpeechTest, OnlyOneSessionExistsAtATime)
     auto const oldPath = socketPath("events");
     EXPECT_EQ(create(), "200");
     EXPECT_THAT(call("GET", oldPath), StartsWith("404"));
+}
+
+TEST_F(SpeechTest, ARecordingGoesOnInANewSessionWhileTheOldOneFinishes)
+{
+    FakeModel const slow(home / "slow.bin",
+        { .responses = { { .steps = { { .waitForFile = home / "go", .content = "The last words." } } } } });
+    ASSERT_EQ(create("slow"), "200");
+    auto const oldID = id;
+    auto const oldEvents = subscribe();
+    auto const oldIngest = connect("ingest");
+    ASSERT_TRUE(oldIngest->sendBinary(sound(0, 9000)));
+    ASSERT_TRUE(slow.waitForRequests(1));
+    EXPECT_EQ(create(), "409 a transcription session is already active");
+
+    ASSERT_EQ(create("base", oldID), "200");
+    auto const events = subscribe();
+    auto const ingest = connect("ingest");
+    ASSERT_TRUE(oldIngest->sendText("end"));
+    ASSERT_TRUE(ingest->sendBinary(sound(0, 8000)));
+    EXPECT_EQ(nextResult(*events), "mic 0: Sound for 8000 ms.");
+    EXPECT_EQ(create("base", oldID), "409 a transcription session is already active") << "it is continued already";
+
+    ASSERT_TRUE(createFile(home / "go", "", Access::Private));
+    EXPECT_EQ(nextResult(*oldEvents), "mic 0: The last words.");
+    EXPECT_EQ(nextResult(*oldEvents), "mic 8000: Sound for 1000 ms.");
+    EXPECT_EQ(nextResult(*oldEvents), "done");
+    ASSERT_TRUE(ingest->sendBinary(sound(0, 8000)));
+    EXPECT_EQ(nextResult(*events), "mic 8000: Sound for 8000 ms.");
 }
 
 TEST_F(SpeechTest, StopAndTheSocketsRequireIdAndPin)

@@ -17,9 +17,10 @@ constexpr std::size_t bodyLimit = 1 << 20;
 struct CreateRequest {
     std::vector<std::string> Channels;
     std::string Model;
+    std::string Continues; // the id of the session that this one goes on from
 
-    static constexpr auto fields
-        = json::fields(json::field("Channels", &CreateRequest::Channels), json::field("Model", &CreateRequest::Model));
+    static constexpr auto fields = json::fields(json::field("Channels", &CreateRequest::Channels),
+        json::field("Model", &CreateRequest::Model), json::field("Continues", &CreateRequest::Continues));
 };
 
 struct StopRequest {
@@ -61,7 +62,7 @@ void handleTranscribeSessionCreate(LiveTranscription& live, Request& request, Re
     auto const body = within("invalid JSON", http::readJSON<CreateRequest>(request, bodyLimit));
     if (!body)
         return http::writeError(reply, 400, body.error().text());
-    auto const session = live.createSession(request.context, body->Channels, body->Model);
+    auto const session = live.createSession(request.context, body->Channels, body->Model, body->Continues);
     if (!session)
         return http::writeError(reply, statusOf(session.error()), session.error().text());
     http::writeJSON(reply, 200, json::Object { { "SessionID", (*session)->id() }, { "Pin", (*session)->pin() } });

@@ -13,6 +13,7 @@ using namespace std::chrono_literals;
 
 constexpr auto transcribeOrphanWindow = 2min;
 constexpr auto maxAge = 4h;
+constexpr auto expiryNotice = 10min;
 constexpr std::size_t maxBacklog = 60 * sampleRate;
 constexpr std::size_t subscriberBuffer = 256;
 
@@ -226,10 +227,19 @@ void transcribeSession::reapIfNeverAttached()
     log_("[transcribe] session {} reaped: no ingest attached within {}m0s", id_, transcribeOrphanWindow.count());
 }
 
+void transcribeSession::announceExpiry()
+{
+    std::lock_guard lock(mutex_);
+    if (!ingestDone_)
+        emit({ .Type = "status", .State = "expiring" });
+}
+
 Result<> transcribeSession::enforceTimeLimits(Context const& context, Clock& clock, SteadyTime startedAt)
 {
     TRY(clock.sleep(context, startedAt + transcribeOrphanWindow - clock.steadyNow()));
     reapIfNeverAttached();
+    TRY(clock.sleep(context, startedAt + maxAge - expiryNotice - clock.steadyNow()));
+    announceExpiry();
     TRY(clock.sleep(context, startedAt + maxAge - clock.steadyNow()));
     log_("[transcribe] session {} reached max age; ending ingest", id_);
     endIngest();

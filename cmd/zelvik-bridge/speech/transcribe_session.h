@@ -15,7 +15,7 @@ struct transcribeEvent {
     std::int64_t StartMs = 0;
     std::int64_t EndMs = 0;
     std::string Text;
-    std::string State; // of a status: "ready", "transcribing", "segment-error" or "overrun"
+    std::string State; // of a status: "ready", "transcribing", "segment-error", "overrun" or "expiring"
 
     static constexpr auto fields = json::fields(json::field("Type", &transcribeEvent::Type),
         json::optional("Channel", &transcribeEvent::Channel), json::field("StartMs", &transcribeEvent::StartMs),
@@ -25,8 +25,9 @@ struct transcribeEvent {
 
 using Transcribe = std::function<Result<std::string>(Context const&, std::string_view wav)>;
 
-// Thread-safe. It finishes when ingest has ended and every segment is transcribed. Ingest ends by itself after four
-// hours, and after two minutes if no ingest socket has attached.
+// Thread-safe. It finishes when ingest has ended and every segment is transcribed. Ingest ends by itself after two
+// minutes if no ingest socket has attached, and after four hours. The status "expiring" announces that ten minutes
+// before.
 class transcribeSession {
 public:
     struct Options {
@@ -80,6 +81,7 @@ private:
     void transcribe(Context const&, Job const&);
     void finish();
     void reapIfNeverAttached();
+    void announceExpiry();
     Result<> enforceTimeLimits(Context const&, Clock&, SteadyTime startedAt);
 
     // These require mutex_.

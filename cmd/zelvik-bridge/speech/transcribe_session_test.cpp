@@ -133,16 +133,20 @@ TEST_F(Session, EndsAfterTwoMinutesWithoutAnIngestSocket)
     EXPECT_THAT(log.take(), Contains(EndsWith("reaped: no ingest attached within 2m0s")));
 }
 
-TEST_F(Session, WithAnIngestSocketEndsAfterFourHours)
+TEST_F(Session, WithAnIngestSocketEndsAfterFourHoursAndSaysSoBefore)
 {
     session->markIngestAttached();
     EXPECT_EQ(clock.waitForSleeper(), 120s);
     clock.advance(120s);
-    EXPECT_EQ(clock.waitForSleeper(), 4h - 120s);
+    EXPECT_EQ(clock.waitForSleeper(), 4h - 10min - 120s);
+    clock.advance(4h - 10min - 120s);
+    EXPECT_EQ(clock.waitForSleeper(), 10min);
     ASSERT_TRUE(session->ingest(0, sound(300)));
     results.tryPush("Bye.");
-    clock.advance(4h - 120s);
-    EXPECT_THAT(finishedLog(), Contains("segment mic 0-300 Bye."));
+    clock.advance(10min);
+    EXPECT_THAT(finishedLog(),
+        ElementsAre(
+            "ready", "expiring", "transcribing", "transcribing mic 0-300", "segment mic 0-300 Bye.", "ready", "done"));
 }
 
 TEST_F(Session, ASubscriberThatDoesNotReadMissesEventsButDelaysNothing)

@@ -10,13 +10,19 @@ using namespace std::chrono_literals;
 constexpr auto connect_timeout = 10s; // a hung bridge must not block a stop request
 constexpr auto send_timeout = 5s;
 
-Result<std::unique_ptr<AudioUpload>> AudioUpload::connect(
+static Result<std::unique_ptr<http::WebSocket>> open_socket(
     Context const& context, std::uint16_t port, std::string_view session, std::string_view pin)
 {
     auto const url = fmt::format("ws://127.0.0.1:{}/transcribe/ingest?session={}&pin={}", port,
         text::percentEncode(session), text::percentEncode(pin));
-    return std::make_unique<AudioUpload>(
-        TRY(http::connectWebSocket(context.withTimeout(connect_timeout), url, { .sendTimeout = send_timeout })));
+    return within("could not reach the local transcription service",
+        http::connectWebSocket(context.withTimeout(connect_timeout), url, { .sendTimeout = send_timeout }));
+}
+
+Result<std::unique_ptr<AudioUpload>> AudioUpload::connect(
+    Context const& context, std::uint16_t port, std::string_view session, std::string_view pin)
+{
+    return std::make_unique<AudioUpload>(TRY(open_socket(context, port, session, pin)));
 }
 
 AudioUpload::AudioUpload(std::unique_ptr<http::WebSocket> socket)
@@ -25,6 +31,21 @@ AudioUpload::AudioUpload(std::unique_ptr<http::WebSocket> socket)
 }
 
 AudioUpload::~AudioUpload() = default;
+
+Result<> AudioUpload::continue_in(
+    Context const& context, std::uint16_t port, std::string_view session, std::string_view pin)
+{
+    auto socket = TRY(open_socket(context, port, session, pin));
+    {
+        std::lock_guard const lock(switching_);
+        if (closed_)
+            return fail("the recording has ended");
+        std::swap(socket_, socket);
+    }
+    (void)socket->sendText("end");
+    socket->close(0, "");
+    return {};
+}
 
 Result<> AudioUpload::send_audio_chunk(std::uint8_t channel, std::span<std::int16_t const> samples)
 {
@@ -37,18 +58,22 @@ Result<> AudioUpload::send_audio_chunk(std::uint8_t channel, std::span<std::int1
         message += static_cast<char>(sample & 0xFF);
         message += static_cast<char>(sample >> 8);
     }
+    std::shared_lock const lock(switching_);
     return within("audio upload failed", socket_->sendBinary(message));
 }
 
 void AudioUpload::finish_audio_upload()
 {
-    if (!closed_.exchange(true))
-        (void)socket_->sendText("end");
+    if (closed_.exchange(true))
+        return;
+    std::shared_lock const lock(switching_);
+    (void)socket_->sendText("end");
 }
 
 void AudioUpload::close_audio_upload()
 {
     closed_ = true;
+    std::shared_lock const lock(switching_);
     socket_->close(0, "");
 }
 

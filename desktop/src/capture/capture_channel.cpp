@@ -17,9 +17,18 @@ AudioHost::Opened open_device(CaptureChannelContext const& channel, AudioFeed& f
                              : session.host->open_microphone(session.args.mic_device_id, feed);
 }
 
+// Sends whole chunks and keeps the rest. The bridge refuses messages of more than half a minute.
+Result<> send_chunks(CaptureChannelContext const& channel, std::vector<std::int16_t>& samples)
+{
+    std::span<std::int16_t const> rest(samples);
+    for (; rest.size() >= chunk_size; rest = rest.subspan(chunk_size))
+        TRY(channel.session->upload->send_audio_chunk(channel.index, rest.first(chunk_size)));
+    samples.erase(samples.begin(), samples.end() - std::ptrdiff_t(rest.size()));
+    return {};
+}
+
 Result<> record(CaptureChannelContext const& channel, std::unique_ptr<AudioStream> stream, AudioFeed& feed)
 {
-    auto& upload = *channel.session->upload;
     auto const& stop = channel.session->stop.context();
     ResamplerState resampler(stream->rate());
     std::vector<std::int16_t> samples;
@@ -30,10 +39,7 @@ Result<> record(CaptureChannelContext const& channel, std::unique_ptr<AudioStrea
         if (!block)
             return fail("audio stream stopped unexpectedly");
         resample_to_16k(resampler, TRY(within("audio stream error", *std::move(block))), samples);
-        std::span<std::int16_t const> rest(samples);
-        for (; rest.size() >= chunk_size; rest = rest.subspan(chunk_size))
-            TRY(upload.send_audio_chunk(channel.index, rest.first(chunk_size)));
-        samples.erase(samples.begin(), samples.end() - std::ptrdiff_t(rest.size()));
+        TRY(send_chunks(channel, samples));
     }
 
     stream.reset(); // samples that are already queued are still sent
@@ -41,7 +47,8 @@ Result<> record(CaptureChannelContext const& channel, std::unique_ptr<AudioStrea
         if (block)
             resample_to_16k(resampler, *block, samples);
     }
-    return samples.empty() ? Result<>() : upload.send_audio_chunk(channel.index, samples);
+    TRY(send_chunks(channel, samples));
+    return samples.empty() ? Result<>() : channel.session->upload->send_audio_chunk(channel.index, samples);
 }
 
 }

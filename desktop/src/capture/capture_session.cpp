@@ -40,6 +40,12 @@ Result<> CaptureSession::start(Context const& context, std::vector<CaptureChanne
     return next_start_report(context); // the error of a channel that has failed meanwhile
 }
 
+Result<> CaptureSession::continue_in(
+    Context const& context, std::string_view transcription_session, std::string_view pin)
+{
+    return shared_->upload->continue_in(context, shared_->args.port, transcription_session, pin);
+}
+
 Result<> CaptureSession::start_thread(CaptureChannelContext channel)
 {
     std::packaged_task<void()> task([channel = std::move(channel)] { run_capture_channel(channel); });

@@ -20,6 +20,9 @@ public:
 
     bool is_running() const; // false once a channel has failed
 
+    // See AudioUpload::continue_in().
+    Result<> continue_in(Context const&, std::string_view transcription_session, std::string_view pin);
+
 private:
     struct Thread {
         std::thread thread;

@@ -59,8 +59,7 @@ Result<> CaptureSupervisor::start_capture_session(Context const& context, Captur
         return fail("capture is already running");
     session_ = nullptr; // ended by a failure
 
-    auto upload = TRY(within("could not reach the local transcription service",
-        AudioUpload::connect(context, args.port, args.session_id, args.pin)));
+    auto upload = TRY(AudioUpload::connect(context, args.port, args.session_id, args.pin));
     auto const shared = std::make_shared<SharedCapture>(host_, state_, args, std::move(upload));
     std::vector<CaptureChannelContext> channels;
     for (auto const& [index, is_system] : selected)
@@ -70,6 +69,15 @@ Result<> CaptureSupervisor::start_capture_session(Context const& context, Captur
     TRY(session->start(context, channels));
     session_ = std::move(session);
     return {};
+}
+
+Result<> CaptureSupervisor::continue_capture_session(
+    Context const& context, std::string_view transcription_session, std::string_view pin)
+{
+    std::lock_guard const lock(session_lock_);
+    if (!session_ || !session_->is_running())
+        return fail("no capture is running");
+    return session_->continue_in(context, transcription_session, pin);
 }
 
 void CaptureSupervisor::stop_capture_session()

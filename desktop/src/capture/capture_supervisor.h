@@ -23,6 +23,8 @@ public:
     // These block on devices and the bridge: don't call them on the UI thread.
     CaptureDeviceList list_capture_devices() const;
     Result<> start_capture_session(Context const&, CaptureStartArgs const&); // returns once all are recording
+    // Sends the audio of the running session to another transcription session from now on.
+    Result<> continue_capture_session(Context const&, std::string_view transcription_session, std::string_view pin);
     void stop_capture_session(); // returns once all recorded audio has been sent
 
     CaptureStatus capture_status() const; // never blocks

@@ -89,6 +89,34 @@ TEST_F(Capture, StreamsEveryChannelUntilItIsStopped)
     EXPECT_THAT(window.take(), ElementsAre(idle)) << "also when nothing runs";
 }
 
+TEST_F(Capture, GoesOnInAnotherTranscriptionSessionWithoutLosingASample)
+{
+    auto const go_on = [&](std::string_view session) {
+        return capture.continue_capture_session(Context::background(), session, "p");
+    };
+    EXPECT_EQ(go_on("1").error().text(), "no capture is running");
+    EXPECT_EQ(start({ "mic", "system" }), "");
+    std::vector<float> const block(4000, 0.5f);
+    auto const speaking = std::async(std::launch::async, [&] {
+        for (int i = 0; i < 500; ++i) {
+            devices->play(TestDevices::Microphone, block);
+            devices->play(TestDevices::System, block);
+        }
+    });
+    for (auto const* session : { "1", "2", "3" })
+        EXPECT_TRUE(go_on(session));
+    ingest.reject_status = 404;
+    EXPECT_FALSE(go_on("4")) << "and the recording goes on in the third";
+    speaking.wait();
+    capture.stop_capture_session();
+
+    ASSERT_TRUE(ingest.wait_for("closed 1005", 4));
+    EXPECT_EQ(std::ranges::count(ingest.events(), "end"), 4);
+    EXPECT_EQ(ingest.samples(0).size(), 2'000'000u);
+    EXPECT_EQ(ingest.samples(1).size(), 2'000'000u);
+    EXPECT_THAT(window.take(), ElementsAre(recording, idle));
+}
+
 TEST_F(Capture, KeepsThePagesChannelIndexes)
 {
     EXPECT_EQ(start({ "system", "mic", "mic" }, false), "");

@@ -30,7 +30,7 @@ public:
     std::uint16_t port() const { return static_cast<std::uint16_t>(server_->port()); }
 
     // For each connection: "/transcribe/ingest?session=…", then "1: 4000" for 4000 samples of channel 1, the text of
-    // each text message, and "closed 1005" on close.
+    // each text message, and "closed 1005" on close. Like the bridge, it drops audio that follows the text "end".
     std::vector<std::string> events() const
     {
         std::lock_guard const lock(mutex_);
@@ -59,11 +59,16 @@ private:
             return http::writePlainError(reply, reject_status, "session not found or pin mismatch");
         record(request.path + "?" + request.query + (request.headers.has("Origin") ? " with an origin" : ""));
         auto const socket = http::acceptWebSocket(request, reply, {});
+        bool ended = false;
         while (socket) {
             auto const message = (*socket)->receive(request.context);
             if (!message)
                 return record(fmt::format("closed {}", message.error().code()));
-            message->binary ? record_samples(message->data) : record(message->data);
+            if (!message->binary)
+                record(message->data);
+            else if (!ended)
+                record_samples(message->data);
+            ended |= message->data == "end";
         }
     }
 

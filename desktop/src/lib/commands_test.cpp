@@ -17,7 +17,7 @@ using testing::TestShell;
 TEST(CommandsTest, AllowsOnlyOwnPagesInOwnWindows)
 {
     TestShell shell;
-    EXPECT_THAT(shell_commands(), SizeIs(33));
+    EXPECT_THAT(shell_commands(), SizeIs(34));
     EXPECT_EQ(shell.call("is_msix_install_cmd"), "false");
     EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "quick-capture", "zelvik-app://localhost/capture" }), "false");
     EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "main", "https://www.zelvik.example/" }),
@@ -59,6 +59,8 @@ TEST(CommandsTest, ArgumentsAreReadStrictlyAndInOrder)
         { "bridge_set_remote_access", R"({"enabled":null})", "invalid args `enabled`" },
         { "claude_detect", R"({"forceRefresh":"true"})", "invalid args `forceRefresh`" },
         { "capture_start", R"({"args":{"port":1}})", "invalid args `args` for command `capture_start`: missing field" },
+        { "capture_continue", R"({"sessionId":"s"})", "invalid args `pin`" },
+        { "capture_continue", R"({"sessionId":"s","pin":"p"})", "no capture is running" },
         { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":[37,256]})", "invalid args `bytes`" },
         { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":[null]})", "invalid args `bytes`" },
         { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":[37,80,68,70]})", "PDF payload is invalid" },

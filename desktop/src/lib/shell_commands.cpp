@@ -129,6 +129,13 @@ constexpr PageCommand COMMANDS[] = {
             return nullptr;
         },
         "capture start failed" },
+    { "capture_continue", Background,
+        [](Call const& call) -> Reply {
+            auto const session = TRY(call.arguments.required<std::string>("sessionId"));
+            auto const pin = TRY(call.arguments.required<std::string>("pin"));
+            TRY(call.shell.capture.continue_capture_session(call.context, session, pin));
+            return nullptr;
+        } },
     { "capture_stop", Background,
         [](Call const& call) -> Reply {
             call.shell.capture.stop_capture_session();

@@ -1,5 +1,40 @@
-import { expect, test } from 'vitest'
-import { captureDevices, recording, usableSources } from './useRecording'
+import { expect, test, vi } from 'vitest'
+import type { TranscribeEvent } from '../utils/transcript'
+import { captureDevices, recording, startRecording, usableSources } from './useRecording'
+
+const shell = vi.hoisted(() => ({ calls: [] as string[], report: (_: object) => {} }))
+vi.mock('./useShell', () => ({
+  invoke: async (command: string, { sessionId = '' } = {}) => {
+    shell.calls.push(`${command} ${sessionId}`.trim())
+    if (command === 'capture_start') shell.report({ state: 'recording' })
+    return { state: 'idle', channels: ['mic'] }
+  },
+  listen: (_: string, handler: (status: object) => void) => (shell.report = handler),
+}))
+
+const sessions = vi.hoisted(() => ({ requests: [] as object[], refused: false }))
+vi.mock('./useBridge', () => ({
+  bridge: { port: 1 },
+  bridgeReady: async () => {},
+  sleep: (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
+  async requestBridge(_: string, { body }: { body: object }) {
+    sessions.requests.push(body)
+    if (sessions.refused) throw new Error('start whisper-server: out of memory')
+    return { SessionID: `session-${sessions.requests.length}`, Pin: '0' }
+  },
+}))
+vi.mock('./keptRecording', () => ({ loadRecording: async () => undefined, keepState: () => {}, keepLine: () => {} }))
+
+const sockets: FakeSocket[] = []
+class FakeSocket {
+  onmessage = (_: { data: string }) => {}
+  constructor() {
+    sockets.push(this)
+  }
+  send = (event: Partial<TranscribeEvent>) => this.onmessage({ data: JSON.stringify(event) })
+}
+vi.stubGlobal('WebSocket', FakeSocket)
+vi.stubGlobal('window', { zelvik: {} })
 
 test('a device that is missing for a while is used again once it is back', () => {
   const chosen = { microphone: true, device: 'headset', system: true }
@@ -13,4 +48,34 @@ test('a device that is missing for a while is used again once it is back', () =>
   captureDevices.value.inputs.push({ id: 'headset', name: '', default: false })
   captureDevices.value = { ...captureDevices.value }
   expect(usableSources.value).toEqual(chosen)
+})
+
+test('a recording goes on in a new session, also if that fails at first, and its times go on', async () => {
+  vi.useFakeTimers()
+  expect(await startRecording.run('base')).toBe(true)
+  await vi.advanceTimersByTimeAsync(0)
+  sockets[0]!.send({ Type: 'segment', Channel: 'mic', StartMs: 1000, Text: 'Welcome.' })
+  await vi.advanceTimersByTimeAsync(3 * 3_600_000)
+
+  sessions.refused = true
+  sockets[0]!.send({ Type: 'status', State: 'expiring' })
+  await vi.advanceTimersByTimeAsync(60_000)
+  sessions.refused = false
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(sessions.requests.at(-1)).toMatchObject({ Channels: ['mic'], Continues: 'session-1' })
+  expect(shell.calls.at(-1)).toBe(`capture_continue session-${sessions.requests.length}`)
+
+  sockets[1]!.send({ Type: 'segment', Channel: 'mic', StartMs: 5000, Text: 'Where were we?' })
+  sockets[0]!.send({ Type: 'segment', Channel: 'mic', StartMs: 10_800_000, Text: 'A break.' })
+  sockets[0]!.send({ Type: 'done' })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(recording.transcript).toMatchObject({
+    lines: [{ text: 'Welcome.' }, { text: 'A break.' }, { text: 'Where were we?' }],
+  })
+  expect(recording.transcript!.interrupted).toBeFalsy()
+  const { start } = recording.transcript!.lines[2]!
+  expect(Math.abs(start - (3 * 3_600_000 + 75_000))).toBeLessThanOrEqual(10_000)
+  expect(recording.sessions).toHaveLength(1)
+  expect(shell.calls).not.toContain('capture_stop')
+  vi.useRealTimers()
 })

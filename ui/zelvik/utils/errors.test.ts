@@ -16,6 +16,10 @@ test.each([
   ["exit status 128 (HEAD\nfatal: ambiguous argument 'HEAD': unknown revision)", 'This project has no commits yet.'],
   ['audio stream open failed: Access denied', 'The recording could not start.'],
   ['audio stream stopped unexpectedly', 'The recording stopped unexpectedly.'],
+  [
+    'audio upload failed: the connection is closed',
+    'The recording stopped, because the bridge does not take its sound any more.',
+  ],
   ['the sandbox is already running 2 task(s); wait for one to finish or raise the limit in settings', 'busy'],
   ['read-only lifecycle runtime changed the workspace', 'Files in the project changed'],
   ['Claude Code is not ready: Claude authentication is required', 'is not ready'],

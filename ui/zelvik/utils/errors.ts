@@ -66,9 +66,14 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'Check that the device is connected and that no other program holds it, then try again.',
   ],
   [
-    /^audio (upload failed|stream)/,
+    /^audio upload failed/,
+    'The recording stopped, because the bridge does not take its sound any more.',
+    'The transcript so far is kept. Start the recording again and add to it.',
+  ],
+  [
+    /^audio stream/,
     'The recording stopped unexpectedly.',
-    'The transcript so far is kept. Check that your devices are connected, then start a new recording.',
+    'The transcript so far is kept. Check that your devices are connected, then start the recording again and add to it.',
   ],
   [
     /x-terminal-emulator/,

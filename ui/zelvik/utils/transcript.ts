@@ -19,11 +19,18 @@ export interface TranscribeEvent {
 const channelNames: Record<string, string> = { mic: 'Microphone', system: 'System sound' }
 
 export const channelName = (channel: string) => channelNames[channel] ?? channel
-export const timestamp = (milliseconds: number) => new Date(Math.max(milliseconds, 0)).toISOString().slice(11, 19)
+
+export function timestamp(milliseconds: number) {
+  const seconds = Math.max(Math.floor(milliseconds / 1000), 0)
+  return [seconds / 3600, (seconds / 60) % 60, seconds % 60]
+    .map((part) => String(Math.floor(part)).padStart(2, '0'))
+    .join(':')
+}
+
 export const missingText = '(This part could not be transcribed.)'
 
-/** Adds the event's line in the order of time. Ignores events without one, and replays of a known line. */
-export function addTranscriptLine(lines: TranscriptLine[], event: TranscribeEvent) {
+/** Adds the event's line in the order of time, and returns it. Ignores events without one, and replays of a known line. */
+export function addTranscriptLine(lines: TranscriptLine[], event: TranscribeEvent): TranscriptLine | undefined {
   const { Type, State, Channel: channel = '', StartMs: start, Text: text = null } = event
   if (Type !== 'segment' && State !== 'segment-error' && State !== 'overrun') return
   let index = lines.length
@@ -31,7 +38,9 @@ export function addTranscriptLine(lines: TranscriptLine[], event: TranscribeEven
   for (; lines[index]?.start === start; index++) {
     if (lines[index]!.channel === channel) return
   }
-  lines.splice(index, 0, { channel, start, text })
+  const line = { channel, start, text }
+  lines.splice(index, 0, line)
+  return line
 }
 
 /** One paragraph for each line. */
