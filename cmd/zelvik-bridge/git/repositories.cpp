@@ -31,7 +31,7 @@ Result<> refresh(Context const& context, std::string const& url, std::string con
         return fail("the folder {} belongs to another repository; rename it or choose another destination",
             text::quote(checkout.filename().native()));
 
-    if (auto const fetched = fetchAll(context, checkout); !fetched)
+    if (auto const fetched = runRemotely(context, checkout, { "fetch", "--progress", "--all", "--prune" }); !fetched)
         return fail(failure("repository refresh", fetched.error(), "git fetch"));
     TRY(refreshRepoRemoteHead(context, checkout));
     if (branch.empty())

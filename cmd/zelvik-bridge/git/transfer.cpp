@@ -46,14 +46,24 @@ private:
     std::string line_, text_;
 };
 
-} // namespace
-
-Result<> transfer(Context const& context, Path const& folder, GitOptions const& options,
-    std::vector<std::string> arguments, Duration silence)
+// When anything in the folder was written. Git LFS downloads whole files into the repository without any output.
+SteadyTime lastWriteIn(Path const& repository)
 {
-    auto command = TRY(gitCommand(context, folder, options, std::move(arguments)));
-    command.environment.emplace_back("GIT_LFS_FORCE_PROGRESS=1"); // it downloads files while git waits for it
+    auto const now = std::filesystem::file_time_type::clock::now();
+    auto newest = now - std::chrono::hours(1);
+    std::error_code failure;
+    std::filesystem::recursive_directory_iterator entry(repository, failure);
+    for (; entry != std::filesystem::recursive_directory_iterator(); entry.increment(failure)) {
+        auto const written = entry->last_write_time(failure);
+        if (!failure && written <= now)
+            newest = std::max(newest, written);
+    }
+    return SteadyClock::now() - (now - newest);
+}
 
+// Runs git until it has neither written anything nor changed the repository for too long.
+Result<> runWatched(Context const& context, Command const& command, Path const& repository, Duration silence)
+{
     Message message;
     std::atomic<SteadyTime> lastOutput = SteadyClock::now();
     auto const onOutput = [&](std::string_view piece) {
@@ -61,17 +71,26 @@ Result<> transfer(Context const& context, Path const& folder, GitOptions const& 
         message.add(piece);
     };
     auto const git = TRY(ChildProcess::start(command, { .onOutputBytes = onOutput, .onErrorBytes = onOutput }));
-    for (;;) {
-        auto const limit = lastOutput.load() + silence;
+    for (auto limit = lastOutput.load() + silence;;) {
         auto const exit = git->wait(context.withDeadline(limit));
         if (exit)
             return exit->succeeded() ? Result<>() : fail(failureOf(*exit, message.take()));
         TRY(context.check());
-        if (!exit.error().is(Cause::DeadlineExceeded))
-            return fail(exit.error());
-        if (lastOutput.load() + silence <= SteadyClock::now())
+        limit = lastOutput.load() + silence;
+        if (limit <= SteadyClock::now())
+            limit = lastWriteIn(repository) + silence;
+        if (limit <= SteadyClock::now())
             return fail(Error("nothing was received for too long", Cause::DeadlineExceeded));
     }
+}
+
+} // namespace
+
+Result<> transfer(Context const& context, Path const& folder, GitOptions const& options,
+    std::vector<std::string> arguments, Duration silence)
+{
+    auto const command = TRY(gitCommand(context, folder, options, std::move(arguments)));
+    return runWatched(context, command, folder / ".git", silence);
 }
 
 Result<> clone(Context const& context, GitOptions const& options, std::string const& url, std::string const& branch,
@@ -84,12 +103,13 @@ Result<> clone(Context const& context, GitOptions const& options, std::string co
         return fail("the folder {} exists already and is not empty", text::quote(folder.filename().native()));
 
     Path const unfinished = folder.parent_path() / fmt::format(".{}.zelvik-clone", folder.filename().native());
-    TRY(removeAll(unfinished));                                                 // of a bridge that was killed
-    std::vector<std::string> arguments { "clone", "--progress", "--no-local" }; // a local copy has no progress
+    TRY(removeAll(unfinished)); // of a bridge that was killed
+    std::vector<std::string> arguments { "clone", "--progress" };
     if (!branch.empty())
         arguments.insert(arguments.end(), { "--branch", branch });
     arguments.insert(arguments.end(), { "--", url, unfinished.native() });
-    auto cloned = transfer(context, {}, options, std::move(arguments), silence);
+    auto const command = TRY(gitCommand(context, {}, options, std::move(arguments)));
+    auto cloned = runWatched(context, command, unfinished / ".git", silence);
     if (cloned) {
         std::filesystem::rename(unfinished, folder, failure);
         if (failure)
@@ -98,31 +118,6 @@ Result<> clone(Context const& context, GitOptions const& options, std::string co
     if (!cloned)
         (void)removeAll(unfinished);
     return cloned;
-}
-
-// One remote after the other, because git reports no progress when it fetches from several.
-Result<> fetchAll(Context const& context, Path const& folder, Duration silence)
-{
-    auto const remotes = TRY(gitRun(context, folder, { "remote" }));
-    Result<> result;
-    for (auto const line : text::split(remotes, '\n')) {
-        std::string const name(text::trim(line));
-        auto const isSkipped = [&] {
-            return text::trim(gitRun(context, folder,
-                       { "config", "--type=bool", "--get", fmt::format("remote.{}.skipFetchAll", name) })
-                                  .value_or(""))
-                == "true";
-        };
-        if (name.empty() || isSkipped())
-            continue;
-        auto const fetched = transfer(context, folder, { .environment = nonInteractiveEnvironment() },
-            { "fetch", "--progress", "--prune", "--", name }, silence);
-        if (!fetched)
-            result = fetched;
-        if (!fetched && fetched.error().is(Cause::DeadlineExceeded))
-            break; // without a connection, each remote would take as long
-    }
-    return result;
 }
 
 } // namespace zelvik::git

@@ -7,9 +7,9 @@ namespace zelvik::git {
 
 inline constexpr Duration longestSilence = std::chrono::minutes(2);
 
-// Like gitRunEnv(), but kills git when it has written nothing for the given time: the error then has
-// Cause::DeadlineExceeded. Use "--progress" where git has it, or it also writes nothing while it works. The progress is
-// no part of gitMessage().
+// Like gitRunEnv(), but kills git when it has neither reported anything nor changed the repository for the given time:
+// the error then has Cause::DeadlineExceeded. Use "--progress" where git has it, so that it reports what the server
+// does. The progress is no part of gitMessage().
 Result<> transfer(Context const&, Path const& folder, GitOptions const&, std::vector<std::string> arguments,
     Duration silence = longestSilence);
 
@@ -17,8 +17,5 @@ Result<> transfer(Context const&, Path const& folder, GitOptions const&, std::ve
 // appears when the clone is complete, also if the bridge is killed meanwhile. It may exist already if it is empty.
 Result<> clone(Context const&, GitOptions const&, std::string const& url, std::string const& branch, Path const& folder,
     Duration silence = longestSilence);
-
-// Fetches from all remotes, as "git fetch --all --prune" does.
-Result<> fetchAll(Context const&, Path const& folder, Duration silence = longestSilence);
 
 } // namespace zelvik::git

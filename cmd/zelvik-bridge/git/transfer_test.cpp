@@ -42,6 +42,10 @@ TEST_F(TransferTest, LimitsTheSilenceAndNotTheWhole)
     EXPECT_TRUE(std::filesystem::exists(home / "projects/app/.git"));
 
     std::filesystem::remove_all(home / "projects/app");
+    replaceGit(begin + R"(for step in 1 2 3 4 5 6 7 8 9; do echo $step >>"$folder/.git/large-file"; sleep 0.2; done)");
+    EXPECT_EQ(errorText(cloneApp(forever, 1500ms)), "");
+
+    std::filesystem::remove_all(home / "projects/app");
     replaceGit(begin + "echo 'Receiving objects: 10%' >&2; exec sleep 1000");
     auto const hanging = cloneApp(forever, 300ms);
     EXPECT_TRUE(!hanging && hanging.error().is(Cause::DeadlineExceeded));
@@ -74,18 +78,6 @@ TEST_F(TransferTest, ReportsTheCauseWithoutTheProgress)
     auto const failed = transfer(forever, home.path(), {}, { "fetch" });
     ASSERT_FALSE(failed);
     EXPECT_EQ(gitMessage(failed.error()), "fatal: early EOF");
-}
-
-TEST_F(TransferTest, FetchesFromAllRemotesThatAreNotExcluded)
-{
-    auto const source = repository("source");
-    for (char const* name : { "origin", "other", "excluded" })
-        git(source, { "remote", "add", name, publish(source, name).native() });
-    git(source, { "config", "remote.excluded.skipFetchAll", "yes" });
-    git(source, { "remote", "add", "gone", (home / "gone").native() });
-    EXPECT_NE(errorText(fetchAll(forever, source)), "");
-    EXPECT_EQ(git(source, { "for-each-ref", "--format=%(refname)", "refs/remotes" }),
-        "refs/remotes/origin/main\nrefs/remotes/other/main");
 }
 
 } // namespace

@@ -65,7 +65,9 @@ Result<json::Object> inspectCheckout(Context const& context, WorkspaceRequest co
     if (!git::gitRemoteHostPath(wanted.RepoURL).empty() && !git::isCheckoutOf(context, path, wanted.RepoURL))
         return fail("the selected checkout does not match this project's repository");
 
-    bool const refreshed = git::fetchAll(context, path).has_value();
+    bool const refreshed = git::transfer(context, path, { .environment = git::nonInteractiveEnvironment() },
+        { "fetch", "--progress", "--all", "--prune" })
+                               .has_value();
     auto const branch = TRY(git::gitCurrentBranch(context, path));
     auto const status = git::gitRun(context, path, { "status", "--porcelain" });
     if (!status)

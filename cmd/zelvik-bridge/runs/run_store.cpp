@@ -132,7 +132,7 @@ void RunStore::restoreCodeAgentRuns(codeAgentRegistry& registry) const
     // Somebody waits for the list, and each old record needs git.
     std::atomic<std::size_t> next = 0;
     std::vector<std::jthread> readers;
-    for (std::size_t i = 0; i < std::min<std::size_t>(others.size(), std::thread::hardware_concurrency()); ++i) {
+    for (std::size_t i = 0; i < std::min<std::size_t>(others.size(), 8); ++i) {
         readers.emplace_back([&] {
             for (std::size_t index = 0; (index = next++) < others.size();)
                 put(readOldRecord(others[index]));

@@ -94,9 +94,10 @@ void Runs::deleteExpiredRuns(Context const& context)
 bool Runs::removeIfExpired(Context const& context, codeAgentRun& run)
 {
     auto const lock = run.tryLockResume(context);
-    if (!lock || !*lock || !store.isExpired(run.record()))
+    auto const known = run.record();
+    if (!lock || !*lock || !store.isExpired(known) || known.WorktreeDir.empty())
         return false;
-    auto const saved = readRunRecord(run.record().WorktreeDir); // another process may have resumed the run
+    auto const saved = readRunRecord(known.WorktreeDir); // another process may have resumed the run
     if (!saved || !store.isExpired(*saved) || !isCommitted(*saved) || !store.moveWorktreeToTrash(*saved))
         return false;
     registry_.remove(run.id());
