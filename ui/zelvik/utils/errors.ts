@@ -76,14 +76,14 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'Sign in with the terminal on the Code page, then choose "Check again".',
   ],
   [/CLI not found on PATH/, 'The coding tool was not found.', 'Install it on the Assistants page.'],
-  [/^install .*: /, 'The tool could not be installed.', 'What the installer said is shown below. Then try again.'],
+  [/^install .*: /, 'The tool could not be installed.', 'See below what the installer said, then try again.'],
   [
     /top-level folder$/,
     'This folder is not the top of a git project.',
     'Choose the folder that has the folder ".git" in it.',
   ],
   [/^workspace (not found|is not a directory)/, 'This folder is not there any more.', 'Choose another one.'],
-  [/ambiguous argument 'HEAD'/, 'This project has no commits yet.', 'Commit its files, then choose it again.'],
+  [/ambiguous argument 'HEAD'/, 'This project has no commits yet.', 'Commit its files, then try again.'],
   [/detached HEAD;/, 'No branch is checked out in this project.', 'Check one out, then choose the project again.'],
   [
     /^enter a valid git URL/,

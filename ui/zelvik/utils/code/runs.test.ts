@@ -57,7 +57,7 @@ test('an approval says what is unusual about it', () => {
   expect(toApproval({ ...held, scope: 'outside-worktree' }).reason).toBe(
     "Confirm. It reaches outside the run's folder.",
   )
-  expect(toApproval({ ...held, scope: 'inside-worktree', paths: ['a', 'b'] }).command).toBe('a\nb')
+  expect(toApproval({ ...held, scope: 'inside-worktree', paths: ['a', 'b'] }).files).toEqual(['a', 'b'])
 })
 
 test('runs take turns on the streams, and the shown one keeps its own', () => {
