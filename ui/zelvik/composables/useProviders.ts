@@ -35,8 +35,8 @@ export function obstaclesOf({ providers }: ProviderHealth) {
   return [...obstacles].map(([reason, names]) => ({ reason, names: names.join(', ') }))
 }
 
-export const useProviders = () =>
-  useQuery(async (signal): Promise<ProviderHealth> => {
+export function useProviders() {
+  const health = useQuery(async (signal): Promise<ProviderHealth> => {
     try {
       const health = await requestBridge<Pick<ProviderHealth, 'providers'>>('/health/providers', { signal })
       const providers = health.providers.filter(({ instanceId }) => instanceId !== hostedModel)
@@ -48,6 +48,9 @@ export const useProviders = () =>
       throw reason
     }
   })
+  retryWhileLate(health, ({ providers }) => providers.map((each) => ({ health: each })))
+  return health
+}
 
 const MAX_RETRIES = 10
 const RETRY_MS = 2_000
@@ -55,7 +58,7 @@ const RETRY_MS = 2_000
 /** Asks again while a tool hasn't answered in time. */
 export function retryWhileLate<T>(
   query: { data?: T; refresh(): Promise<void> },
-  providersOf: (data: T) => (Provider | undefined)[],
+  providersOf: (data: T) => (Pick<Provider, 'health'> | undefined)[],
 ) {
   let retries = 0
   watch(

@@ -38,7 +38,7 @@ export const isReady = ({ health }: Provider) => health.state === 'ready'
 const isSignedOut = ({ health }: Provider) => health.state === 'authentication-required'
 const isInstalled = ({ health }: Provider) => !notInstalledPattern.test(health.message ?? '')
 /** It may only be starting. */
-export const isLate = ({ health }: Provider) => latePattern.test(health.message ?? '')
+export const isLate = ({ health }: Pick<Provider, 'health'>) => latePattern.test(health.message ?? '')
 export const isLocal = ({ transport }: Provider) => transport === 'local-model'
 
 /** Keeps what the provider accepts of `wanted` and uses defaults for the rest. Undefined without providers. */
