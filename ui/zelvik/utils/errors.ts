@@ -22,7 +22,7 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'The service refused your sign-in.',
     'Sign in on the Start page with a new token or a new link.',
   ],
-  [/no space left on device/, 'The disk is full.', 'Free some space, then try again.'],
+  [/no space left on device|disk is full/i, 'The disk is full.', 'Free some space, then try again.'],
   [/^sha mismatch/, 'The download was damaged and has been deleted.', 'Try again to download it from the start.'],
   [
     /^could not pull the sandbox image/,
