@@ -8,6 +8,7 @@ export interface UserError {
 }
 
 export const signInRejectedPattern = /unauthorised|HTTP 401/
+export const diskFullPattern = /no space left on device|disk is full/i
 export const noOriginPattern = /no origin remote/
 
 export const knownErrors: [RegExp, text: string, advice: string][] = [
@@ -22,7 +23,7 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'The service refused your sign-in.',
     'Sign in on the Start page with a new token or a new link.',
   ],
-  [/no space left on device|disk is full/i, 'The disk is full.', 'Free some space, then try again.'],
+  [diskFullPattern, 'The disk is full.', 'Free some space, then try again.'],
   [/^sha mismatch/, 'The download was damaged and has been deleted.', 'Try again to download it from the start.'],
   [
     /^could not pull the sandbox image/,
