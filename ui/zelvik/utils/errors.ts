@@ -132,6 +132,17 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
   [/^no pending request/, 'This request is no longer open.', 'It was answered elsewhere, or the tool has gone on.'],
   [/^Bridge authentication is required/, 'You are not signed in.', 'Sign in on the Start page.'],
   [
+    /^(Claude|Cursor|OpenCode|Provider) authentication is required/,
+    'The assistant is signed out.',
+    'Sign in to it on the Assistants page, then try again.',
+  ],
+  [/ is temporarily rate limited/, 'The assistant has reached a limit.', 'Try again later, or choose another one.'],
+  [
+    / is temporarily overloaded/,
+    'The assistant is overloaded at the moment.',
+    'Try again in a few minutes, or choose another one.',
+  ],
+  [
     /^reconnect to Zelvik|^offline AI authorization/,
     'The Zelvik service has to authorise this.',
     'Check the connection and try again. Full access always needs a connection.',
@@ -172,9 +183,13 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
 ]
 
-/** Advice that leads to the Start page, as it reads there and on the other pages. */
-export const adviceOn = (path: string, advice: string) =>
-  path === '/' ? advice.replace(/ (on|from) the Start page/, '') : advice
+const pageNames: Record<string, string> = { '/': 'Start', '/assistants': 'Assistants', '/models': 'Models' }
+
+/** Advice that leads to a page doesn't name it there. */
+export function adviceOn(path: string, advice: string): string {
+  const name = pageNames[path]
+  return name ? advice.replace(new RegExp(` (on|from) the ${name} page`), '') : advice
+}
 
 export const toSentence = (text: string) =>
   text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')
