@@ -30,7 +30,7 @@ test.each([
   ['a crash', { state: 'stopped', error: 'Zelvik ended.', files: ['a'] }, /^Zelvik ended\..+is committed/],
   ['a failed tool', { state: 'error', error: 'limit reached', files: ['a'] }, /could not finish.+is committed/],
   ['a limit', { state: 'error', error: 'codex exited: 429', errorCode: 'rate_limit' }, /^Codex has reached a limit of/],
-  ['a service that fails', { state: 'error', error: 'codex exited: HTTP 500' }, /^Codex could not finish.+output may/],
+  ['a service that fails', { state: 'error', error: 'codex exited: HTTP 500' }, /^Codex could not finish.+details may/],
   [
     'a project without a commit',
     { state: 'error', error: "not a git repository (or detached HEAD): fatal: ambiguous argument 'HEAD': unknown" },
