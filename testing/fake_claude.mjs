@@ -11,7 +11,7 @@
 //   arguments            answers with its command line, "initialize" with that request, "content" with the message
 //   variable NAME        answers with what its environment has there
 //   listen               goes on when another message has arrived
-//   fail CODE STATUS     ends the turn with an error of the model's API; a third word is its reason
+//   fail CODE STATUS     ends the turn with an error of the model's API; a third word is its reason, the rest its text
 //   rubbish              writes 3 MiB that are no message, and no line feed
 //   hang, die            does so
 //   freeze               answers nothing any more, not even an interrupt
@@ -176,8 +176,8 @@ const steps = {
   content: (_, result, message) => say(JSON.stringify(message.message.content)),
   listen: () => until(() => queue.length),
   fail: (text, result) => {
-    const [error, status, reason = 'api_error'] = text.split(' ')
-    const message = `API Error: ${status}`
+    const [error, status, reason = 'api_error', ...words] = text.split(' ')
+    const message = `API Error: ${words.join(' ') || status}`
     assistant({ type: 'text', text: message }, { error, is_api_error_message: true })
     Object.assign(result, { is_error: true, api_error_status: Number(status), terminal_reason: reason })
     return message

@@ -1,4 +1,5 @@
 // Turns the messages of Claude Code into the bridge's events.
+import { dirname, isAbsolute } from 'node:path'
 
 // These show as a question and as the answer, not as tools.
 const hiddenTools = ['AskUserQuestion', 'StructuredOutput']
@@ -7,14 +8,14 @@ export class EventTranslator {
   #hasText = false // the answer has begun, so that another text is a new paragraph
   #startsText = false
   #lastError
-  #toolNames = new Map() // by call id
+  #tools = new Map() // by call id
 
   // Lines of a subagent name the call that started it. They are its own business.
   events(message) {
     if (message.parent_tool_use_id) return []
     if (message.type === 'stream_event') return this.#streamed(message.event)
-    if (message.type === 'assistant' && message.error) this.#lastError = message.error
     const content = message.message?.content
+    if (message.type === 'assistant' && message.error) this.#lastError = errorOf(message.error, content)
     return Array.isArray(content) ? content.flatMap((block) => this.#tool(block)) : []
   }
 
@@ -36,15 +37,25 @@ export class EventTranslator {
     return [{ type: 'text.delta', text: separator + delta.text }]
   }
 
-  #tool({ type, id, name, tool_use_id: callId, is_error: isError }) {
+  #tool({ type, id, name, input, tool_use_id: callId, is_error: isError }) {
     if (type === 'tool_use' && !hiddenTools.includes(name)) {
-      this.#toolNames.set(id, name)
-      return [{ type: 'tool.started', tool: { id, name, status: 'running' } }]
+      const tool = { id, name, workingDirectory: folderOf(input) }
+      this.#tools.set(id, tool)
+      return [{ type: 'tool.started', tool: { ...tool, status: 'running' } }]
     }
-    if (type !== 'tool_result' || !this.#toolNames.has(callId)) return []
+    if (type !== 'tool_result' || !this.#tools.has(callId)) return []
     const status = isError ? 'failed' : 'completed'
-    return [{ type: `tool.${status}`, tool: { id: callId, name: this.#toolNames.get(callId), status } }]
+    return [{ type: `tool.${status}`, tool: { ...this.#tools.get(callId), status } }]
   }
+}
+
+// Claude Code reports a busy server as the user's own limit. Only its text tells them apart.
+const errorOf = (code, content) => (JSON.stringify(content).includes('not your usage limit') ? 'overloaded' : code)
+
+// Where the file is that a tool reads or changes. Undefined for one in the turn's folder, and for other tools.
+function folderOf({ file_path: file, notebook_path: notebook }) {
+  const path = file ?? notebook ?? ''
+  return isAbsolute(path) ? dirname(path) : undefined
 }
 
 // The turn's tokens. A turn that was steered has several results; the cost of the last one is that of all.

@@ -227,7 +227,8 @@ test('asks before it uses a tool', async () => {
     supportsSession: true,
     paths: [file],
   })
-  assert.equal((await helper.event('tool.failed')).tool.name, 'Write')
+  const { name, workingDirectory } = (await helper.event('tool.failed')).tool
+  assert.deepEqual([name, workingDirectory], ['Write', home])
   assert.equal(existsSync(file), false)
   assert.equal((await helper.call('permission.resolve', { nativeSessionRef, requestId })).error.code, 'not_pending')
 
@@ -263,6 +264,7 @@ test('steers a turn, which then has two results', async () => {
 test('reports why a turn failed', async () => {
   for (const [input, ending] of [
     ['fail rate_limit 429', 'rate_limit'],
+    ['fail rate_limit 429 api_error Temporarily limiting requests (not your usage limit)', 'overloaded'],
     ['fail server_error 529', 'overloaded'],
     ['fail invalid_request 400 prompt_too_long', 'context_too_long'],
     ['rubbish\ndie', 'provider'],

@@ -25,8 +25,10 @@ TEST(AssistantsPageTest, AToolThatIsInstalledLaterIsFoundAndConnected)
 
     testing::FakeCodex const codex(env.home / "bin");
     page.click("Check again");
-    page.click("Connect to the tools again");
-    EXPECT_TRUE(page.wait_until(codex_row("Ready")));
+    // For some seconds the bridge may remember that the tool was missing. Then the page offers to look for it again.
+    EXPECT_TRUE(page.wait_until("([...document.querySelectorAll('button')].find("
+                                "({ innerText }) => innerText === 'Connect to the tools again')?.click(), "
+        + codex_row("Ready") + ")"));
     EXPECT_TRUE(page.wait_until(codex_row("0.144.4")));
     EXPECT_TRUE(page.wait_until(codex_row("model")));
     EXPECT_TRUE(page.wait_until("!document.body.innerText.includes('has not connected to it yet')"));

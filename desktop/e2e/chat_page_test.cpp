@@ -1,5 +1,6 @@
 #include "e2e/test_environment.h"
 
+#include "testing/fake_codex/fake_codex.h"
 #include "testing/fake_model.h"
 
 #include <csignal>
@@ -308,6 +309,7 @@ TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
     open_chat();
     EXPECT_TRUE(page->shows("Install an on-device model to use local AI. Open Models"));
     page->click("Start");
+    EXPECT_TRUE(page->shows("0 of 5 ready")) << "the hosted model can't be used here";
     EXPECT_TRUE(page->shows("This AI workflow is not ready yet."));
     EXPECT_TRUE(page->shows("needs setup or sign-in. Open guided AI setup"));
 
@@ -318,6 +320,17 @@ TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
     page->click("Start");
     page->click("Check again");
     EXPECT_TRUE(page->shows("Your AI setup is ready for this workflow."));
+}
+
+TEST_F(ChatPageTest, AfterAFailureThePageSaysWhatTheToolLacks)
+{
+    env.shell_program = testing::built_shell();
+    testing::FakeCodex const codex(env.home / "bin", { .turns = { { .steps = { { .crash = true } } } } });
+    open_chat();
+    EXPECT_TRUE(page->wait_until("document.querySelector('[aria-label=Provider]')?.value === 'codex-desktop'"));
+    ASSERT_TRUE(removeAll(codex.program()));
+    send("Hello");
+    EXPECT_TRUE(page->shows("Codex is not ready. The program was not found. Open Assistants"));
 }
 
 TEST_F(ChatPageTest, ClosingTheWindowDoesNotEndAnAnswerWithoutAQuestion)

@@ -14,7 +14,7 @@ std::string_view failureCodeOf(std::string_view message)
         { R"re((?i)no space left|disk is full|disk quota|\bENOSPC\b)re", FailureCode::diskFull },
         { R"re((?i)context.?(window|length|size|overflow)|maximum context|prompt is too long)re",
             FailureCode::contextTooLong },
-        { R"re((?i)overloaded|at capacity|\b529\b)re", FailureCode::overloaded },
+        { R"re((?i)overloaded|at capacity|high demand|not your usage limit|\b529\b)re", FailureCode::overloaded },
         { R"re((?i)rate.?limit|(usage|session|weekly) limit|hit your limit|too many requests|\b429\b|quota|)re"
           R"re(insufficient credit|credit balance|billing|subscription|upgrade your plan)re",
             FailureCode::overLimit },

@@ -16,6 +16,8 @@ TEST(FailureCodeOf, RecognisesTheCausesThatToolsName)
         { "unexpected status 401 Unauthorized: Missing bearer", FailureCode::signedOut },
         { "Claude is temporarily overloaded", FailureCode::overloaded },
         { "Selected model is at capacity. Please try a different model.", FailureCode::overloaded },
+        { "We're currently experiencing high demand, which may cause temporary errors.", FailureCode::overloaded },
+        { "API Error: Server is temporarily limiting requests (not your usage limit)", FailureCode::overloaded },
         { "Codex ran out of room in the model's context window.", FailureCode::contextTooLong },
         { "database or disk is full", FailureCode::diskFull },
         { "write answer.md: No space left on device", FailureCode::diskFull },

@@ -49,7 +49,7 @@ InstallStep cliInstallCommand(
     auto const npm = environment.findProgram("npm");
     if (!npm)
         return setupInstallAction { "install-node", nodeDownloadPage, "Install Node.js",
-            "Node.js is not installed yet. Install Node.js, then choose Check again." };
+            "Node.js is not installed yet. Install Node.js, then try again." };
     // npm's own folder for global packages may belong to root. Tools in this one are found, whatever PATH says.
     auto const prefix = environment.value("HOME") + "/.local";
     return InstallCommand { fmt::format("npm install -g --prefix {} {}", prefix, packageOf(cli)),

@@ -112,6 +112,21 @@ TEST_F(ManagedToolTest, AnAnswerIsKeptForThreeSecondsUnlessTheCallerGaveUp)
     EXPECT_EQ(runs, 3);
 }
 
+TEST_F(ManagedToolTest, AToolThatDoesNotSayInTimeWhetherItIsSignedInIsNotCalledSignedOut)
+{
+    tools.add("codex");
+    testing::TestClock const clock;
+    cliManagedSetupProbe probe(launcher, { .executable = resolveManagedCLIExecutable(forever, launcher, "codex") },
+        clock, [&](Context const&, Command const& command) -> Result<std::string> {
+            if (command.arguments.front() == "--version")
+                return "1.9";
+            return fail(Error("out of time", Cause::DeadlineExceeded));
+        });
+    auto const status = probe.Status(forever);
+    EXPECT_TRUE(status.Unanswered);
+    EXPECT_EQ(status.Message, "CLI authentication check did not finish in time");
+}
+
 TEST_F(ManagedToolTest, RunsAToolWithItsPrivateEnvironmentInItsFolder)
 {
     tools.add("cursor-agent", { .script = R"(echo "$HOME|$PWD|$ZELVIK_INTERNAL_SECRET|$*")" });

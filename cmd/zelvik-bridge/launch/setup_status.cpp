@@ -42,10 +42,15 @@ managedSetupStatus cliManagedSetupProbe::Status(Context const& context)
     status.Version = airuntime::extractCLIField(*version);
     if (airuntime::newerVersion(settings_.latest, status.Version))
         status.UpdateAvailable = settings_.latest;
-    status.Authenticated = cliSignedIn(context, launcher_, tool, settings_.homeEnv, runner_);
-    if (context.ended()) {
+    auto const ask = [&](Context const& limited, Command const& question) {
+        auto answer = runner_(limited, question);
+        status.Unanswered = !answer && answer.error().is(Cause::DeadlineExceeded);
+        return answer;
+    };
+    status.Authenticated = cliSignedIn(context, launcher_, tool, settings_.homeEnv, ask);
+    if (status.Unanswered || context.ended()) {
         status.Message = "CLI authentication check did not finish in time";
-        return status;
+        return context.ended() ? status : cache(status);
     }
     if (!status.Authenticated)
         status.Message = "CLI authentication is required";

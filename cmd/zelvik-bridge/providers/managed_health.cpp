@@ -31,7 +31,7 @@ airuntimeprotocol::AdapterHealth managedHealth(
         health.State = state;
         health.Message = text::firstNonBlank({ message, fallback });
     };
-    if (!status.Installed)
+    if (!status.Installed || status.Unanswered)
         notReady("unavailable", status.Message, "Provider CLI is not installed");
     else if (!status.Authenticated)
         notReady("authentication-required", status.Message, "Provider authentication is required");

@@ -126,6 +126,7 @@ TEST(ManagedHealth, FollowsTheSetupStatus)
         { { .Message = " " }, "", "unavailable Provider CLI is not installed" },
         { { .Message = " CLI is not installed " }, "", "unavailable CLI is not installed" },
         { { .Installed = true }, "", "authentication-required Provider authentication is required" },
+        { { .Installed = true, .Message = "late", .Unanswered = true }, "", "unavailable late" },
         { { .Installed = true, .Authenticated = true, .Message = "ignored" }, "",
             "degraded External executable override is unverified" },
         { { true, true, true, "1.9.9" }, "2.0.0",

@@ -22,9 +22,8 @@ Path grantPath(Config const& config)
 
 Result<> saveOfflineRuntimeGrant(Config const& config, cachedOfflineRuntimeGrant const& record)
 {
-    if (!savePrivately(grantPath(config), json::encode(record)))
-        return fail("desktop authorization grant could not be saved");
-    return {};
+    return within("desktop authorization grant could not be saved",
+        savePrivately(grantPath(config), json::encode(record))); // callers tell a full disk by the cause
 }
 
 Error fetchFailure(Error const& error)

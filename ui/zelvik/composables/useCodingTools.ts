@@ -2,6 +2,7 @@
 
 import { reactive } from 'vue'
 import { requestBridge, fetchBridge, sleep } from './useBridge'
+import { retryWhileLate } from './useProviders'
 import { useQuery } from './useTask'
 import type { Provider } from '../utils/chat/protocol'
 import { describeError, type UserError } from '../utils/errors'
@@ -37,14 +38,17 @@ export const loadCodingTools = async (signal: AbortSignal) =>
   (await requestBridge<{ adapters: CodingTool[] }>('/setup/adapters', { signal })).adapters
 
 /** The tools with their providers. */
-export const useCodingTools = () =>
-  useQuery(async (signal) => {
+export function useCodingTools() {
+  const tools = useQuery(async (signal) => {
     const [adapters, providers] = await Promise.all([
       loadCodingTools(signal),
       requestBridge<Provider[]>('/ai-runtime/provider-instance/?refresh=true', { signal }).catch(() => []),
     ])
     return adapters.map((tool) => ({ ...tool, provider: providers.find(({ id }) => id === providerIds[tool.id]) }))
   })
+  retryWhileLate(tools, (all) => all.map(({ provider }) => provider))
+  return tools
+}
 
 /** Makes the bridge look for the tools again and restart those that it runs. Running answers end. */
 export async function restartProviders() {
@@ -117,11 +121,14 @@ async function runInstall(tool: CodingTool, state: Install, signal: AbortSignal)
 
 const SIGN_IN_POLL_MS = 3_000
 
-/** Opens the tool's sign-in window and resolves once the user has signed in. */
+/**
+ * Opens the tool's sign-in window and resolves once the user has signed in. A tool whose sign-in has expired still says
+ * that it is signed in, so there is nothing to wait for then.
+ */
 export async function signInToTool(tool: CodingTool, signal: AbortSignal) {
   const cli = cliOf(tool)
   await requestBridge('/setup/cli-login', { method: 'POST', body: { cli }, signal })
-  for (;;) {
+  while (!tool.signed_in) {
     await sleep(SIGN_IN_POLL_MS)
     signal.throwIfAborted()
     const path = `/setup/cli-login-status?cli=${cli}`

@@ -1,8 +1,10 @@
-// The health of the bridge's AI providers.
+// The health of the AI providers for chats and code.
 
+import { watch } from 'vue'
 import { requestBridge, HttpError } from './useBridge'
 import { useQuery } from './useTask'
-import { reasonOf } from '../utils/chat/choices'
+import { isLate, reasonOf } from '../utils/chat/choices'
+import type { Provider } from '../utils/chat/protocol'
 
 interface ProviderHealth {
   configured: number
@@ -17,8 +19,10 @@ const providerNames = new Map([
   ['cursor-desktop', 'Cursor'],
   ['opencode-desktop', 'OpenCode'],
   ['local-desktop', 'On-device model'],
-  ['cloud-desktop', 'Hosted model'],
 ])
+
+/** Takes no chats and no code. */
+const hostedModel = 'cloud-desktop'
 
 /** Why providers aren't ready: each reason with the names of the providers that it is true for. */
 export function obstaclesOf({ providers }: ProviderHealth) {
@@ -31,13 +35,37 @@ export function obstaclesOf({ providers }: ProviderHealth) {
   return [...obstacles].map(([reason, names]) => ({ reason, names: names.join(', ') }))
 }
 
-export const useProviders = () =>
-  useQuery(async (signal): Promise<ProviderHealth> => {
+export function useProviders() {
+  const health = useQuery(async (signal): Promise<ProviderHealth> => {
     try {
-      return await requestBridge('/health/providers', { signal })
+      const health = await requestBridge<Pick<ProviderHealth, 'providers'>>('/health/providers', { signal })
+      const providers = health.providers.filter(({ instanceId }) => instanceId !== hostedModel)
+      const ready = providers.filter(({ state }) => state === 'ready').length
+      return { configured: providers.length, ready, providers }
     } catch (reason) {
       // 503 means that no provider is configured, which is not an error.
       if (reason instanceof HttpError && reason.status === 503) return { configured: 0, ready: 0, providers: [] }
       throw reason
     }
   })
+  retryWhileLate(health, ({ providers }) => providers.map((each) => ({ health: each })))
+  return health
+}
+
+const MAX_RETRIES = 10
+const RETRY_MS = 2_000
+
+/** Asks again while a tool hasn't answered in time. */
+export function retryWhileLate<T>(
+  query: { data?: T; refresh(): Promise<void> },
+  providersOf: (data: T) => (Pick<Provider, 'health'> | undefined)[],
+) {
+  let retries = 0
+  watch(
+    () => query.data,
+    (data) => {
+      const late = data && providersOf(data).some((provider) => provider && isLate(provider))
+      if (late && retries++ < MAX_RETRIES) setTimeout(() => query.refresh(), RETRY_MS)
+    },
+  )
+}

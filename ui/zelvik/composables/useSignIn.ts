@@ -7,7 +7,7 @@ import { refreshInfo, requestBridge, sleep } from './useBridge'
 import { invoke } from './useShell'
 import { refreshSync, sync } from './useSync'
 
-const empty = { address: '', token: '', tenant: '', user: '', fromLink: false, idsFromLink: false }
+const empty = { address: '', token: '', tenant: '', user: '', fromLink: false, idsFromLink: false, stored: false }
 const isId = (text: string) => /^[1-9]\d{0,9}$/.test(text)
 
 export const signIn = reactive({ ...empty })
@@ -27,6 +27,7 @@ const SYNC_WAIT_MS = 2000
 export async function submitSignIn() {
   const apiBase = signIn.address.trim()
   if (!parseServiceUrl(apiBase)) throw new Error('The service address must begin with https:// or http://.')
+  signIn.stored = false
   // Calls the bridge directly: asking a slow cloud exceeds the timeout of the shell's command.
   await requestBridge('/auth', {
     method: 'POST',
@@ -37,6 +38,7 @@ export async function submitSignIn() {
       api_base: apiBase,
     },
   })
+  signIn.stored = true
   // This has started a sync, which fails quickly without a connection. A long one continues in the background.
   const startedAt = Date.now()
   do {

@@ -29,8 +29,12 @@ test('connecting again is offered only where it can help', () => {
   expect(needsRestart({ ...ready, provider: provider('degraded') })).toBe(false)
   expect(needsRestart(ready)).toBe(false)
 
-  const message = 'Zelvik runs Claude Code with Node.js 18 or newer, which was not found'
-  const withoutNode = { ...ready, provider: { ...provider('unavailable'), health: { state: 'unavailable', message } } }
-  expect(needsRestart(withoutNode)).toBe(false)
-  expect(toolState(withoutNode).advice).toMatch(/Install Node\.js/)
+  for (const [message, advice] of [
+    ['Zelvik runs Claude Code with Node.js 18 or newer, which was not found', /Install Node\.js/],
+    ['Provider did not answer in time', /still be starting/],
+  ] as const) {
+    const tool = { ...ready, provider: { ...provider('unavailable'), health: { state: 'unavailable', message } } }
+    expect(needsRestart(tool)).toBe(false)
+    expect(toolState(tool).advice).toMatch(advice)
+  }
 })

@@ -1,6 +1,6 @@
 // The names of the coding tools, and how their state is shown.
 
-import { reasonOf } from './chat/choices'
+import { isLate, reasonOf } from './chat/choices'
 import type { CodingTool } from '../composables/useCodingTools'
 
 /** By the name that the bridge's routes use. */
@@ -24,9 +24,11 @@ const providerStateOf = ({ health, provider }: CodingTool) =>
 const lacksProgram = (tool: CodingTool) =>
   providerStateOf(tool) === 'unavailable' && /Node\.js/.test(tool.provider!.health.message ?? '')
 
+const hasNotAnswered = (tool: CodingTool) => providerStateOf(tool) === 'unavailable' && isLate(tool.provider!)
+
 /** The tool itself is ready, but the provider that runs it isn't. */
 export const needsRestart = (tool: CodingTool) =>
-  !['ready', 'degraded'].includes(providerStateOf(tool)) && !lacksProgram(tool)
+  !['ready', 'degraded'].includes(providerStateOf(tool)) && !lacksProgram(tool) && !hasNotAnswered(tool)
 
 /** Zelvik has connected to the tool but can't work with it, mostly because it is too old. */
 export const needsUpdate = (tool: CodingTool) => providerStateOf(tool) === 'degraded'
@@ -45,6 +47,12 @@ export function toolState(tool: CodingTool): ToolState {
       tone: 'busy',
       text: 'Not usable',
       advice: `${reasonOf(tool.provider!.health)}. Install Node.js, then check again.`,
+    }
+  if (hasNotAnswered(tool))
+    return {
+      tone: 'busy',
+      text: 'Not connected',
+      advice: `${reasonOf(tool.provider!.health)}. It may still be starting: check again in a moment.`,
     }
   if (needsRestart(tool)) return { tone: 'busy', text: 'Not connected' }
   if (needsUpdate(tool)) return { tone: 'busy', text: 'Not usable', advice: `${reasonOf(tool.provider!.health)}.` }

@@ -19,11 +19,12 @@ const texts = ['base', 'cmd', 'desktop/src', 'lib', 'net', 'platform', 'services
   .join('\n')
   .toLowerCase()
 
-/** Said by git, libcurl and the operating system. */
+/** Said by git, libcurl, SQLite and the operating system. */
 const wordsOfOthers = [
   "ambiguous argument 'head'",
   'connect to server',
   'connection refused',
+  'disk is full',
   'no space left on device',
   'resolve host',
 ]

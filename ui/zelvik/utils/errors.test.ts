@@ -23,6 +23,7 @@ test.each([
   ['the sandbox is already running 2 task(s); wait for one to finish or raise the limit in settings', 'busy'],
   ['read-only lifecycle runtime changed the workspace', 'Files in the project changed'],
   ['Claude Code is not ready: Claude authentication is required', 'is not ready'],
+  ['Claude is temporarily overloaded', 'The assistant is overloaded at the moment.'],
   ['workspace not found: /home/ada/garden', 'This folder is not there any more.'],
 ])('explains "%s"', (message, text) => {
   expect(describeError(new Error(message)).text).toContain(text)
@@ -43,4 +44,5 @@ test('advice does not send people to the page that they are on', () => {
   const { advice } = describeError('fetch docs: unauthorised - access token may be expired')
   expect(adviceOn('/documents', advice)).toBe('Sign in on the Start page with a new token or a new link.')
   expect(adviceOn('/', advice)).toBe('Sign in with a new token or a new link.')
+  expect(adviceOn('/assistants', describeError('codex CLI not found on PATH').advice)).toBe('Install it.')
 })

@@ -8,6 +8,7 @@ export interface UserError {
 }
 
 export const signInRejectedPattern = /unauthorised|HTTP 401/
+export const diskFullPattern = /no space left on device|disk is full/i
 export const noOriginPattern = /no origin remote/
 
 export const knownErrors: [RegExp, text: string, advice: string][] = [
@@ -22,7 +23,7 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'The service refused your sign-in.',
     'Sign in on the Start page with a new token or a new link.',
   ],
-  [/no space left on device/, 'The disk is full.', 'Free some space, then try again.'],
+  [diskFullPattern, 'The disk is full.', 'Free some space, then try again.'],
   [/^sha mismatch/, 'The download was damaged and has been deleted.', 'Try again to download it from the start.'],
   [
     /^could not pull the sandbox image/,
@@ -81,14 +82,14 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'Sign in with the terminal on the Code page, then choose "Check again".',
   ],
   [/CLI not found on PATH/, 'The coding tool was not found.', 'Install it on the Assistants page.'],
-  [/^install .*: /, 'The tool could not be installed.', 'What the installer said is shown below. Then try again.'],
+  [/^install .*: /, 'The tool could not be installed.', 'See below what the installer said, then try again.'],
   [
     /top-level folder$/,
     'This folder is not the top of a git project.',
     'Choose the folder that has the folder ".git" in it.',
   ],
   [/^workspace (not found|is not a directory)/, 'This folder is not there any more.', 'Choose another one.'],
-  [/ambiguous argument 'HEAD'/, 'This project has no commits yet.', 'Commit its files, then choose it again.'],
+  [/ambiguous argument 'HEAD'/, 'This project has no commits yet.', 'Commit its files, then try again.'],
   [/detached HEAD;/, 'No branch is checked out in this project.', 'Check one out, then choose the project again.'],
   [
     /^enter a valid git URL/,
@@ -136,6 +137,17 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
   [/^no pending request/, 'This request is no longer open.', 'It was answered elsewhere, or the tool has gone on.'],
   [/^Bridge authentication is required/, 'You are not signed in.', 'Sign in on the Start page.'],
   [
+    /^(Claude|Cursor|OpenCode|Provider) authentication is required/,
+    'The assistant is signed out.',
+    'Sign in to it on the Assistants page, then try again.',
+  ],
+  [/ is temporarily rate limited/, 'The assistant has reached a limit.', 'Try again later, or choose another one.'],
+  [
+    / is temporarily overloaded/,
+    'The assistant is overloaded at the moment.',
+    'Try again in a few minutes, or choose another one.',
+  ],
+  [
     /^reconnect to Zelvik|^offline AI authorization/,
     'The Zelvik service has to authorise this.',
     'Check the connection and try again. Full access always needs a connection.',
@@ -176,9 +188,13 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
 ]
 
-/** Advice that leads to the Start page, as it reads there and on the other pages. */
-export const adviceOn = (path: string, advice: string) =>
-  path === '/' ? advice.replace(/ (on|from) the Start page/, '') : advice
+const pageNames: Record<string, string> = { '/': 'Start', '/assistants': 'Assistants', '/models': 'Models' }
+
+/** Advice that leads to a page doesn't name it there. */
+export function adviceOn(path: string, advice: string): string {
+  const name = pageNames[path]
+  return name ? advice.replace(new RegExp(` (on|from) the ${name} page`), '') : advice
+}
 
 export const toSentence = (text: string) =>
   text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?]$/.test(text) ? '' : '.')

@@ -222,6 +222,7 @@ TEST_F(ClaudeAdapterTest, TranslatesEvents)
         { .Type = "tool.started", .Tool = NativeTool { "t1", "Bash", "RUNNING" } },
         { .Type = "tool.failed", .Tool = NativeTool { "t1", "Bash", "odd" } },
         { .Type = "tool.started", .Tool = NativeTool { " ", "Bash" } },
+        { .Type = "tool.started", .Tool = NativeTool { "t2", "Write", "running", "/home/me/notes" } },
         { .Type = "message.completed" },
         { .Type = "message.completed", .Text = "See /home/me/other" },
         { .Type = "message.completed", .Text = "x", .Structured = { R"({"a": "password: \"9f86d081884c7d65\""})" } },
@@ -231,17 +232,18 @@ TEST_F(ClaudeAdapterTest, TranslatesEvents)
         { .Type = "news" },
     });
     ASSERT_THAT(outline(events),
-        ElementsAre("status.changed running", "message.delta See a.txt", "tool.started", "tool.failed",
+        ElementsAre("status.changed running", "message.delta See a.txt", "tool.started", "tool.failed", "tool.started",
             "message.completed See local path", R"(message.completed {"a":"password: \"[redacted]\""})",
             "usage.updated", "status.changed completed"));
-    EXPECT_EQ(events[4].Data.FullText, "See /home/me/other");
-    EXPECT_FALSE(events[5].Data.FullText.contains("redacted"));
+    EXPECT_EQ(events[4].Data.Tool->WorkingDirectory, "/home/me/notes");
+    EXPECT_EQ(events[5].Data.FullText, "See /home/me/other");
+    EXPECT_FALSE(events[6].Data.FullText.contains("redacted"));
     EXPECT_EQ(json::encode(events[2].Data.Tool),
         R"({"callId":"t1","name":"Bash","summary":"running","workingDirectory":"/home/me/repo"})");
     EXPECT_EQ(json::encode(events[3].Data.Tool),
         R"({"callId":"t1","name":"Bash","result":"failed","workingDirectory":"/home/me/repo"})");
-    EXPECT_EQ(events[3].Sequence + 3, events[4].Sequence); // dropped events use their numbers
-    EXPECT_EQ(json::encode(events[6].Data.Usage),
+    EXPECT_EQ(events[4].Sequence + 2, events[5].Sequence); // dropped events use their numbers
+    EXPECT_EQ(json::encode(events[7].Data.Usage),
         R"({"inputTokens":5,"outputTokens":2,"cachedTokens":8,"costMicros":9,"currency":"USD","contextInputTokens":15,)"
         R"("contextCachedTokens":8})");
     EXPECT_NE(run({})[0].EventID, events[0].EventID);

@@ -94,7 +94,8 @@ void EventTranslator::translateTool(Context const& context, NativeEvent const& e
         .Summary = safeStatus(event.Tool->Status),
     };
     if (text::isOneOf(tool.Name, { "Bash", "Write", "Edit", "MultiEdit", "NotebookEdit" }))
-        tool.WorkingDirectory = ApprovalWorkingDirectory(folder_);
+        tool.WorkingDirectory
+            = ApprovalWorkingDirectory(text::firstNonBlank({ event.Tool->WorkingDirectory, folder_ }));
     if (event.Type != EventKind::toolStarted)
         tool.Result = event.Type == EventKind::toolCompleted ? "completed" : "failed";
     emitter_.emit(context, event.Type, { .Tool = std::move(tool) });

@@ -49,9 +49,11 @@ struct NativeTool {
     std::string ID;
     std::string Name;
     std::string Status;
+    std::string WorkingDirectory; // of its file, if that is named with its folder
 
     static constexpr auto fields = json::fields(json::field("id", &NativeTool::ID),
-        json::field("name", &NativeTool::Name), json::optional("status", &NativeTool::Status));
+        json::field("name", &NativeTool::Name), json::optional("status", &NativeTool::Status),
+        json::optional("workingDirectory", &NativeTool::WorkingDirectory));
 };
 
 struct NativePermission {

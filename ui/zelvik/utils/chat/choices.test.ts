@@ -35,10 +35,14 @@ test.each<[Partial<Choice>, Partial<Choice>]>([
   expect(resolveChoice([signedOut, agent, codex, local], wanted)).toMatchObject(resolved)
 })
 
-test('without a ready provider, one that only needs a sign-in comes before a download', () => {
-  const missing = { ...local, health: { state: 'unavailable' } }
-  expect(resolveChoice([missing, signedOut], {})?.providerId).toBe('out')
-  expect(resolveChoice([{ ...signedOut, health: { state: 'unavailable' } }, missing], {})?.providerId).toBe('local')
+test('without a ready provider, one that is installed comes before a download', () => {
+  const noModel = { ...local, health: { state: 'unavailable', message: 'Install an on-device model' } }
+  const unavailable = (id: string, message: string) => ({ ...agent, id, health: { state: 'unavailable', message } })
+  const missing = unavailable('missing', 'CLI is not installed')
+  const withoutNode = unavailable('without-node', 'Zelvik runs Claude Code with Node.js 18 or newer')
+  expect(resolveChoice([noModel, missing, withoutNode, signedOut], {})?.providerId).toBe('out')
+  expect(resolveChoice([noModel, missing, withoutNode], {})?.providerId).toBe('without-node')
+  expect(resolveChoice([missing, noModel], {})?.providerId).toBe('local')
 })
 
 test('what the user chose survives a turn on a provider that does not accept it', () => {

@@ -36,16 +36,20 @@ export function posturesOf({ capabilities, adapterId }: Provider): Posture[] {
 
 export const isReady = ({ health }: Provider) => health.state === 'ready'
 const isSignedOut = ({ health }: Provider) => health.state === 'authentication-required'
+const isInstalled = ({ health }: Provider) => !notInstalledPattern.test(health.message ?? '')
+/** It may only be starting. */
+export const isLate = ({ health }: Pick<Provider, 'health'>) => latePattern.test(health.message ?? '')
 export const isLocal = ({ transport }: Provider) => transport === 'local-model'
 
 /** Keeps what the provider accepts of `wanted` and uses defaults for the rest. Undefined without providers. */
 export function resolveChoice(providers: Provider[], wanted: Partial<Choice>): Target | undefined {
-  // If none is ready, signing in is less work than an on-device model, which is a download of gigabytes. That in turn
-  // needs no account and no other program.
+  // If none is ready, signing in is the least work, and whatever else a tool lacks is less than an on-device model,
+  // which is a download of gigabytes. That in turn needs no account and no other program.
   const provider =
     providers.find(({ id }) => id === wanted.providerId) ??
     providers.find(isReady) ??
     providers.find(isSignedOut) ??
+    providers.find((each) => !isLocal(each) && isInstalled(each)) ??
     providers.find(isLocal) ??
     providers[0]
   if (!provider) return undefined
@@ -95,12 +99,15 @@ const stateReasons: Record<string, string> = {
   updating: 'It is being updated',
 }
 
+const notInstalledPattern = /is not installed/
+const latePattern = /did not (finish|answer)/
+
 // The bridge's own words for these are meant for its log.
 export const messageReasons: [RegExp, string][] = [
-  [/is not installed/, 'The program was not found'],
+  [notInstalledPattern, 'The program was not found'],
   [/^External executable override/, 'The settings name its program, so Zelvik runs no chats on it'],
   [/older than the tested/, 'It is too old for Zelvik and has to be updated'],
-  [/did not (finish|answer)/, 'It did not answer in time'],
+  [latePattern, 'It did not answer in time'],
   [/^(Managed provider|Provider could not|CLI version check failed)/, 'It could not be started'],
 ]
 

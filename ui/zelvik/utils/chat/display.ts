@@ -42,7 +42,7 @@ export function failureOf({ state, error }: Turn): UserError {
   return (
     explainFailure(code) ?? {
       text: 'The model could not finish this answer.',
-      advice: 'Try again or choose another model. The diagnostics on the Start page say why.',
+      advice: 'Try again or choose another model. The diagnostics on the Start page may say more.',
       detail: error,
     }
   )

@@ -83,7 +83,7 @@ export function applyEvent(turns: Turn[], event: RuntimeEvent) {
     case 'tool.failed':
       return finishToolCall(turn, { result: data.message, ...data.tool!, state: 'failed' })
     case 'approval.requested':
-      return void turn.parts.push({ ...toApprovalPart(data.approval!), pending: true })
+      return void turn.parts.push({ ...data.approval!, type: 'approval', pending: true })
     case 'question.requested':
       return void turn.parts.push({ ...data.question!, type: 'question', pending: true })
     case 'approval.resolved':
@@ -94,13 +94,6 @@ export function applyEvent(turns: Turn[], event: RuntimeEvent) {
       return void turn.parts.push({ type: 'file', text: data.artifact!.name ?? data.artifact!.id })
   }
 }
-
-/** A request that runs no command is about files. */
-const toApprovalPart = (approval: Approval) => ({
-  ...approval,
-  type: 'approval' as const,
-  command: approval.command || approval.files?.join('\n'),
-})
 
 function beginTurn(turns: Turn[], { eventId, segmentId, data }: RuntimeEvent) {
   const previous = turns.at(-1)
@@ -228,7 +221,9 @@ export const waitsForUser = ({ state, parts }: Turn) =>
 /** Where the provider has written files, or may have. */
 export function folderOf({ parts }: Turn): string | undefined {
   const calls = parts.flatMap((part) => (part.type === 'tools' ? part.calls : []))
-  return calls.findLast(({ workingDirectory }) => isFolder(workingDirectory))?.workingDirectory
+  const refused = parts.some((part) => part.type === 'approval' && part.decision === 'deny')
+  const mayHaveWritten = ({ state }: ToolCall) => !(refused && state === 'failed')
+  return calls.findLast((call) => isFolder(call.workingDirectory) && mayHaveWritten(call))?.workingDirectory
 }
 
 /** Earlier versions recorded only the folder's name. */

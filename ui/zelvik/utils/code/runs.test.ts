@@ -45,7 +45,7 @@ test.each([
     { state: 'error', error: 'no model could judge the changes: none is ready', report: { resumeAt: 'judge' } },
     /^No model could judge the changes: none is ready\. Once that is solved/,
   ],
-  ['a service that fails', { state: 'error', error: 'codex exited: HTTP 500' }, /^Codex could not finish.+output may/],
+  ['a service that fails', { state: 'error', error: 'codex exited: HTTP 500' }, /^Codex could not finish.+details may/],
   [
     'a project without a commit',
     { state: 'error', error: "not a git repository (or detached HEAD): fatal: ambiguous argument 'HEAD': unknown" },
@@ -72,7 +72,7 @@ test('an approval says what is unusual about it', () => {
   expect(toApproval({ ...held, scope: 'outside-worktree' }).reason).toBe(
     "Confirm. It reaches outside the run's folder.",
   )
-  expect(toApproval({ ...held, scope: 'inside-worktree', paths: ['a', 'b'] }).command).toBe('a\nb')
+  expect(toApproval({ ...held, scope: 'inside-worktree', paths: ['a', 'b'] }).files).toEqual(['a', 'b'])
 })
 
 test('runs take turns on the streams, and the shown one keeps its own', () => {

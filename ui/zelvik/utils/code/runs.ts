@@ -100,7 +100,8 @@ export function toApproval(held: HeldRequest): ApprovalPart {
     pending: true,
     requestId: held.reqId,
     action: held.tool,
-    command: held.command || held.paths?.join('\n'),
+    command: held.command,
+    files: held.paths,
     reason: concerns.filter(Boolean).join(' '),
     supportsSession: true,
   }
@@ -127,7 +128,7 @@ export function failureOfRun(run: CodeRun): UserError | undefined {
   const known = explainFailure(run.errorCode, toolNameOf(run)) ?? errorBeforeTheTool(run)
   const { text, advice } = known ?? {
     text: `${toolNameOf(run)} could not finish this run.`,
-    advice: 'The output may say why.',
+    advice: 'The output or the details may say why.',
   }
   return { text, advice: `${advice} ${whereIsTheWorkOf(run)}`.trim(), detail: run.error }
 }
