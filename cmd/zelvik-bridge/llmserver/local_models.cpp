@@ -120,6 +120,9 @@ Result<Endpoint> LocalModels::ensureRunning(Context const& context, Installed co
     auto const servers = manager();
     if (!servers)
         return fail(errShuttingDown);
+    // A change of the engine stops the servers, so for a running one the hardware needn't be probed again.
+    if (auto running = servers->running(model, mode))
+        return *std::move(running);
     return servers->ensureRunning(context, model, resolvedEngine(context), mode);
 }
 

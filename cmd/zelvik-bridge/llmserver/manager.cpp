@@ -12,7 +12,7 @@ std::vector<std::string> serverArgs(Installed const& model, int port, int contex
     std::vector<std::string> arguments { "-m", model.ModelPath, "--host", "127.0.0.1", "--port", std::to_string(port),
         "--no-webui", "--ctx-size", std::to_string(contextSize) };
     if (mode == serverMode::Embedding)
-        arguments.insert(arguments.end(), { "--embedding", "--pooling", "last" });
+        arguments.insert(arguments.end(), { "--embedding", "--pooling", std::string(model.Pooling) });
     else
         arguments.push_back("--jinja");
     if (engine != Engine::Cpu)
