@@ -29,6 +29,9 @@ std::vector<std::string> serverEnvironment()
         { "LLAMA_ARG_THREADS", std::to_string(serverThreads()) },
         // Otherwise old prompts take up to 8 GB.
         { "LLAMA_ARG_CACHE_RAM", "0" },
+        // Models with a sliding window keep up to 32 copies of it, each of 100 MB and more. With four, later questions
+        // find as much of the conversation in memory as before.
+        { "LLAMA_ARG_CTX_CHECKPOINTS", "4" },
         // An abandoned request ends only between two batches; with the default of 2048 the next one waits four times
         // as long.
         { "LLAMA_ARG_BATCH", "512" },

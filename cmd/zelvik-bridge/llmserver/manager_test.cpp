@@ -109,6 +109,7 @@ TEST_F(ManagerTest, TheUserCanOverrideTheServersEnvironment)
         { "LLAMA_ARG_BATCH", "512" },
         { "LLAMA_ARG_CACHE_RAM", "0" },
         { "LLAMA_ARG_CORS_ORIGINS", "localhost" },
+        { "LLAMA_ARG_CTX_CHECKPOINTS", "4" },
         { "LLAMA_ARG_N_PARALLEL", "1" },
         { "LLAMA_ARG_THREADS", std::to_string(std::max(1U, std::thread::hardware_concurrency() / 2)) },
     };
