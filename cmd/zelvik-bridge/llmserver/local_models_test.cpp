@@ -80,6 +80,16 @@ TEST_F(LocalModelsTest, TheHardwareIsProbedOnlyToStartAServer)
     EXPECT_THAT(log.take(), ElementsAre(HasSubstr("[local-llm] ")));
 }
 
+TEST_F(LocalModelsTest, AChatDoesNotWaitForAnotherModelThatIsLoadedInAdvance)
+{
+    FakeModel const preferred(home / "models/a.gguf", { .neverReady = true });
+    FakeModel const asked(home / "models/b.gguf");
+    models.prewarm();
+    ASSERT_TRUE(preferred.waitForStarts(1));
+    EXPECT_EQ(complete("b"), testing::defaultModelAnswer);
+    EXPECT_TRUE(preferred.waitForRunningServers(0));
+}
+
 TEST_F(LocalModelsTest, CompletesWithAnInstalledModel)
 {
     auto const reply = [](std::string_view content) {
