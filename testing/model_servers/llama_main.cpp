@@ -47,10 +47,15 @@ Value completion(std::string_view object, Array choices)
         { "choices", std::move(choices) } };
 }
 
-std::string deltaFrame(Object delta, Value finishReason = nullptr)
+Value deltaChunk(Object delta, Value finishReason = nullptr)
 {
     Object choice { { "index", 0 }, { "delta", std::move(delta) }, { "finish_reason", std::move(finishReason) } };
-    return http::sseFrame("", json::encode(completion("chat.completion.chunk", { std::move(choice) })));
+    return completion("chat.completion.chunk", { std::move(choice) });
+}
+
+std::string deltaFrame(Object delta)
+{
+    return http::sseFrame("", json::encode(deltaChunk(std::move(delta))));
 }
 
 Object toolCall(int index, std::string_view name, std::string_view arguments)
@@ -116,7 +121,9 @@ Result<> streamChat(Context const& context, ModelResponse const& response, bool 
         if (!step.error.empty())
             return {};
     }
-    TRY(reply.write(deltaFrame({}, finishReasonOf(response, toolCalls))));
+    auto last = deltaChunk({}, finishReasonOf(response, toolCalls));
+    last["timings"] = Object { { "cache_n", 4 }, { "prompt_n", 8 }, { "predicted_n", 7 } };
+    TRY(http::writeSSE(reply, "", json::encode(last)));
     if (withUsage) {
         auto chunk = completion("chat.completion.chunk", {});
         chunk["usage"] = usage();

@@ -53,6 +53,7 @@ public:
     llamaEmbeddingProvider(llmserver::LocalModels& models, llmserver::Installed model)
         : models_(models)
         , model_(std::move(model))
+        , vectorsID_(model_.vectorsID())
     {
     }
 
@@ -74,11 +75,12 @@ public:
         return TRY(requestLocalEmbeddingVectors(context, endpoint->BaseURL, model_.ID, { query })).front();
     }
 
-    std::string const& ModelID() const override { return model_.ID; }
+    std::string const& ModelID() const override { return vectorsID_; }
 
 private:
     llmserver::LocalModels& models_;
     llmserver::Installed const model_;
+    std::string const vectorsID_;
 };
 
 } // namespace

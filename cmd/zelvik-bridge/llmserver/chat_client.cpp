@@ -118,11 +118,13 @@ Result<StreamedResponse> streamLLM(Context const& context, std::string_view base
 {
     auto const onData = [&](std::string_view data) -> Result<> {
         TRY(context.check());
-        auto const chunk = json::decode<oaiStreamChunk>(data);
+        auto chunk = json::decode<oaiStreamChunk>(data);
         if (!chunk)
             return {};
         if (!chunk->error.isNull())
             return fail("llama-server reported an error: {}", errorMessage(chunk->error));
+        if (auto const& timings = chunk->timings; timings.predicted_n > 0)
+            chunk->usage = { timings.cache_n + timings.prompt_n, timings.predicted_n };
         onChunk(*chunk);
         return {};
     };

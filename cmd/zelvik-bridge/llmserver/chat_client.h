@@ -87,13 +87,23 @@ struct oaiStreamChunk {
         static constexpr auto fields = json::fields(json::field("prompt_tokens", &Usage::prompt_tokens),
             json::field("completion_tokens", &Usage::completion_tokens));
     };
+    struct Timings {
+        std::int64_t cache_n = 0; // tokens of the prompt that the server still had from the last request
+        std::int64_t prompt_n = 0;
+        std::int64_t predicted_n = 0;
+
+        static constexpr auto fields = json::fields(json::field("cache_n", &Timings::cache_n),
+            json::field("prompt_n", &Timings::prompt_n), json::field("predicted_n", &Timings::predicted_n));
+    };
 
     std::vector<Choice> choices;
-    Usage usage;       // zero unless the chunk reports it
+    Usage usage;       // zero unless the chunk reports it or has timings
+    Timings timings;   // llama-server sends them with the last chunk, but a usage only if it was asked to
     json::Value error; // null in every chunk that streamLLM() passes on
 
-    static constexpr auto fields = json::fields(json::field("choices", &oaiStreamChunk::choices),
-        json::field("usage", &oaiStreamChunk::usage), json::field("error", &oaiStreamChunk::error));
+    static constexpr auto fields
+        = json::fields(json::field("choices", &oaiStreamChunk::choices), json::field("usage", &oaiStreamChunk::usage),
+            json::field("timings", &oaiStreamChunk::timings), json::field("error", &oaiStreamChunk::error));
 };
 
 struct StreamOptions {

@@ -16,6 +16,8 @@ struct GgufHeader {
 };
 
 inline constexpr std::uint32_t poolingNone = 0;
+inline constexpr std::uint32_t poolingMean = 1;
+inline constexpr std::uint32_t poolingFirst = 2;
 inline constexpr std::uint32_t poolingRank = 4; // the model only rates how well a text answers a question
 
 // A file that is unreadable or of another format has no architecture.

@@ -57,16 +57,20 @@ struct FolderContents {
     }
 };
 
-ModelPurpose purposeOf(std::string const& id, fileEntry const& file)
+ModelPurpose purposeOf(std::string const& id, GgufHeader const& header)
 {
-    if (file.kind == ModelKind::Speech)
-        return ModelPurpose::Speech;
-    auto const header = readGgufHeader(file.path);
     if (header.poolingType == poolingRank || header.architecture == "clip")
         return ModelPurpose::Other;
     bool const givesVectors
         = header.poolingType.value_or(poolingNone) != poolingNone || header.architecture.contains("bert");
     return givesVectors || text::toLower(id).contains("embedding") ? ModelPurpose::Embeddings : ModelPurpose::Chat;
+}
+
+std::string_view poolingOf(GgufHeader const& header)
+{
+    if (header.poolingType == poolingMean)
+        return "mean";
+    return header.poolingType == poolingFirst ? "cls" : "last";
 }
 
 Result<std::vector<Installed>> scanDir(Path const& folder)
@@ -86,10 +90,15 @@ Result<std::vector<Installed>> scanDir(Path const& folder)
     for (auto const& [id, file] : contents.models) {
         Installed model { .ID = id,
             .Kind = file.kind,
-            .Purpose = purposeOf(id, file),
+            .Purpose = ModelPurpose::Speech,
             .ModelPath = file.path,
             .SizeBytes = file.size,
             .InstalledAt = file.mtime };
+        if (file.kind == ModelKind::Llm) {
+            auto const header = readGgufHeader(file.path);
+            model.Purpose = purposeOf(id, header);
+            model.Pooling = poolingOf(header);
+        }
         if (auto const projector = contents.projectors.find(id); projector != contents.projectors.end()) {
             model.MmprojPath = projector->second.path;
             model.SizeBytes += projector->second.size;

@@ -45,6 +45,10 @@ struct Installed {
     std::int64_t SizeBytes = 0; // of both files
     Time InstalledAt {};        // the model file's modification time
     llmserver::Source Source = Source::Registry;
+    std::string_view Pooling = "last"; // how it makes one vector of a text, as llama-server's option names it
+
+    // The name that its vectors are stored under. Those of different pooling can't be compared.
+    std::string vectorsID() const { return Pooling == "last" ? ID : fmt::format("{} ({})", ID, Pooling); }
 
     // Embedding models can, though not well.
     bool canChat() const { return Purpose == ModelPurpose::Chat || Purpose == ModelPurpose::Embeddings; }

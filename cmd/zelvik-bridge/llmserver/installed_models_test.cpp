@@ -105,6 +105,25 @@ TEST(InstalledModels, TheFilesHeaderTellsWhatAModelIsFor)
     }
 }
 
+// What llama-server is told, and the name under which vectors are stored: those of different pooling don't compare.
+TEST(InstalledModels, TheFilesHeaderTellsHowVectorsAreMade)
+{
+    struct {
+        std::optional<std::uint32_t> header;
+        std::string pooling, vectorsID;
+    } const cases[] = { { {}, "last", "m" }, { 0, "last", "m" }, { 1, "mean", "m (mean)" }, { 2, "cls", "m (cls)" },
+        { 3, "last", "m" } };
+    testing::TemporaryHome const home;
+    for (auto const& [header, pooling, vectorsID] : cases) {
+        ASSERT_TRUE(createFile(home / "m.gguf", ggufFile("bert", header), Access::Ordinary));
+        auto const installed = ListInstalled({ { home.path(), Source::Registry } }).value();
+        ASSERT_EQ(installed.size(), 1u);
+        EXPECT_EQ(installed.front().Pooling, pooling);
+        EXPECT_EQ(installed.front().vectorsID(), vectorsID);
+        ASSERT_TRUE(RemoveFiles(installed.front().ModelPath));
+    }
+}
+
 TEST(InstalledModels, ContextSizeFollowsMemoryAndModelSize)
 {
     constexpr double GiB = 1 << 30;

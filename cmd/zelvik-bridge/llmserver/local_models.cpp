@@ -120,6 +120,11 @@ Result<Endpoint> LocalModels::ensureRunning(Context const& context, Installed co
     auto const servers = manager();
     if (!servers)
         return fail(errShuttingDown);
+    // A change of the engine stops the servers, so for a running one the hardware needn't be probed again.
+    if (auto running = servers->running(model, mode))
+        return *std::move(running);
+    if (mode == serverMode::Chat)
+        cancelOtherChatStarts(model.ID);
     return servers->ensureRunning(context, model, resolvedEngine(context), mode);
 }
 
@@ -135,18 +140,36 @@ std::optional<Endpoint> LocalModels::readyServer(Installed const& model, serverM
 void LocalModels::startInBackground(Installed const& model, serverMode mode)
 {
     std::pair const key(model.ID, mode);
+    auto const start = std::make_shared<Cancellation>(Context::background());
     std::lock_guard lock(starts_->mutex);
-    if (!starts_->servers.insert(key).second)
+    if (!starts_->servers.emplace(key, start).second)
         return;
-    auto const task = tasks_.start("pre-warm", [this, starts = starts_, model, mode, key](Context const& context) {
-        auto const started = ensureRunning(context, model, mode);
-        if (!started && !started.error().is(errShuttingDown))
-            log_("[local-llm] pre-warm of {} failed: {}", model.ID, started.error().text());
-        std::lock_guard ended(starts->mutex);
-        starts->servers.erase(key);
-    });
+    auto const task
+        = tasks_.start("pre-warm", [this, starts = starts_, start, model, mode, key](Context const& context) {
+              OnCancel const onShutdown(context, [&] { start->cancel(); });
+              auto const started = ensureRunning(start->context(), model, mode);
+              if (!started && !start->context().ended() && !started.error().is(errShuttingDown))
+                  log_("[local-llm] pre-warm of {} failed: {}", model.ID, started.error().text());
+              std::lock_guard ended(starts->mutex);
+              starts->servers.erase(key);
+          });
     if (!task)
         starts_->servers.erase(key);
+}
+
+// Servers start one at a time. Whoever asks one model doesn't wait until another, loaded only in advance, is ready.
+void LocalModels::cancelOtherChatStarts(std::string const& modelID)
+{
+    std::vector<std::shared_ptr<Cancellation>> others;
+    {
+        std::lock_guard lock(starts_->mutex);
+        for (auto const& [key, start] : starts_->servers) {
+            if (key.second == serverMode::Chat && key.first != modelID)
+                others.push_back(start);
+        }
+    }
+    for (auto const& start : others)
+        start->cancel();
 }
 
 Result<std::string> LocalModels::localCompleteModel(

@@ -10,8 +10,8 @@
 #include "llmserver/manager.h"
 #include "llmserver/tool_support.h"
 
+#include <map>
 #include <mutex>
-#include <set>
 
 namespace zelvik::llmserver {
 
@@ -76,6 +76,7 @@ public:
 
 private:
     void startInBackground(Installed const&, serverMode);
+    void cancelOtherChatStarts(std::string const& modelID);
 
     ConfigStore const& config_;
     Tasks& tasks_;
@@ -85,7 +86,7 @@ private:
     // The servers that start in the background. Shared with the tasks, which may outlive this object for a moment.
     struct Starts {
         std::mutex mutex; // guards servers
-        std::set<std::pair<std::string, serverMode>> servers;
+        std::map<std::pair<std::string, serverMode>, std::shared_ptr<Cancellation>> servers;
     };
     std::shared_ptr<Starts> const starts_ = std::make_shared<Starts>();
 };

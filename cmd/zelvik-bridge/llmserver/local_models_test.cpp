@@ -70,6 +70,26 @@ TEST_F(LocalModelsTest, AnEmbeddingModelIsUsedForChatOnlyIfItIsPreferred)
     EXPECT_EQ(models.preferredInstalledModel().value().ID, "a-Embedding");
 }
 
+// That takes up to four programs and a log line, and documents are embedded one by one.
+TEST_F(LocalModelsTest, TheHardwareIsProbedOnlyToStartAServer)
+{
+    FakeModel const chat(home / "models/chat.gguf");
+    change([](Config& values) { values.local_model_engine = "auto"; });
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(complete("chat"), testing::defaultModelAnswer);
+    EXPECT_THAT(log.take(), ElementsAre(HasSubstr("[local-llm] ")));
+}
+
+TEST_F(LocalModelsTest, AChatDoesNotWaitForAnotherModelThatIsLoadedInAdvance)
+{
+    FakeModel const preferred(home / "models/a.gguf", { .neverReady = true });
+    FakeModel const asked(home / "models/b.gguf");
+    models.prewarm();
+    ASSERT_TRUE(preferred.waitForStarts(1));
+    EXPECT_EQ(complete("b"), testing::defaultModelAnswer);
+    EXPECT_TRUE(preferred.waitForRunningServers(0));
+}
+
 TEST_F(LocalModelsTest, CompletesWithAnInstalledModel)
 {
     auto const reply = [](std::string_view content) {

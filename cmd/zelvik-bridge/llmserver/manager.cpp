@@ -12,7 +12,7 @@ std::vector<std::string> serverArgs(Installed const& model, int port, int contex
     std::vector<std::string> arguments { "-m", model.ModelPath, "--host", "127.0.0.1", "--port", std::to_string(port),
         "--no-webui", "--ctx-size", std::to_string(contextSize) };
     if (mode == serverMode::Embedding)
-        arguments.insert(arguments.end(), { "--embedding", "--pooling", "last" });
+        arguments.insert(arguments.end(), { "--embedding", "--pooling", std::string(model.Pooling) });
     else
         arguments.push_back("--jinja");
     if (engine != Engine::Cpu)
@@ -29,6 +29,9 @@ std::vector<std::string> serverEnvironment()
         { "LLAMA_ARG_THREADS", std::to_string(serverThreads()) },
         // Otherwise old prompts take up to 8 GB.
         { "LLAMA_ARG_CACHE_RAM", "0" },
+        // Models with a sliding window keep up to 32 copies of it, each of 100 MB and more. With four, later questions
+        // find as much of the conversation in memory as before.
+        { "LLAMA_ARG_CTX_CHECKPOINTS", "4" },
         // An abandoned request ends only between two batches; with the default of 2048 the next one waits four times
         // as long.
         { "LLAMA_ARG_BATCH", "512" },

@@ -87,11 +87,12 @@ TEST_F(ManagerTest, ArgumentsFollowModeEngineAndProjector)
     Case const cases[] = {
         { serverMode::Chat, Engine::Cpu, "", "--jinja" },
         { serverMode::Chat, Engine::Vulkan, "/p.gguf", "--jinja -ngl 99 -fa on --mmproj /p.gguf" },
-        { serverMode::Embedding, Engine::Cpu, "/p.gguf", "--embedding --pooling last --mmproj /p.gguf" },
+        { serverMode::Embedding, Engine::Cpu, "/p.gguf", "--embedding --pooling mean --mmproj /p.gguf" },
     };
     for (auto const& [mode, engine, projector, rest] : cases) {
         auto record = installed(model);
         record.MmprojPath = projector;
+        record.Pooling = "mean";
         ASSERT_TRUE(manager.ensureRunning(context, record, engine, mode));
         auto const start = model.starts().back();
         EXPECT_EQ(text::join(start.arguments, " "),
@@ -108,6 +109,7 @@ TEST_F(ManagerTest, TheUserCanOverrideTheServersEnvironment)
         { "LLAMA_ARG_BATCH", "512" },
         { "LLAMA_ARG_CACHE_RAM", "0" },
         { "LLAMA_ARG_CORS_ORIGINS", "localhost" },
+        { "LLAMA_ARG_CTX_CHECKPOINTS", "4" },
         { "LLAMA_ARG_N_PARALLEL", "1" },
         { "LLAMA_ARG_THREADS", std::to_string(std::max(1U, std::thread::hardware_concurrency() / 2)) },
     };

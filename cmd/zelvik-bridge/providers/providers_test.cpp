@@ -180,21 +180,31 @@ TEST_F(LocalLlama, StreamsThePreferredModelsAnswer)
 {
     FakeModel const first(home / "models/a.gguf");
     FakeModel const preferred(home / "models/b.gguf",
-        { .responses = { { { { .content = "Good " }, { .data = "not JSON" }, { .data = "[DONE]" }, { .content = "day" },
-              { .data = R"({"usage":{"prompt_tokens":7,"completion_tokens":1}})" },
-              { .data = R"({"usage":{"prompt_tokens":0,"completion_tokens":2}})" } } } } });
+        { .responses
+            = { { { { .content = "Good " }, { .data = "not JSON" }, { .data = "[DONE]" }, { .content = "day" } } } } });
     ASSERT_TRUE(config.change([](Config& changed) { changed.preferred_local_model = "b"; }));
 
     auto const events = runLocalTurn();
     ASSERT_THAT(outline(events),
         ElementsAre("status.changed running", "message.delta Good ", "message.delta day", "message.completed Good day",
             "usage.updated", "status.changed completed"));
-    EXPECT_EQ(json::encode(events[4].Data.Usage), R"({"inputTokens":7,"outputTokens":2})");
+    EXPECT_EQ(json::encode(events[4].Data.Usage), R"({"inputTokens":12,"outputTokens":7})");
     EXPECT_EQ(json::encode(preferred.requests().at(0).body),
         R"({"messages":[{"content":"","role":"system"},{"content":"Hi","role":"user"}],"model":"b","stream":true})");
 
     EXPECT_TRUE(local()->Stop(context, request.SegmentID)) << "an idle segment can be stopped";
     EXPECT_EQ(errorText(local()->Interrupt(context, request.SegmentID)), "local model segment is not running");
+}
+
+TEST_F(LocalLlama, TakesTheLastUsageThatTheServerReports)
+{
+    FakeModel const model(home / "models/a.gguf",
+        { .responses = { { .body = "data: {\"choices\":[{\"delta\":{\"content\":\"Hi\"}}]}\n\n"
+                                   "data: {\"usage\":{\"prompt_tokens\":7,\"completion_tokens\":1}}\n\n"
+                                   "data: {\"usage\":{\"prompt_tokens\":0,\"completion_tokens\":2}}\n\n" } } });
+    auto const events = runLocalTurn();
+    ASSERT_EQ(events.size(), 5u);
+    EXPECT_EQ(json::encode(events[3].Data.Usage), R"({"inputTokens":7,"outputTokens":2})");
 }
 
 TEST_F(LocalLlama, SendsTheResponseSchema)
