@@ -122,8 +122,13 @@ TEST_F(ModelAccessTest, ALocalModelIsReachedThroughTheContainersOwnPort)
     run->change([&](auto& record) { record.WorktreeDir = source; });
     auto access = this->access(run).value();
     EXPECT_EQ(access.modelSlug, "local/small");
-    EXPECT_THAT(access.Env, ElementsAre(HasSubstr(fmt::format("http://host.zelvik.internal:{}/v1", access.port))));
-    EXPECT_THAT(ask(access, "/v1/chat/completions"), AllOf(StartsWith("200 "), HasSubstr("Hello")));
+    ASSERT_EQ(access.Env.size(), 1u);
+    std::string_view settings = access.Env[0];
+    auto const server = fmt::format("http://host.zelvik.internal:{}", access.port);
+    ASSERT_THAT(settings, HasSubstr(server));
+    settings.remove_prefix(settings.find(server) + server.size());
+    std::string const path(settings.substr(0, settings.find('"')));
+    EXPECT_THAT(ask(access, path + "/chat/completions"), AllOf(StartsWith("200 "), HasSubstr("Hello")));
     localModels.Shutdown();
 }
 
