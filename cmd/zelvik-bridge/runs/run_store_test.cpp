@@ -141,6 +141,13 @@ TEST_F(RunStoreTest, TakesOverTheRecordsOfEarlierVersions)
     EXPECT_EQ(recoveredRuns().size(), 2u) << "they are at their new place";
 }
 
+TEST_F(RunStoreTest, OnlyTheUserCanReadTheRuns)
+{
+    fs::remove_all(worktrees);
+    ASSERT_TRUE(runs.store.nextRunNumber());
+    EXPECT_EQ(fs::status(worktrees).permissions(), fs::perms::owner_all) << "others may open the data folder";
+}
+
 TEST_F(RunStoreTest, NeverGivesARunNumberTwice)
 {
     write(worktrees / "run-40/file", "without a record");
