@@ -32,7 +32,7 @@ std::string normalizeRunMode(std::string_view); // "ask" or "edit"
 // Empty when the name stands for the tool's own default.
 std::string normalizeSubscriptionCLIModel(std::string_view cli, std::string_view model);
 
-// The text as a prompt on Claude Code's command line. Unchanged, it would run "/…" as a command, and add the content of
+// The text as a prompt for Claude Code's program. Unchanged, it would run "/…" as a command, and add the content of
 // the file that "@…" names, without asking. The text can be somebody else's.
 std::string claudePrompt(std::string_view text);
 
