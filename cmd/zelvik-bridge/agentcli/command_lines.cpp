@@ -261,11 +261,12 @@ std::vector<std::string> codexArgsWithImages(std::vector<std::string> arguments,
     return insertCLIArgsBeforeSeparator(std::move(arguments), options);
 }
 
-std::vector<std::string> withoutNuls(std::vector<std::string> arguments)
+Invocation withoutNuls(Invocation invocation)
 {
-    for (auto& argument : arguments)
+    std::erase(invocation.input, '\0');
+    for (auto& argument : invocation.arguments)
         std::erase(argument, '\0');
-    return arguments;
+    return invocation;
 }
 
 std::vector<std::string> insertCLIArgsBeforeSeparator(

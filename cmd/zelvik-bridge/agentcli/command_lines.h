@@ -67,8 +67,8 @@ std::string normalizeServiceTier(std::string_view cli, std::string_view tier); /
 std::vector<std::string> codexArgsWithImages(
     std::vector<std::string> arguments, std::vector<std::string> const& images);
 
-// The arguments as a program can get them. What a test has printed or a document says can hold a NUL, no argument can.
-std::vector<std::string> withoutNuls(std::vector<std::string> arguments);
+// As a program can get it. What a test has printed or a document says can hold a NUL, no argument and no prompt can.
+Invocation withoutNuls(Invocation);
 
 // Inserts the additions before the first "--", behind which only the task follows, or at the end.
 std::vector<std::string> insertCLIArgsBeforeSeparator(

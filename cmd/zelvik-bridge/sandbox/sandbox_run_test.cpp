@@ -42,7 +42,8 @@ struct SandboxRunTest : SandboxTest {
 TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
 {
     engine.add("claude",
-        { .script = "env > $CONTAINER/../env; echo mended > fix; mkdir sub; git init -q sub; echo a > sub/a\n"
+        { .script = "env > $CONTAINER/../env; cat > $CONTAINER/../prompt; echo mended > fix; mkdir sub; git init -q "
+                    "sub; echo a > sub/a\n"
                     "echo working; [ -e $CONTAINER/../again ] && echo '<promise>COMPLETE</promise>'\n"
                     "touch $CONTAINER/../again" });
     auto const run = makeRun();
@@ -62,8 +63,10 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     EXPECT_EQ(git(source, { "log", "-1", "--format=%s", "work" }), "code-agent: Mend it");
 
     EXPECT_THAT(engine.calls("docker"), Contains(HasSubstr(" --name zelvik-sbx-install-1-run-1 ")));
-    EXPECT_THAT(engine.calls("claude"),
-        AllOf(Contains("-p TASK:"), Contains("Mend it"), Contains(" --model opus --dangerously-skip-permissions")));
+    EXPECT_THAT(engine.calls("claude"), Contains("-p --model opus --dangerously-skip-permissions"));
+    EXPECT_THAT(readFile(engine.home() / "containers/prompt").value(), HasSubstr("TASK:\nMend it\n"));
+    // Every user of the computer can read a command line.
+    EXPECT_THAT(engine.calls("docker"), Not(Contains(::testing::AnyOf(HasSubstr("Mend it"), HasSubstr("zvg_")))));
     auto const inContainer = readFile(engine.home() / "containers/env").value();
     EXPECT_THAT(inContainer,
         AllOf(HasSubstr("CLAUDE_CODE_OAUTH_TOKEN=zvg_"),
