@@ -6,6 +6,7 @@
 #include "platform/child_process.h"
 #include "testing/environment_variable.h"
 #include "testing/fake_model.h"
+#include "testing/script.h"
 #include "testing/temporary_home.h"
 #include "testing/test_clock.h"
 
@@ -87,6 +88,17 @@ TEST_F(ManagerTest, OtherUsersCannotFindTheServersPath)
     EXPECT_EQ(http::send(context, { .url = root + "/health" }).value().status, 404);
     manager.StopAll();
     EXPECT_FALSE(ensure(model).value().BaseURL.ends_with(secret));
+}
+
+TEST_F(ManagerTest, SaysWhenTheServerIsTooOldForItsPath)
+{
+    testing::addProgram(home / "old/cpu/llama-server",
+        fmt::format("exec /usr/bin/env -u LLAMA_ARG_API_PREFIX {}/cpu/llama-server \"$@\"",
+            testing::fakeEnginesFolder().native()));
+    testing::EnvironmentVariable const old("LLAMA_DIR", home / "old");
+    Manager withOldServer(binaryResolver(), 4096, tasks, log, clock);
+    EXPECT_EQ(withOldServer.ensureRunning(context, installed(model), Engine::Cpu, serverMode::Chat).error().text(),
+        "llama-server failed to become healthy: this version is too old to serve its API below a path");
 }
 
 TEST_F(ManagerTest, ArgumentsFollowModeEngineAndProjector)
