@@ -91,18 +91,6 @@ TEST_F(CacheSchemaTest, CreatesTheSchemaOnlyOnce)
     EXPECT_FALSE(run(*cache, "INSERT INTO system_prompt_cache VALUES (2, 1, '', '')")) << "it holds one row";
 }
 
-TEST_F(CacheSchemaTest, OnlyTheUserCanReadTheCache)
-{
-    for (bool const exists : { false, true }) {
-        if (exists)
-            std::filesystem::permissions(path_, std::filesystem::perms(0644));
-        auto const cache = OpenDB(path_).value();
-        for (auto const suffix : { "", "-wal", "-shm" })
-            EXPECT_EQ(std::filesystem::status(path_.native() + suffix).permissions(), std::filesystem::perms(0600))
-                << suffix;
-    }
-}
-
 TEST_F(CacheSchemaTest, OpensWhileAnotherProcessWrites)
 {
     auto const writer = open();
@@ -134,6 +122,18 @@ TEST_F(CacheSchemaTest, KeepsTheFullTextIndexUpToDate)
     EXPECT_TRUE(run(*cache, "INSERT INTO docs_fts (docs_fts, rank) VALUES ('integrity-check', 1)"));
     ASSERT_TRUE(run(*cache, "DELETE FROM docs"));
     EXPECT_THAT(find("budget OR train"), IsEmpty());
+}
+
+TEST_F(CacheSchemaTest, OnlyTheUserCanReadTheCache)
+{
+    for (bool const exists : { false, true }) {
+        if (exists)
+            std::filesystem::permissions(path_, std::filesystem::perms(0644));
+        auto const cache = OpenDB(path_).value();
+        for (auto const suffix : { "", "-wal", "-shm" })
+            EXPECT_EQ(std::filesystem::status(path_.native() + suffix).permissions(), std::filesystem::perms(0600))
+                << suffix;
+    }
 }
 
 TEST_F(CacheSchemaTest, DeletesASessionWithItsRows)

@@ -141,13 +141,6 @@ TEST_F(RunStoreTest, TakesOverTheRecordsOfEarlierVersions)
     EXPECT_EQ(recoveredRuns().size(), 2u) << "they are at their new place";
 }
 
-TEST_F(RunStoreTest, OnlyTheUserCanReadTheRuns)
-{
-    fs::remove_all(worktrees);
-    ASSERT_TRUE(runs.store.nextRunNumber());
-    EXPECT_EQ(fs::status(worktrees).permissions(), fs::perms::owner_all) << "others may open the data folder";
-}
-
 TEST_F(RunStoreTest, NeverGivesARunNumberTwice)
 {
     write(worktrees / "run-40/file", "without a record");
@@ -201,6 +194,13 @@ TEST_F(RunStoreTest, DiscardKeepsARunWhoseFolderIsStillThere)
     EXPECT_THAT(post("/code-agent/discard", R"({"RunID": "run-9"})"), StartsWith("500 {\"error\":"));
     EXPECT_TRUE(runs.codeAgents().get("run-9"));
     EXPECT_EQ(readFile(home / "thesis/chapter").value(), "precious");
+}
+
+TEST_F(RunStoreTest, OnlyTheUserCanReadTheRuns)
+{
+    fs::remove_all(worktrees);
+    ASSERT_TRUE(runs.store.nextRunNumber());
+    EXPECT_EQ(fs::status(worktrees).permissions(), fs::perms::owner_all) << "others may open the data folder";
 }
 
 TEST_F(RunStoreTest, DiscardsAFinishedRun)

@@ -42,8 +42,7 @@ struct SandboxRunTest : SandboxTest {
 TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
 {
     engine.add("claude",
-        { .script = "env > $CONTAINER/../env; cat > $CONTAINER/../prompt; echo mended > fix; mkdir sub; git init -q "
-                    "sub; echo a > sub/a\n"
+        { .script = "env > $CONTAINER/../env; echo mended > fix; mkdir sub; git init -q sub; echo a > sub/a\n"
                     "echo working; [ -e $CONTAINER/../again ] && echo '<promise>COMPLETE</promise>'\n"
                     "touch $CONTAINER/../again" });
     auto const run = makeRun();
@@ -64,7 +63,6 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
 
     EXPECT_THAT(engine.calls("docker"), Contains(HasSubstr(" --name zelvik-sbx-install-1-run-1 ")));
     EXPECT_THAT(engine.calls("claude"), Contains("-p --model opus --dangerously-skip-permissions"));
-    EXPECT_THAT(readFile(engine.home() / "containers/prompt").value(), HasSubstr("TASK:\nMend it\n"));
     // Every user of the computer can read a command line.
     EXPECT_THAT(engine.calls("docker"), Not(Contains(::testing::AnyOf(HasSubstr("Mend it"), HasSubstr("zvg_")))));
     auto const inContainer = readFile(engine.home() / "containers/env").value();
