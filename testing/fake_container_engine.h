@@ -25,7 +25,9 @@ run)
     while [ $# -gt 0 ]; do
         case $1 in
         --name) container=$containers/$2; mkdir -p $container; : >$container/variables;;
-        -e) printf '%s\n' "$2" >>$container/variables;;
+        -e)
+            case $2 in *=*) value=${2#*=};; *) eval "value=\$$2";; esac
+            printf '%s\n' "${2%%=*}=$value" >>$container/variables;;
         --mount)
             source=${2#*source=}
             case $2 in *target=/workspace) ln -s "${source%%,*}" $container/worktree;; esac;;
@@ -35,6 +37,7 @@ run)
     echo 0123abcd;;
 exec)
     [ "$2" != -d ] || exit 0 # a relay
+    [ "$2" != -i ] || shift
     [ "$2" != -w ] || shift 2
     container=$containers/$2
     [ -d $container ] || { echo "no such container: $2" >&2; exit 1; }

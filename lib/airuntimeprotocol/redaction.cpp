@@ -45,12 +45,12 @@ constexpr std::string_view secretName
 constexpr std::string_view assignment = R"((?:\\?["'])?\s*[:=]\s*)";
 // An option of a command. In "single-token decoding" there is none.
 constexpr std::string_view secretOption = R"(\B--?(?:[a-z0-9]+-)*(?:api[-_]?key|token|secret|password)(?:=|\s+))";
-constexpr std::string_view urlUser = R"([a-z][a-z0-9+.-]*://[^/\s:@]+:)";
+constexpr std::string_view urlUser = R"([a-z][a-z0-9+.-]*://[^/\s:@]*:)";
 
 struct Patterns {
     Pattern assignedSecret { fmt::format("(?i)({}){}{}", secretName, assignment, secretValue(R"([^\s,;])")) };
     Pattern optionValue { fmt::format("(?i)({}){}", secretOption, secretValue(R"([^\s])")) };
-    Pattern urlPassword { fmt::format(R"((?i)({})[^@\s/]+(@))", urlUser) };
+    Pattern urlPassword { fmt::format(R"((?i)({})[^\s/]+(@))", urlUser) };
     Pattern authorizationHeader { R"((?i)authorization(\\?["'])?\s*[:=]\s*)" };
     // Every real token has a digit; "the bearer of it" is prose.
     Pattern bearerToken { R"((?i)(\bbearer\s+)[a-z._~+/=-]*[0-9][a-z0-9._~+/=-]*)" };

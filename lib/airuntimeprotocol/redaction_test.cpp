@@ -19,6 +19,8 @@ TEST(Redaction, ReplacesSecrets)
              { "curl -H 'Authorization: Basic a b' x", "curl -H 'Authorization: [redacted]' x" },
              { "authorization=a\nauthorization=b", "authorization=[redacted]\nauthorization=[redacted]" },
              { "git clone https://me:hunter2@host/x", "git clone https://me:[redacted]@host/x" },
+             { "git clone https://me:hunt@r2@host/x", "git clone https://me:[redacted]@host/x" },
+             { "redis-cli -u redis://:hunter2@host", "redis-cli -u redis://:[redacted]@host" },
              { "tool --api-key abc --token=def x", "tool --api-key [redacted] --token=[redacted] x" },
              { "MY_SERVICE_TOKEN=abc; AWS_ACCESS_KEY_ID : def",
                  "MY_SERVICE_TOKEN=[redacted]; AWS_ACCESS_KEY_ID=[redacted]" },

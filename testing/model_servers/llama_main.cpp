@@ -1,6 +1,8 @@
-// A fake llama-server: /health, /v1/chat/completions and /v1/embeddings, scripted by its model file (script.h).
+// A fake llama-server: /health, /v1/chat/completions and /v1/embeddings below LLAMA_ARG_API_PREFIX, scripted by its
+// model file (script.h).
 
 #include "base/text.h"
+#include "platform/system.h"
 #include "testing/model_servers/fake_server.h"
 
 #include <algorithm>
@@ -202,6 +204,9 @@ public:
     {
         if (!server_.isReady())
             return sendError(reply, 503, "unavailable_error", "Loading model");
+        if (!request.path.starts_with(prefix_))
+            return sendError(reply, 404, "not_found_error", "File Not Found");
+        request.path.erase(0, prefix_.size());
         if (request.path == "/health")
             return http::writeJSON(reply, 200, Object { { "status", "ok" } });
         if (request.method != "POST" || !text::isOneOf(request.path, { "/v1/chat/completions", "/v1/embeddings" }))
@@ -273,6 +278,7 @@ private:
     }
 
     FakeServer& server_;
+    std::string const prefix_ = environment("LLAMA_ARG_API_PREFIX");
 };
 
 } // namespace

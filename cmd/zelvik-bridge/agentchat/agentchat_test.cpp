@@ -19,6 +19,7 @@ TEST_F(AgentChatTest, ClaudeCodeAnswersAndContinuesItsSession)
 {
     add({ { 5, "Kettle", "The kettle is in the red cupboard." } });
     script(R"(printf '%s\n' "$@" >>$HOME/arguments
+cat >$HOME/prompt
 echo "In the red cupboard."
 echo "Behind the tea." >&2
 env | grep ^ZELVIK_CONVERSATION_ID)");
@@ -31,14 +32,17 @@ env | grep ^ZELVIK_CONVERSATION_ID)");
     EXPECT_EQ(reply.headers.get("X-Zelvik-Bridge-Owns-Persistence"), "1");
     EXPECT_THAT(saved(), ElementsAre(StartsWith("7 cli:claude ")));
 
+    auto const prompt = [&] { return readFile(fakeTools.home() / "prompt").value(); };
+    EXPECT_THAT(prompt(), HasSubstr("The kettle is in the red cupboard."));
+    EXPECT_THAT(prompt(), HasSubstr("Conversation so far:\n\nUser: Where is the kettle?\n\nRespond to"));
     auto const first = readFile(fakeTools.home() / "arguments").value();
-    EXPECT_THAT(first, HasSubstr("The kettle is in the red cupboard."));
-    EXPECT_THAT(first, HasSubstr("Conversation so far:\n\nUser: Where is the kettle?\n\nRespond to"));
+    EXPECT_THAT(first, Not(HasSubstr("ettle"))) << "every user of the computer can read a command line";
     auto const session = std::string(first.substr(first.find("--session-id\n") + 13, 36));
 
     ask({ { "Messages", userSays("And the tea?") } });
     auto const second = readFile(fakeTools.home() / "arguments").value().substr(first.size());
-    EXPECT_THAT(second, StartsWith("-p\nAnd the tea?\n--resume\n" + session + "\n"));
+    EXPECT_THAT(second, StartsWith("-p\n--resume\n" + session + "\n"));
+    EXPECT_EQ(prompt(), "And the tea?");
 
     ask({ { "ReasoningEffort", "high" } });
     EXPECT_THAT(readFile(fakeTools.home() / "arguments").value().substr(first.size() + second.size()),

@@ -10,8 +10,7 @@ namespace {
 
 using Arguments = std::vector<std::string>;
 
-constexpr char wordJoiner[] = "\u2060";                  // invisible, and in no path
-constexpr std::size_t longestArgument = (128 << 10) - 1; // Linux's limit for one argument
+constexpr char wordJoiner[] = "\u2060"; // invisible, and in no path
 
 // Codex ignores a "-c" in front of "exec" when another one follows, so this always stands behind it.
 constexpr char neverAsk[] = R"(approval_policy="never")";
@@ -23,10 +22,9 @@ Arguments operator+(Arguments left, Arguments const& right)
 }
 
 // A text that starts with "-" would be read as an option.
-std::string escapedText(std::string_view cli, std::string_view text)
+std::string escapedText(std::string_view text)
 {
-    auto prompt = cli == "claude" ? claudePrompt(text) : std::string(text);
-    return prompt.starts_with('-') ? " " + prompt : prompt;
+    return (text.starts_with('-') ? " " : "") + std::string(text);
 }
 
 // ---- Claude Code
@@ -38,15 +36,13 @@ Arguments const editSettings { "--setting-sources", "project", "--settings",
 // Nobody is asked in other runs, so what a project's settings allow would happen. Without them Claude Code only reads.
 Arguments const readSettings { "--setting-sources", "", "--settings", R"({"hooks":{},"disableAllHooks":true})" };
 
-// "-p" and the prompt, the model, the given options and the settings.
+// "-p", the model, the given options and the settings. The prompt follows on standard input, because every user of the
+// computer can read a command line.
 Invocation claudeArgs(ToolTask const& task, Arguments const& options, Arguments const& settings)
 {
-    Invocation invocation { { "-p" } };
-    std::string prompt = escapedText("claude", task.text);
-    (prompt.size() > longestArgument ? invocation.input : invocation.arguments.emplace_back()) = std::move(prompt);
-    invocation.arguments = std::move(invocation.arguments) + cliModelFlag("claude", task.model) + options + settings
-        + Arguments { "--permission-mode", "default", "--strict-mcp-config" };
-    return invocation;
+    return { Arguments { "-p" } + cliModelFlag("claude", task.model) + options + settings
+            + Arguments { "--permission-mode", "default", "--strict-mcp-config" },
+        claudePrompt(task.text) };
 }
 
 Arguments zelvikServer(ToolTask const& task)
@@ -78,12 +74,10 @@ Invocation claudeEditArgs(ToolTask const& task, ToolSession const& session)
 
 // ---- Codex
 
-// The task on standard input when it is too long for an argument.
+// The task follows on standard input, for the same reason.
 Invocation withCodexTask(Arguments arguments, std::string_view text)
 {
-    if (text.size() > longestArgument)
-        return { std::move(arguments) + Arguments { "--", "-" }, std::string(text) };
-    return { std::move(arguments) + Arguments { "--", std::string(text) } };
+    return { std::move(arguments) + Arguments { "--", "-" }, std::string(text) };
 }
 
 Arguments codexExec(ToolTask const& task, std::string sandbox)
@@ -106,7 +100,7 @@ Invocation codexResumeArgs(
 
 Invocation argsWithTaskLast(ToolTask const& task, Arguments options)
 {
-    return { std::move(options) + cliModelFlag(task.cli, task.model) + Arguments { escapedText(task.cli, task.text) } };
+    return { std::move(options) + cliModelFlag(task.cli, task.model) + Arguments { escapedText(task.text) } };
 }
 
 } // namespace
@@ -159,7 +153,7 @@ Invocation cliArgs(ToolTask const& task)
         return argsWithTaskLast(task, { "-p", "--force", "--output-format", "text" });
     if (task.cli == "opencode")
         return argsWithTaskLast(task, { "--pure", "run" });
-    return { { escapedText(task.cli, task.text) } };
+    return { { escapedText(task.text) } };
 }
 
 Invocation cliAskArgs(ToolTask const& task)
@@ -170,7 +164,7 @@ Invocation cliAskArgs(ToolTask const& task)
         return withCodexTask(codexExec(task, "read-only"), task.text);
     if (task.cli == "cursor")
         return argsWithTaskLast(task, { "-p", "--output-format", "text" });
-    return { { escapedText(task.cli, task.text) } };
+    return { { escapedText(task.text) } };
 }
 
 Invocation cliCompleteArgs(ToolTask const& task)
@@ -178,7 +172,7 @@ Invocation cliCompleteArgs(ToolTask const& task)
     if (task.cli == "codex")
         return cliAskArgs(task);
     if (task.cli != "claude")
-        return { { escapedText(task.cli, task.text) } };
+        return { { escapedText(task.text) } };
     Invocation invocation = claudeArgs(task, {}, readSettings);
     invocation.arguments = std::move(invocation.arguments) + Arguments { "--tools", "" };
     return invocation;
@@ -213,7 +207,7 @@ Invocation cliChatInvocation(
             invocation = codexResumeArgs(task, "read-only", reasoningEffort, session.id);
         } else {
             invocation
-                = { codexExec(task, "read-only") + Arguments { "-c", neverAsk, "--json", "--", "-" }, task.text };
+                = withCodexTask(codexExec(task, "read-only") + Arguments { "-c", neverAsk, "--json" }, task.text);
             invocation.arguments = cliReasoningArgs("codex", std::move(invocation.arguments), reasoningEffort);
         }
         invocation.arguments = Arguments { "-a", "never" } + invocation.arguments;
@@ -267,11 +261,12 @@ std::vector<std::string> codexArgsWithImages(std::vector<std::string> arguments,
     return insertCLIArgsBeforeSeparator(std::move(arguments), options);
 }
 
-std::vector<std::string> withoutNuls(std::vector<std::string> arguments)
+Invocation withoutNuls(Invocation invocation)
 {
-    for (auto& argument : arguments)
+    std::erase(invocation.input, '\0');
+    for (auto& argument : invocation.arguments)
         std::erase(argument, '\0');
-    return arguments;
+    return invocation;
 }
 
 std::vector<std::string> insertCLIArgsBeforeSeparator(

@@ -32,7 +32,7 @@ std::string normalizeRunMode(std::string_view); // "ask" or "edit"
 // Empty when the name stands for the tool's own default.
 std::string normalizeSubscriptionCLIModel(std::string_view cli, std::string_view model);
 
-// The text as a prompt on Claude Code's command line. Unchanged, it would run "/…" as a command, and add the content of
+// The text as a prompt for Claude Code's program. Unchanged, it would run "/…" as a command, and add the content of
 // the file that "@…" names, without asking. The text can be somebody else's.
 std::string claudePrompt(std::string_view text);
 
@@ -67,8 +67,8 @@ std::string normalizeServiceTier(std::string_view cli, std::string_view tier); /
 std::vector<std::string> codexArgsWithImages(
     std::vector<std::string> arguments, std::vector<std::string> const& images);
 
-// The arguments as a program can get them. What a test has printed or a document says can hold a NUL, no argument can.
-std::vector<std::string> withoutNuls(std::vector<std::string> arguments);
+// As a program can get it. What a test has printed or a document says can hold a NUL, no argument and no prompt can.
+Invocation withoutNuls(Invocation);
 
 // Inserts the additions before the first "--", behind which only the task follows, or at the end.
 std::vector<std::string> insertCLIArgsBeforeSeparator(

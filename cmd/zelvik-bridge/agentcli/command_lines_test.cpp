@@ -8,12 +8,11 @@ namespace zelvik::agentcli {
 namespace {
 
 using ::testing::ElementsAre;
-using ::testing::IsEmpty;
 
-// The arguments with blanks between them. For those that hold one themselves, the tests use one word.
+// As in a shell, with blanks between the arguments. For those that hold one themselves, the tests use one word.
 std::string line(Invocation const& invocation)
 {
-    return text::join(invocation.arguments, " ");
+    return text::join(invocation.arguments, " ") + (invocation.input.empty() ? "" : " < " + invocation.input);
 }
 
 ToolTask task(std::string cli, std::string model = "", std::string text = "Mend")
@@ -34,41 +33,38 @@ TEST(CommandLines, OfClaudeCode)
           " --permission-mode default --strict-mcp-config"
         + std::string(zelvik);
 
-    EXPECT_EQ(line(cliArgs(task("claude", "opus"))), "-p Mend --model opus" + edit);
-    EXPECT_EQ(line(cliRunInvocation(task("claude"), { "S", false })), "-p Mend --session-id S" + edit);
-    EXPECT_EQ(line(cliRunInvocation(task("claude"), { "S", true })), "-p Mend --resume S" + edit);
-    EXPECT_EQ(line(cliAskArgs(task("claude", "default"))), "-p Mend" + isolation);
-    EXPECT_EQ(line(cliCompleteArgs(task("claude"))), "-p Mend" + isolation + " --tools ");
-    EXPECT_EQ(line(cliChatInvocation(task("claude"), "high", true)), "-p Mend" + isolation + " --tools  --effort high");
+    EXPECT_EQ(line(cliArgs(task("claude", "opus"))), "-p --model opus" + edit + " < Mend");
+    EXPECT_EQ(line(cliRunInvocation(task("claude"), { "S", false })), "-p --session-id S" + edit + " < Mend");
+    EXPECT_EQ(line(cliRunInvocation(task("claude"), { "S", true })), "-p --resume S" + edit + " < Mend");
+    EXPECT_EQ(line(cliAskArgs(task("claude", "default"))), "-p" + isolation + " < Mend");
+    EXPECT_EQ(line(cliCompleteArgs(task("claude"))), "-p" + isolation + " --tools  < Mend");
+    EXPECT_EQ(
+        line(cliChatInvocation(task("claude"), "high", true)), "-p" + isolation + " --tools  --effort high < Mend");
     EXPECT_EQ(line(cliChatInvocation(task("claude"), "high", false, { "S", true })),
-        "-p Mend --effort high --resume S" + isolation + zelvik + " --allowedTools mcp__zelvik");
+        "-p --effort high --resume S" + isolation + zelvik + " --allowedTools mcp__zelvik < Mend");
 }
 
 TEST(CommandLines, OfCodex)
 {
     EXPECT_EQ(line(cliArgs(task("codex", "m"))),
-        R"(exec --model m --skip-git-repo-check --sandbox workspace-write -c approval_policy="never" -- Mend)");
+        R"(exec --model m --skip-git-repo-check --sandbox workspace-write -c approval_policy="never" -- - < Mend)");
     EXPECT_EQ(
-        line(cliAskArgs(task("codex", " gpt-5-codex "))), "exec --skip-git-repo-check --sandbox read-only -- Mend");
+        line(cliAskArgs(task("codex", " gpt-5-codex "))), "exec --skip-git-repo-check --sandbox read-only -- - < Mend");
     EXPECT_EQ(line(cliRunInvocation(task("codex"), {})),
-        R"(exec --skip-git-repo-check --sandbox workspace-write -c approval_policy="never" --json -- Mend)");
+        R"(exec --skip-git-repo-check --sandbox workspace-write -c approval_policy="never" --json -- - < Mend)");
     EXPECT_EQ(line(codexHostedArgs(task("codex"))),
-        "--dangerously-bypass-approvals-and-sandbox exec --skip-git-repo-check -- Mend");
+        "--dangerously-bypass-approvals-and-sandbox exec --skip-git-repo-check -- - < Mend");
 
-    auto const resumed = cliRunInvocation(task("codex"), { "S", true });
-    EXPECT_EQ(line(resumed),
-        R"(exec --sandbox workspace-write resume --skip-git-repo-check -c approval_policy="never" --json -- S -)");
-    EXPECT_EQ(resumed.input, "Mend");
+    EXPECT_EQ(line(cliRunInvocation(task("codex"), { "S", true })),
+        R"(exec --sandbox workspace-write resume --skip-git-repo-check -c approval_policy="never" --json -- S - < Mend)");
 
     for (bool const completionMode : { false, true }) {
-        auto const chat = cliChatInvocation(task("codex"), "high", completionMode);
-        EXPECT_EQ(line(chat),
+        EXPECT_EQ(line(cliChatInvocation(task("codex"), "high", completionMode)),
             R"(-a never exec --skip-git-repo-check --sandbox read-only -c approval_policy="never" --json )"
-            R"(-c model_reasoning_effort="high" -- -)");
-        EXPECT_EQ(chat.input, "Mend");
+            R"(-c model_reasoning_effort="high" -- - < Mend)");
     }
     EXPECT_EQ(line(cliChatInvocation(task("codex"), "", false, { "S", true })),
-        R"(-a never exec --sandbox read-only resume --skip-git-repo-check -c approval_policy="never" --json -- S -)");
+        R"(-a never exec --sandbox read-only resume --skip-git-repo-check -c approval_policy="never" --json -- S - < Mend)");
 }
 
 TEST(CommandLines, OfTheOtherTools)
@@ -79,22 +75,11 @@ TEST(CommandLines, OfTheOtherTools)
     EXPECT_EQ(line(cliArgs(task("other", "m"))), "Mend");
 }
 
-TEST(CommandLines, ATaskIsNeitherAnOptionNorACommandNorTooLong)
+TEST(CommandLines, ATaskIsNeitherAnOptionNorACommand)
 {
-    EXPECT_EQ(cliArgs(task("claude", "", "--version")).arguments[1], " --version");
-    EXPECT_EQ(cliArgs(task("claude", "", "/clear")).arguments[1], " /clear");
+    EXPECT_EQ(cliArgs(task("claude", "", "/clear")).input, " /clear");
     EXPECT_EQ(cliArgs(task("cursor", "", "-f")).arguments.back(), " -f");
     EXPECT_EQ(cliArgs(task("cursor", "", "/usr is full")).arguments.back(), "/usr is full");
-    EXPECT_EQ(cliArgs(task("codex", "", "-f")).arguments.back(), "-f") << "it follows \"--\"";
-
-    std::string const longest((128 << 10) - 1, 'x');
-    for (auto const* cli : { "claude", "codex" }) {
-        EXPECT_THAT(cliArgs(task(cli, "", longest)).input, IsEmpty());
-        auto const onInput = cliArgs(task(cli, "", longest + "x"));
-        EXPECT_EQ(onInput.input, longest + "x");
-        for (auto const& argument : onInput.arguments)
-            EXPECT_LT(argument.size(), 1000u);
-    }
 }
 
 TEST(CommandLines, ATaskNamesNoFileThatClaudeCodeAdds)
@@ -109,8 +94,8 @@ TEST(CommandLines, ATaskNamesNoFileThatClaudeCodeAdds)
         { "anna@example.com (@Override) +@x @@x", "anna@example.com (@Override) +@x @\u2060@x" },
     };
     for (auto const& [text, prompt] : cases) {
-        EXPECT_EQ(cliArgs(task("claude", "", text)).arguments[1], prompt);
-        EXPECT_EQ(cliArgs(task("codex", "", text)).arguments.back(), text);
+        EXPECT_EQ(cliArgs(task("claude", "", text)).input, prompt);
+        EXPECT_EQ(cliArgs(task("codex", "", text)).input, text);
     }
 }
 

@@ -26,13 +26,13 @@ Result<> spawnCLITaskArgsEnvReader(
     Context const& context, launch::ToolLauncher& launcher, ToolProcess process, OnLine const& onLine)
 {
     auto const mode = launcher.resolveCLILaunch(context, process.cli);
+    auto invocation = withoutNuls(std::move(process.invocation));
     auto const input
-        = process.invocation.input.empty() ? launch::ToolLauncher::Input::None : launch::ToolLauncher::Input::Piped;
-    auto command
-        = TRY(launcher.cliCommandArgv(mode, input, process.cli, withoutNuls(std::move(process.invocation.arguments))));
+        = invocation.input.empty() ? launch::ToolLauncher::Input::None : launch::ToolLauncher::Input::Piped;
+    auto command = TRY(launcher.cliCommandArgv(mode, input, process.cli, std::move(invocation.arguments)));
     command.folder = process.folder;
     command.environment = launcher.cliChildEnv(mode, std::move(process.environment));
-    command.input = std::move(process.invocation.input);
+    command.input = std::move(invocation.input);
     command.killDescendants = true; // npm's wrappers start the real tool, and tools run commands
     if (mode.viaWSL && process.usesPseudoConsole && command.input.empty())
         return launch::spawnInPseudoConsole(context, command, onLine);

@@ -83,7 +83,7 @@ Result<std::string> Client::RunContainer(Context const& context, RunOpts const& 
 {
     auto const engine = program();
     auto const id = TRY(within("could not start the sandbox container",
-        engine.run(context.withTimeout(startTimeout), runArgs(engine.kind(), image_, options))));
+        engine.run(context.withTimeout(startTimeout), runArgs(engine.kind(), image_, options), options.Env)));
     TRY(startRelays(context, options));
     return id;
 }
@@ -113,6 +113,8 @@ Result<> Client::startRelays(Context const& context, RunOpts const& options) con
 Result<> Client::Exec(Context const& context, ExecOpts const& options, LineCallback const& onLine) const
 {
     std::vector<std::string> arguments { "exec" };
+    if (!options.Input.empty())
+        arguments.push_back("-i");
     if (!options.Workdir.empty())
         arguments.insert(arguments.end(), { "-w", options.Workdir });
     for (auto const& entry : options.Env)
@@ -121,7 +123,7 @@ Result<> Client::Exec(Context const& context, ExecOpts const& options, LineCallb
     arguments.insert(arguments.end(), options.Argv.begin(), options.Argv.end());
 
     auto const engine = program();
-    auto result = engine.stream(context, std::move(arguments), onLine, options.TailBytes);
+    auto result = engine.stream(context, std::move(arguments), onLine, options.TailBytes, options.Input);
     if (!result && context.ended())
         (void)engine.run(Context::background().withTimeout(stopTimeout), { "kill", options.Container });
     return result;

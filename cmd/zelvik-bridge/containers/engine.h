@@ -52,6 +52,7 @@ struct ExecOpts {
     std::string Workdir;
     std::vector<std::string> Env; // "NAME=value"
     std::vector<std::string> Argv;
+    std::string Input = {};       // for the program's standard input
     std::size_t TailBytes = 2000; // the end of the output that an error repeats
 };
 

@@ -22,15 +22,18 @@ Result<> checkExit(Exit exit, std::string_view output)
 
 } // namespace
 
-Result<std::string> EngineProgram::run(Context const& context, std::vector<std::string> arguments) const
+Result<std::string> EngineProgram::run(
+    Context const& context, std::vector<std::string> arguments, std::vector<std::string> const& variables) const
 {
-    auto const output = TRY(zelvik::run(context, environment_.command(name(), std::move(arguments))));
+    auto command = environment_.command(name(), std::move(arguments));
+    command.environment.insert(command.environment.end(), variables.begin(), variables.end());
+    auto const output = TRY(zelvik::run(context, command));
     TRY(checkExit(output.exit, output.out + output.err));
     return std::string(text::trim(output.out));
 }
 
-Result<> EngineProgram::stream(
-    Context const& context, std::vector<std::string> arguments, LineCallback const& onLine, std::size_t tailBytes) const
+Result<> EngineProgram::stream(Context const& context, std::vector<std::string> arguments, LineCallback const& onLine,
+    std::size_t tailBytes, std::string input) const
 {
     std::string tail;
     auto const addLine = [&](std::string_view line) {
@@ -40,11 +43,14 @@ Result<> EngineProgram::stream(
         if (onLine)
             onLine(line);
     };
-    auto const program = TRY(ChildProcess::start(environment_.command(name(), std::move(arguments)),
+    auto command = environment_.command(name(), std::move(arguments));
+    command.input = std::move(input);
+    auto const program = TRY(ChildProcess::start(command,
         { .onOutputLine = addLine,
             .onErrorLine = addLine,
             .onFailure = [](Error const&) { /* a line is too long */ } }));
-    program->closeInput();
+    if (command.input.empty())
+        program->closeInput();
     auto const exit = TRY(program->wait(context));
     return checkExit(exit, tail);
 }

@@ -25,13 +25,14 @@ public:
     EngineKind kind() const { return kind_; }
     std::string name() const { return kind_ == EngineKind::Podman ? "podman" : "docker"; }
 
-    // Returns standard output, trimmed.
-    Result<std::string> run(Context const&, std::vector<std::string> arguments) const;
+    // Returns standard output, trimmed. The program gets these variables, too.
+    Result<std::string> run(
+        Context const&, std::vector<std::string> arguments, std::vector<std::string> const& variables = {}) const;
 
     // Passes on each line of output as it comes. The callback may be empty. An error contains only the end of the
     // output.
     Result<> stream(Context const&, std::vector<std::string> arguments, LineCallback const& onLine,
-        std::size_t tailBytes = 2000) const;
+        std::size_t tailBytes = 2000, std::string input = {}) const;
 
 private:
     launch::Environment const& environment_;

@@ -96,15 +96,14 @@ TEST_F(EngineTest, StartsAHardenedContainerForTheFoldersOwner)
         .SocketFolder = "/run/sockets" };
     constexpr char hardening[]
         = "--cap-drop=ALL --security-opt=no-new-privileges --pids-limit=512 --memory=4g --cpus=2";
-    constexpr char mounts[]
-        = R"(--mount type=bind,"source=/home/ada/a,""b""",target=/workspace )"
-          "--mount type=bind,source=/tmp/git,target=/workspace/.git,readonly "
-          "--mount type=bind,source=/run/sockets,target=/run/zelvik,readonly -w /workspace -e A=b c "
-          "--add-host=host.zelvik.internal:127.0.0.1 zelvik-sandbox:1.0.0 sleep infinity";
+    constexpr char mounts[] = R"(--mount type=bind,"source=/home/ada/a,""b""",target=/workspace )"
+                              "--mount type=bind,source=/tmp/git,target=/workspace/.git,readonly "
+                              "--mount type=bind,source=/run/sockets,target=/run/zelvik,readonly -w /workspace -e A "
+                              "--add-host=host.zelvik.internal:127.0.0.1 zelvik-sandbox:1.0.0 sleep infinity";
 
-    add("docker", fmt::format("{} run) echo 0123abcd;;", workingDocker));
+    add("docker", fmt::format("{} run) echo 0123 $A;;", workingDocker));
     client.Detect(forever);
-    EXPECT_EQ(client.RunContainer(forever, options).value(), "0123abcd");
+    EXPECT_EQ(client.RunContainer(forever, options).value(), "0123 b c");
     auto const [user, group] = currentUser();
     EXPECT_THAT(engines.calls("docker").back(),
         AllOf(StartsWith("run -d --init --name box "), HasSubstr(hardening),
@@ -178,6 +177,13 @@ TEST_F(EngineTest, RunsProgramsInAContainer)
     EXPECT_EQ(engines.calls("docker").back(), "exec -w /workspace -e A=b box sh -c echo one; echo two");
     EXPECT_EQ(execute("exit 3"), "exit status 3");
     EXPECT_EQ(execute("echo one; echo two; echo three; exit 3", 8), "exit status 3: o\nthree");
+
+    add("docker", "exec) cat;;");
+    std::string output;
+    EXPECT_TRUE(client.Exec(
+        forever, { .Container = "box", .Argv = { "tool" }, .Input = "task" }, [&](auto line) { output += line; }));
+    EXPECT_EQ(output, "task");
+    EXPECT_EQ(engines.calls("docker").back(), "exec -i box tool");
 }
 
 TEST_F(EngineTest, KillsTheContainerOfACancelledProgram)

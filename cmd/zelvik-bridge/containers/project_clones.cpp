@@ -86,7 +86,7 @@ Result<Path> WorkspaceManager::CloneOrUpdate(
         return fail("the repository address is not valid");
     if (git::isUnsafeName(branch))
         return fail("branch name {} is not valid", text::quote(branch));
-    TRY(within("create workspaces dir", makeFolder(root_, Access::Ordinary)));
+    TRY(within("create workspaces dir", makeFolder(root_, Access::Private)));
     auto const name = git::repoSlug(text::trim(repoURL));
     auto const operation = TRY(clones_.acquire(context, name));
     auto const folder = root_ / name;

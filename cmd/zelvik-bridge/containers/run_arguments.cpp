@@ -51,8 +51,9 @@ std::vector<std::string> runArgs(EngineKind engine, std::string const& image, Ru
         add({ "--mount", mountSpec({ options.SocketFolder, std::string(socketMount), true }) });
     if (!options.Workdir.empty())
         add({ "-w", options.Workdir });
+    // Only the names: every user of the computer can read a command line. The engine's program has the values.
     for (auto const& entry : options.Env)
-        add({ "-e", entry });
+        add({ "-e", entry.substr(0, entry.find('=')) });
     add({ fmt::format("--add-host={}:127.0.0.1", hostGatewayName), image, "sleep", "infinity" });
     return arguments;
 }

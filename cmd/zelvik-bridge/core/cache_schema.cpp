@@ -355,6 +355,13 @@ constexpr struct {
 
 Result<std::unique_ptr<DB>> OpenDB(Path const& path)
 {
+    // SQLite lets everyone read a new file, and gives its log the same permissions. The user may have chosen a folder
+    // that others can open.
+    std::error_code missing;
+    std::filesystem::permissions(path, std::filesystem::perms(0600), missing);
+    if (missing)
+        (void)createFile(path, "", Access::Private);
+
     auto cache = TRY(DB::open(path));
     auto const context = Context::background();
 

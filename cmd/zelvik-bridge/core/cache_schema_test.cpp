@@ -139,6 +139,18 @@ TEST_F(CacheSchemaTest, KeepsTheFullTextIndexUpToDate)
     EXPECT_THAT(find("budget OR train"), IsEmpty());
 }
 
+TEST_F(CacheSchemaTest, OnlyTheUserCanReadTheCache)
+{
+    for (bool const exists : { false, true }) {
+        if (exists)
+            std::filesystem::permissions(path_, std::filesystem::perms(0644));
+        auto const cache = OpenDB(path_).value();
+        for (auto const suffix : { "", "-wal", "-shm" })
+            EXPECT_EQ(std::filesystem::status(path_.native() + suffix).permissions(), std::filesystem::perms(0600))
+                << suffix;
+    }
+}
+
 TEST_F(CacheSchemaTest, DeletesASessionWithItsRows)
 {
     auto const cache = open();

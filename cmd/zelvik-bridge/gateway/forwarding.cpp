@@ -40,6 +40,7 @@ void forwardRequest(http::Request& request, http::Reply& reply, std::string url,
 {
     if (!request.query.empty())
         url += "?" + request.query;
+    bool const isLocalServer = url.starts_with("http://127.0.0.1:"); // a local model's
     http::ClientRequest forwarded {
         .method = request.method,
         .url = std::move(url),
@@ -47,6 +48,7 @@ void forwardRequest(http::Request& request, http::Reply& reply, std::string url,
         .bodyStream = bodyOf(request),
         .timeout = timeout,
         .redirects = 0,
+        .onlyOwnServer = isLocalServer,
         .onHeaders =
             [&](http::ClientResponse const& response) {
                 auto headers = withoutConnection(response.headers);

@@ -3,6 +3,7 @@
 #include "net/http_client.h"
 #include "net/http_server.h"
 #include "testing/error_text.h"
+#include "testing/foreign_server.h"
 #include "testing/recorded_log.h"
 #include "testing/test_clock.h"
 
@@ -242,16 +243,21 @@ TEST_F(ModelGateway, StreamsInBothDirections)
 
 TEST_F(ModelGateway, ReportsAnUnreachableProvider)
 {
-    modelCredentialGateway unreachable { { { "openai", "http://127.0.0.1:1" } }, clock };
-    auto const token = unreachable.issue("run-1", "openai", "secret", 2h, 9).value();
-    api::RouteTable table;
-    unreachable.registerRoutes(table);
-    http::Request request("POST", "/internal/model-gateway/openai/v1", "{}");
-    request.headers = bearer(token);
-    http::RecordedReply reply;
-    table.serve(request, reply);
-    EXPECT_EQ(reply.status(), 502);
-    EXPECT_EQ(reply.body, "provider request failed\n");
+    // A local model's server has exited, and another user listens on its port.
+    testing::ForeignServer foreign("answer");
+    for (int const port : { 1, foreign.port() }) {
+        modelCredentialGateway unreachable { { { "openai", fmt::format("http://127.0.0.1:{}", port) } }, clock };
+        auto const token = unreachable.issue("run-1", "openai", "secret", 2h, 9).value();
+        api::RouteTable table;
+        unreachable.registerRoutes(table);
+        http::Request request("POST", "/internal/model-gateway/openai/v1", "{}");
+        request.headers = bearer(token);
+        http::RecordedReply reply;
+        table.serve(request, reply);
+        EXPECT_EQ(reply.status(), 502);
+        EXPECT_EQ(reply.body, "provider request failed\n");
+    }
+    EXPECT_THAT(foreign.requests.take(), ::testing::IsEmpty());
 }
 
 } // namespace

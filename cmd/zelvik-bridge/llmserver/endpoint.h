@@ -9,7 +9,7 @@
 namespace zelvik::llmserver {
 
 struct Endpoint {
-    std::string BaseURL; // "http://127.0.0.1:1234", for whisper-server with a path
+    std::string BaseURL; // "http://127.0.0.1:1234/" and a random path
     std::string ModelID;
 
     // While any copy of the endpoint exists, its server is not stopped for being idle; destroying the last copy counts

@@ -1,5 +1,6 @@
 #include "llmserver/manager.h"
 
+#include "base/crypto.h"
 #include "llmserver/running_server.h"
 #include "net/loopback_port.h"
 #include "platform/system.h"
@@ -22,8 +23,8 @@ std::vector<std::string> serverArgs(Installed const& model, int port, int contex
     return arguments;
 }
 
-// Options that the user can override. As variables, they don't keep a version that lacks them from starting.
-std::vector<std::string> serverEnvironment()
+// As variables, options don't keep a version that lacks them from starting. All but the path can be overridden.
+std::vector<std::string> serverEnvironment(std::string_view basePath)
 {
     std::pair<char const*, std::string> const defaults[] = {
         { "LLAMA_ARG_THREADS", std::to_string(serverThreads()) },
@@ -40,7 +41,7 @@ std::vector<std::string> serverEnvironment()
         // Otherwise every web site that the user visits may read the server's responses.
         { "LLAMA_ARG_CORS_ORIGINS", "localhost" },
     };
-    std::vector<std::string> variables;
+    std::vector<std::string> variables { fmt::format("LLAMA_ARG_API_PREFIX={}", basePath) };
     for (auto const& [name, value] : defaults) {
         if (environment(name).empty())
             variables.push_back(fmt::format("{}={}", name, value));
@@ -69,9 +70,13 @@ Result<ServerLaunch> Manager::prepareLaunch(Installed const& model, Engine engin
         = TRY(within(fmt::format("locate binary for engine {}", toString(engine)), resolver_.Path(engine)));
     int const port = TRY(within("pick port", freeLoopbackPort()));
     int const contextSize = ChooseContextSize(model.SizeBytes, ctxSizeOverride_);
+    // Any user of this computer may send requests to the port, and the server tells how much of a prompt it has in its
+    // cache: by that, others could guess what the user has written. They can't guess the path, nor read a variable.
+    auto const basePath = "/" + TRY(crypto::randomHex(16));
     return ServerLaunch {
-        .command = { program, serverArgs(model, port, contextSize, engine, mode), serverEnvironment() },
+        .command = { program, serverArgs(model, port, contextSize, engine, mode), serverEnvironment(basePath) },
         .port = port,
+        .basePath = basePath,
         .readyPath = "/health",
         .require200 = true,
         .notReady = "llama-server failed to become healthy",

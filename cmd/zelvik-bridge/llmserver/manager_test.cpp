@@ -6,6 +6,7 @@
 #include "platform/child_process.h"
 #include "testing/environment_variable.h"
 #include "testing/fake_model.h"
+#include "testing/script.h"
 #include "testing/temporary_home.h"
 #include "testing/test_clock.h"
 
@@ -72,8 +73,32 @@ TEST_F(ManagerTest, ConcurrentCallersShareOneServerOnceItIsHealthy)
     EXPECT_EQ(http::send(context, { .url = endpoint.BaseURL + "/health" }).value().status, 200);
     EXPECT_EQ(other.get().value().BaseURL, endpoint.BaseURL);
     ASSERT_EQ(slow.starts().size(), 1u);
-    EXPECT_EQ(endpoint.BaseURL, fmt::format("http://127.0.0.1:{}", slow.starts()[0].port));
     EXPECT_EQ(endpoint.ModelID, "slow");
+}
+
+TEST_F(ManagerTest, OtherUsersCannotFindTheServersPath)
+{
+    auto const endpoint = ensure(model).value();
+    auto const start = model.starts().at(0);
+    auto const root = fmt::format("http://127.0.0.1:{}", start.port);
+    ASSERT_TRUE(endpoint.BaseURL.starts_with(root + "/"));
+    auto const secret = endpoint.BaseURL.substr(root.size() + 1);
+    EXPECT_GE(secret.size(), 32u);
+    EXPECT_FALSE(text::join(start.arguments, " ").contains(secret)) << "every user can read a command line";
+    EXPECT_EQ(http::send(context, { .url = root + "/health" }).value().status, 404);
+    manager.StopAll();
+    EXPECT_FALSE(ensure(model).value().BaseURL.ends_with(secret));
+}
+
+TEST_F(ManagerTest, SaysWhenTheServerIsTooOldForItsPath)
+{
+    testing::addProgram(home / "old/cpu/llama-server",
+        fmt::format("exec /usr/bin/env -u LLAMA_ARG_API_PREFIX {}/cpu/llama-server \"$@\"",
+            testing::fakeEnginesFolder().native()));
+    testing::EnvironmentVariable const old("LLAMA_DIR", home / "old");
+    Manager withOldServer(binaryResolver(), 4096, tasks, log, clock);
+    EXPECT_EQ(withOldServer.ensureRunning(context, installed(model), Engine::Cpu, serverMode::Chat).error().text(),
+        "llama-server failed to become healthy: this version is too old to serve its API below a path");
 }
 
 TEST_F(ManagerTest, ArgumentsFollowModeEngineAndProjector)
@@ -114,6 +139,7 @@ TEST_F(ManagerTest, TheUserCanOverrideTheServersEnvironment)
         { "LLAMA_ARG_THREADS", std::to_string(std::max(1U, std::thread::hardware_concurrency() / 2)) },
     };
     auto variables = model.starts().back().environment;
+    EXPECT_EQ(variables.erase("LLAMA_ARG_API_PREFIX"), 1u);
     std::erase_if(variables, [](auto const& variable) { return !variable.first.starts_with("LLAMA_ARG_"); });
     EXPECT_EQ(variables, expected);
     manager.StopAll();

@@ -62,6 +62,8 @@ Result<> runningServer::waitForHTTPReady(Context const& context, ServerLaunch co
         auto const response = http::send(context, request);
         if (response && (response->status == 200 || !launch.require200))
             return {};
+        if (response && response->status == 404)
+            return fail("this version is too old to serve its API below a path");
         if (auto const exit = process_->wait(context.withTimeout(interval)))
             return fail(exitedEarly(*exit));
         TRY(context.check());

@@ -77,7 +77,7 @@ bool RunStore::isWorktree(Path const& folder) const
 Result<std::uint64_t> RunStore::nextRunNumber() const
 {
     auto const folder = worktreesFolder();
-    TRY(within("create worktrees dir", makeFolder(folder, Access::Ordinary)));
+    TRY(within("create worktrees dir", makeFolder(folder, Access::Private)));
     auto const lock = TRY(FileLock::acquire(folder / "last-run.lock"));
     Path const last = folder / "last-run";
     auto number = toRunNumber(readFile(last).value_or(""));

@@ -238,6 +238,13 @@ TEST_F(RunStoreTest, DiscardKeepsARunWhoseFolderIsStillThere)
     EXPECT_EQ(readFile(home / "thesis/chapter").value(), "precious");
 }
 
+TEST_F(RunStoreTest, OnlyTheUserCanReadTheRuns)
+{
+    fs::remove_all(worktrees);
+    ASSERT_TRUE(runs.store.nextRunNumber());
+    EXPECT_EQ(fs::status(worktrees).permissions(), fs::perms::owner_all) << "others may open the data folder";
+}
+
 TEST_F(RunStoreTest, DiscardsAFinishedRun)
 {
     auto const run = finishedRun();

@@ -120,7 +120,7 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
         if (git::isUnsafeName(name))
             return fail("branch name {} is not valid", text::quote(name));
     }
-    TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Ordinary)));
+    TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Private)));
     Path const folder = store_.worktreesFolder() / runID;
     std::error_code failure;
     if (std::filesystem::exists(std::filesystem::symlink_status(folder, failure)))
@@ -157,7 +157,7 @@ Result<Path> Worktrees::setupThreadWorkspace(Context const& context, Path const&
     if (location == RunLocation::checkout)
         return setupLocalCheckout(context, source, branch, baseBranch);
     TRY(validThreadBranch(context, branch));
-    TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Ordinary)));
+    TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Private)));
     auto const folder = threadWorkspaceDir(store_.worktreesFolder(), source, threadKey, config_.snapshot().tenant_id);
     if (TRY(isCompleteWorktree(context, source, folder))) {
         auto const current

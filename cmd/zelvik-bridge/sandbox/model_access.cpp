@@ -1,6 +1,5 @@
 #include "sandbox/model_access.h"
 
-#include "agentcli/command_lines.h"
 #include "api/gate.h"
 #include "base/number.h"
 #include "base/text.h"
@@ -172,27 +171,27 @@ Result<ModelAccess> sandboxModelEnv(
     return fail("unsupported sandbox cli: {}", cli);
 }
 
-std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string const& modelSlug, std::string const& prompt,
+agentcli::Invocation sandboxInvocation(std::string const& cli, std::string const& modelSlug, std::string const& prompt,
     std::vector<std::string> const& toolOptions)
 {
     auto const model = agentcli::cliModelFlag(cli, modelSlug);
     std::vector<std::string> words { cli };
     auto const add = [&](std::vector<std::string> const& more) { words.insert(words.end(), more.begin(), more.end()); };
     if (cli == "claude") {
-        add({ "-p", agentcli::claudePrompt(prompt) });
+        add({ "-p" });
         add(model);
         add({ "--dangerously-skip-permissions" });
-    } else if (cli == "codex") {
+        return { words, agentcli::claudePrompt(prompt) };
+    }
+    if (cli == "codex") {
         add({ "--dangerously-bypass-approvals-and-sandbox", "exec" });
         add(model);
         add(toolOptions);
-        add({ "--skip-git-repo-check", "--", prompt });
+        add({ "--skip-git-repo-check", "--", "-" });
     } else if (cli == "opencode") {
-        add({ "run", "-m", modelSlug, prompt });
-    } else {
-        add({ prompt });
+        add({ "run", "-m", modelSlug });
     }
-    return agentcli::withoutNuls(std::move(words));
+    return { words, prompt };
 }
 
 } // namespace zelvik::sandbox

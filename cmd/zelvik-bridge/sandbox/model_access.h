@@ -2,6 +2,7 @@
 // gets a grant of the model gateway in its place.
 #pragma once
 
+#include "agentcli/command_lines.h"
 #include "gateway/model_credential_gateway.h"
 #include "launch/environment.h"
 #include "llmserver/local_models.h"
@@ -31,8 +32,8 @@ struct ModelAccess {
 
 Result<ModelAccess> sandboxModelEnv(Context const&, runs::codeAgentRun const&, ModelServices const&);
 
-// The tool with its arguments. It asks for no permissions, because the container limits it.
-std::vector<std::string> sandboxCLIArgv(std::string const& cli, std::string const& modelSlug, std::string const& prompt,
+// The tool with its arguments and its input. It asks for no permissions, because the container limits it.
+agentcli::Invocation sandboxInvocation(std::string const& cli, std::string const& modelSlug, std::string const& prompt,
     std::vector<std::string> const& toolOptions = {});
 
 } // namespace zelvik::sandbox

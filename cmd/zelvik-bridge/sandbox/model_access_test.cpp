@@ -37,12 +37,12 @@ TEST_F(ModelAccessTest, TheContainerReachesOnlyTheGateway)
     EXPECT_THAT(access.Env,
         ElementsAre(StartsWith("OPENAI_API_KEY=zvg_"),
             "OPENAI_BASE_URL=http://host.zelvik.internal:4747/internal/model-gateway/openai/v1"));
-    EXPECT_EQ(text::join(sandboxCLIArgv("codex", access.modelSlug, "Go", access.toolOptions), " "),
+    EXPECT_EQ(text::join(sandboxInvocation("codex", access.modelSlug, "Go", access.toolOptions).arguments, " "),
         "codex --dangerously-bypass-approvals-and-sandbox exec -c model_provider=gateway "
         R"(-c model_providers.gateway.name="Zelvik" -c model_providers.gateway.base_url=)"
         R"("http://host.zelvik.internal:4747/internal/model-gateway/openai/v1" )"
         R"(-c model_providers.gateway.env_key="OPENAI_API_KEY" -c model_providers.gateway.wire_api="responses" )"
-        "--skip-git-repo-check -- Go");
+        "--skip-git-repo-check -- -");
     auto const token = access.Env[0].substr(std::string_view("OPENAI_API_KEY=").size());
     for (auto const* const path : { "/health", "/auth", "/internal/shutdown", "/internal/permission-request" })
         EXPECT_THAT(ask(access, path, token), StartsWith("404 "));
@@ -89,8 +89,7 @@ TEST_F(ModelAccessTest, ClaudeCodesSignInIsLentAsLongAsClaudeCodeRenewsIt)
 
 TEST_F(ModelAccessTest, ATaskNamesNoFileThatClaudeCodeAdds)
 {
-    EXPECT_THAT(sandboxCLIArgv("claude", "", "Read @notes", {}),
-        ElementsAre("claude", "-p", "Read @\u2060notes", "--dangerously-skip-permissions"));
+    EXPECT_EQ(sandboxInvocation("claude", "", "Read @notes").input, "Read @\u2060notes");
 }
 
 TEST_F(ModelAccessTest, OpenCodeGetsItsSettingsWithoutChangingTheProjects)
@@ -122,8 +121,13 @@ TEST_F(ModelAccessTest, ALocalModelIsReachedThroughTheContainersOwnPort)
     run->change([&](auto& record) { record.WorktreeDir = source; });
     auto access = this->access(run).value();
     EXPECT_EQ(access.modelSlug, "local/small");
-    EXPECT_THAT(access.Env, ElementsAre(HasSubstr(fmt::format("http://host.zelvik.internal:{}/v1", access.port))));
-    EXPECT_THAT(ask(access, "/v1/chat/completions"), AllOf(StartsWith("200 "), HasSubstr("Hello")));
+    ASSERT_EQ(access.Env.size(), 1u);
+    std::string_view settings = access.Env[0];
+    auto const server = fmt::format("http://host.zelvik.internal:{}", access.port);
+    ASSERT_THAT(settings, HasSubstr(server));
+    settings.remove_prefix(settings.find(server) + server.size());
+    std::string const path(settings.substr(0, settings.find('"')));
+    EXPECT_THAT(ask(access, path + "/chat/completions"), AllOf(StartsWith("200 "), HasSubstr("Hello")));
     localModels.Shutdown();
 }
 

@@ -16,10 +16,13 @@ void SessionFiles::close(Log& log)
 Result<> sandboxSession::RunTask(
     Context const& context, std::string const& prompt, containers::LineCallback const& onLine)
 {
+    auto const tool = agentcli::withoutNuls(
+        sandboxInvocation(container_.cli, container_.modelSlug, prompt, container_.toolOptions));
     return container_.client.Exec(context,
         { .Container = container_.name,
             .Workdir = container_.files->projection->Workdir,
-            .Argv = sandboxCLIArgv(container_.cli, container_.modelSlug, prompt, container_.toolOptions) },
+            .Argv = tool.arguments,
+            .Input = tool.input },
         onLine);
 }
 
