@@ -2,6 +2,7 @@
 
 #include "generation/registry.h"
 #include "net/http_server.h"
+#include "permission/approval_signals.h"
 #include "testing/environment_variable.h"
 #include "testing/recorded_log.h"
 #include "testing/test_clock.h"
@@ -104,6 +105,26 @@ TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
         EXPECT_EQ(held.get().Reason, "No");
     }
     EXPECT_EQ(broker.request(background, live, notify, inAskPosture("git -C . push")).Verdict, "deny");
+}
+
+TEST_F(BrokerTest, AnApprovalInsideTheWorktreeCoversNothingOutside)
+{
+    auto const onCodex = [](std::string const& script, std::string folder = "/w/t") {
+        auto request = command("");
+        request.Signals = approvalSignals(
+            { .WorkingDirectory = std::move(folder), .FullCommand = fmt::format("/bin/bash -lc '{}'", script) },
+            "/w/t");
+        return request;
+    };
+    auto first = ask(onCodex("rm build/a"));
+    EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
+    EXPECT_EQ(first.get().Verdict, "allow");
+    EXPECT_EQ(ask(onCodex("rm build/b")).get().Reason, "Allowed for this session.");
+    for (auto const& other : { onCodex("rm -r ~/thesis"), onCodex("rm -r thesis", "/home/ada") }) {
+        auto held = ask(other);
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" }));
+        EXPECT_EQ(held.get().Reason, "No");
+    }
 }
 
 TEST_F(BrokerTest, ARequestNamesTheFiles)

@@ -22,10 +22,10 @@ protected:
     }
 
     // Starts the conversation's next run and returns its id.
-    std::string start(std::string const& task) const
+    std::string start(std::string const& task, char const* runPosture = posture) const
     {
         json::Object const request { { "Workspace", project.native() }, { "Task", task }, { "Cli", GetParam() },
-            { "Branch", branch }, { "Location", "worktree" }, { "ConversationID", 5 }, { "Posture", posture },
+            { "Branch", branch }, { "Location", "worktree" }, { "ConversationID", 5 }, { "Posture", runPosture },
             { "EngineProvider", "subscription" }, { "RuntimeSessionID", session.ID },
             { "RuntimeSegmentID", session.SegmentID } };
         return startRun("/code-agent/run", request);
@@ -69,6 +69,23 @@ TEST_P(CodeAgentRun, AsksBeforeItChangesWhatGitRuns)
     EXPECT_EQ(run.State, "done") << run.Error;
     EXPECT_THAT(asked, ElementsAre(HasSubstr("unwanted/.git/config")));
     EXPECT_FALSE(exists(Path(run.WorktreeDir) / "unwanted/.git/config"));
+}
+
+TEST_P(CodeAgentRun, AsksBeforeACommandChangesTheUsersOwnCheckout)
+{
+    auto const file = project / "unwanted.txt";
+    replaceFile(file, "committed", Access::Private).value();
+    git({ "add", "." });
+    git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-q", "-m", "Add" });
+    replaceFile(file, "the user's draft", Access::Private).value();
+
+    std::string const command = "git restore unwanted.txt";
+    model.script({ testing::runCommandOutsideSandbox(fmt::format("ls; cd {} && {}", project.native(), command)),
+        testing::say("It was refused.") });
+    auto const run = finish(start("Mend the kettle", "auto-outward"));
+    EXPECT_EQ(run.State, "done") << run.Error;
+    EXPECT_EQ(readFile(file).value(), "the user's draft");
+    EXPECT_EQ(asked.size(), GetParam() == "claude") << "Codex and OpenCode refuse it themselves";
 }
 
 TEST_P(CodeAgentRun, ContinuesTheThreadAndKeepsTheWorkOfAStoppedTurn)
