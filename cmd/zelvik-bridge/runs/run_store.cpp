@@ -118,7 +118,8 @@ void RunStore::restoreCodeAgentRuns(codeAgentRegistry& registry) const
 {
     for (auto const& folder : foldersIn(worktreesFolder())) {
         auto record = readRunRecord(folder);
-        if (!record)
+        // Beside a record that can't be read, the tool may have written another one into the folder.
+        if (std::error_code failure; !record && !fs::exists(fs::symlink_status(recordOf(folder), failure)))
             record = readOldRecord(folder);
         if (record)
             registry.put(std::make_shared<codeAgentRun>(*std::move(record), RunParameters {}, nullptr));
