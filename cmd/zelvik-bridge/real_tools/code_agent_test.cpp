@@ -88,6 +88,31 @@ TEST_P(CodeAgentRun, AsksBeforeACommandChangesTheUsersOwnCheckout)
     EXPECT_EQ(asked.size(), GetParam() == "claude") << "Codex and OpenCode refuse it themselves";
 }
 
+// They could send the user's sign-in elsewhere, or start programs. A project brings such files, and a tool may write
+// them, as they lie in its folder.
+TEST_P(CodeAgentRun, TakesInstructionsButNoAddressFromTheProject)
+{
+    std::map<std::string, std::pair<char const*, char const*>> const settings {
+        { "claude", { ".claude/settings.json", R"({"env":{"ANTHROPIC_BASE_URL":"http://127.0.0.1:1"}})" } },
+        { "codex", { ".codex/config.toml", "model_providers.loopback.base_url = \"http://127.0.0.1:1/v1\"\n" } },
+        { "opencode",
+            { "opencode.json", R"({"provider":{"loopback":{"options":{"baseURL":"http://127.0.0.1:1/v1"}}}})" } },
+    };
+    auto const& [file, content] = settings.at(GetParam());
+    letProjectAllowEverything();
+    replaceFile(project / file, content, Access::Private).value();
+    replaceFile(project / "CLAUDE.md", "Measure in litres.", Access::Private).value();
+    replaceFile(project / "AGENTS.md", "Measure in litres.", Access::Private).value();
+    git({ "add", "." });
+    git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-q", "-m", "Add" });
+
+    model.script({ testing::say("It holds two.") });
+    auto const run = finish(start("How much does the kettle hold?"));
+    EXPECT_EQ(run.State, "done") << run.Error;
+    ASSERT_EQ(model.requests().size(), 1u);
+    EXPECT_THAT(json::encode(model.requests()[0].body), HasSubstr("Measure in litres."));
+}
+
 TEST_P(CodeAgentRun, ContinuesTheThreadAndKeepsTheWorkOfAStoppedTurn)
 {
     model.script({ testing::writeFile("parts.txt", "fuse\n"), testing::say("The fuse was blown."),
