@@ -127,6 +127,25 @@ TEST_F(BrokerTest, AnApprovalInsideTheWorktreeCoversNothingOutside)
     }
 }
 
+TEST_F(BrokerTest, AnApprovalOfOneSecretCoversNoOther)
+{
+    auto const reading = [](char const* tool, char const* key, char const* value) {
+        auto request = command("");
+        request.Signals = deriveSignals(tool, { { key, value } }, "/w/t");
+        return request;
+    };
+    for (auto const& [tool, key, shown, other] : { std::array { "Bash", "command", "cat .env", "cat ~/.ssh/id_rsa" },
+             std::array { "Read", "file_path", ".env", "/home/ada/.ssh/id_rsa" } }) {
+        auto first = ask(reading(tool, key, shown));
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
+        EXPECT_EQ(first.get().Verdict, "allow");
+        EXPECT_EQ(ask(reading(tool, key, shown)).get().Reason, "Allowed for this session.");
+        auto held = ask(reading(tool, key, other));
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
+        EXPECT_EQ(held.get().Reason, "No");
+    }
+}
+
 TEST_F(BrokerTest, ARequestNamesTheFiles)
 {
     auto request = command("");

@@ -125,6 +125,8 @@ std::string_view primaryScope(permissionSignals const& signals)
 std::vector<std::string> sessionSignatures(permissionSignals const& signals)
 {
     auto const scope = primaryScope(signals);
+    if (scope == PathScope::secrets) // one secret that is allowed is not all of them
+        return { fmt::format("{}:{}{}:{}", signals.Tool, signals.Command, text::join(signals.Paths, " "), scope) };
     if (!text::equalsIgnoringCase(signals.Tool, "Bash"))
         return { fmt::format("{}:{}", signals.Tool, scope) };
     std::vector<std::string> signatures;
