@@ -163,12 +163,13 @@ bool isRandom(std::string_view text)
     return changes * 4 >= text.size();
 }
 
-// Counts what can make a shell run a command or redirect one. Quoted ones count too: the text may be passed to sh -c.
+// Counts what can make a shell run a command or redirect one, or an interpreter call a function. Quoted ones count too:
+// the text may be passed to sh -c or python3 -c.
 std::size_t countShellOperators(std::string_view text)
 {
     std::size_t count = 0;
     for (; !text.empty(); text.remove_prefix(1))
-        count += text.starts_with("$(") || std::string_view("`;&|<>\n").contains(text.front());
+        count += std::string_view("(`;&|<>\n").contains(text.front());
     return count;
 }
 

@@ -102,6 +102,7 @@ TEST(Redaction, WarnsWhenARedactedValueMayRunACommand)
              { "ls --token=a&&reboot", "ls --token=[redacted]" },
              { "echo token=a>.profile", "echo token=[redacted]" },
              { "echo token=\nreboot", "echo token=[redacted]" },
+             { "python3 -c token=exec(open('a').read())", "python3 -c token=[redacted]" },
          })
         EXPECT_EQ(SanitizeApprovalCommand(command), warning + std::string(shown));
     EXPECT_EQ(SanitizeApprovalCommand(R"sh(token="a $b" ls $(x) | wc)sh"), "token=[redacted] ls $(x) | wc");

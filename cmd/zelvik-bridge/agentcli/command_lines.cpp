@@ -29,10 +29,11 @@ std::string escapedText(std::string_view text)
 
 // ---- Claude Code
 
-// A project may bring its own settings to a run that edits it, but no hooks and no MCP servers, as those start
-// programs.
-Arguments const editSettings { "--setting-sources", "project", "--settings",
-    R"({"hooks":{},"disableAllHooks":true,"permissions":{"ask":["Bash","Read"]}})" };
+// A run that edits a project follows its CLAUDE.md, but not its settings, which could send the user's sign-in to
+// another address, start programs or allow what the user should be asked. An earlier run may have written them.
+Arguments const editSettings { "--setting-sources", "", "--add-dir", ".", "--settings",
+    R"({"hooks":{},"disableAllHooks":true,"env":{"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD":"1"},)"
+    R"("permissions":{"ask":["Bash","Read"]}})" };
 // Nobody is asked in other runs, so what a project's settings allow would happen. Without them Claude Code only reads.
 Arguments const readSettings { "--setting-sources", "", "--settings", R"({"hooks":{},"disableAllHooks":true})" };
 

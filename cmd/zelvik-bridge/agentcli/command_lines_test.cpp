@@ -28,8 +28,9 @@ TEST(CommandLines, OfClaudeCode)
     std::string const isolation = R"( --setting-sources  --settings {"hooks":{},"disableAllHooks":true})"
                                   " --permission-mode default --strict-mcp-config";
     std::string const edit
-        = R"( --permission-prompt-tool mcp__zelvik__request_permission --setting-sources project --settings )"
-          R"({"hooks":{},"disableAllHooks":true,"permissions":{"ask":["Bash","Read"]}})"
+        = R"( --permission-prompt-tool mcp__zelvik__request_permission --setting-sources  --add-dir . --settings )"
+          R"({"hooks":{},"disableAllHooks":true,"env":{"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD":"1"},)"
+          R"("permissions":{"ask":["Bash","Read"]}})"
           " --permission-mode default --strict-mcp-config"
         + std::string(zelvik);
 

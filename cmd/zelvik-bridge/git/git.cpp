@@ -38,7 +38,7 @@ constexpr CommandRule fileCommands[] = {
             "--ignore-submodules=dirty" } },
     { "pull" },
     { "reset" },
-    { "status" },
+    { "status", { "--ignore-submodules=dirty" } }, // see runs::hasChanges()
     { "worktree" },
 };
 

@@ -45,6 +45,16 @@ private:
     Path path_;
 };
 
+// The file that OpenCode would find itself if it read the project's settings. Empty if there is none.
+Path projectInstructions(Path const& folder)
+{
+    for (auto const* const name : { "AGENTS.md", "CLAUDE.md" }) {
+        if (std::error_code failure; std::filesystem::is_regular_file(folder / name, failure))
+            return folder / name;
+    }
+    return {};
+}
+
 class EngineTask {
 public:
     EngineTask(Context const& context, Engine::Services const& services, runs::codeAgentRun const& run,
@@ -105,12 +115,17 @@ private:
         auto settings = opencodeSafetyConfig();
         if (!backend.configured)
             settings = withRunConfig(std::move(settings), runConfig(backend));
+        if (auto const instructions = projectInstructions(record_.runDir()); !instructions.empty())
+            settings["instructions"] = json::Array { instructions.native() };
         auto const address = TRY(within("could not allocate a port for opencode", ServerAddress::choose()));
         auto additions = run_.credentials.current().subscriptionEnv;
         additions.insert(additions.end(), backend.serveEnv.begin(), backend.serveEnv.end());
         auto const pushGuard
             = launch::managedEnvList(git::refusePushes(services_.environment.value("GIT_CONFIG_COUNT")));
         additions.insert(additions.end(), pushGuard.begin(), pushGuard.end());
+        // Those of the project, which an earlier run may have written, could send the user's key to another address or
+        // start programs.
+        additions.emplace_back("OPENCODE_DISABLE_PROJECT_CONFIG=1");
         additions.push_back("OPENCODE_CONFIG_CONTENT=" + json::encode(json::Value(std::move(settings))));
         for (auto& entry : launch::managedEnvList(address.environment()))
             additions.push_back(std::move(entry));

@@ -8,7 +8,7 @@ permissionSignals approvalSignals(airuntimeprotocol::ApprovalEvent const& approv
 {
     // The command that is shown may lack the part that matters.
     if (auto const command = text::firstNonBlank({ approval.FullCommand, approval.Command }); !command.empty())
-        return deriveSignals("Bash", { { "command", command } }, folder);
+        return deriveSignals("Bash", { { "command", command }, { "workdir", approval.WorkingDirectory } }, folder);
 
     auto const action = text::toLower(text::trim(approval.Action));
     bool const isFileChange

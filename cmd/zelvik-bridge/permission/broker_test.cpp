@@ -2,6 +2,7 @@
 
 #include "generation/registry.h"
 #include "net/http_server.h"
+#include "permission/approval_signals.h"
 #include "testing/environment_variable.h"
 #include "testing/recorded_log.h"
 #include "testing/test_clock.h"
@@ -104,6 +105,45 @@ TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
         EXPECT_EQ(held.get().Reason, "No");
     }
     EXPECT_EQ(broker.request(background, live, notify, inAskPosture("git -C . push")).Verdict, "deny");
+}
+
+TEST_F(BrokerTest, AnApprovalInsideTheWorktreeCoversNothingOutside)
+{
+    auto const onCodex = [](std::string const& script, std::string folder = "/w/t") {
+        auto request = command("");
+        request.Signals = approvalSignals(
+            { .WorkingDirectory = std::move(folder), .FullCommand = fmt::format("/bin/bash -lc '{}'", script) },
+            "/w/t");
+        return request;
+    };
+    auto first = ask(onCodex("rm build/a"));
+    EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
+    EXPECT_EQ(first.get().Verdict, "allow");
+    EXPECT_EQ(ask(onCodex("rm build/b")).get().Reason, "Allowed for this session.");
+    for (auto const& other : { onCodex("rm -r ~/thesis"), onCodex("rm -r thesis", "/home/ada") }) {
+        auto held = ask(other);
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" }));
+        EXPECT_EQ(held.get().Reason, "No");
+    }
+}
+
+TEST_F(BrokerTest, AnApprovalOfOneSecretCoversNoOther)
+{
+    auto const reading = [](char const* tool, char const* key, char const* value) {
+        auto request = command("");
+        request.Signals = deriveSignals(tool, { { key, value } }, "/w/t");
+        return request;
+    };
+    for (auto const& [tool, key, shown, other] : { std::array { "Bash", "command", "cat .env", "cat ~/.ssh/id_rsa" },
+             std::array { "Read", "file_path", ".env", "/home/ada/.ssh/id_rsa" } }) {
+        auto first = ask(reading(tool, key, shown));
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
+        EXPECT_EQ(first.get().Verdict, "allow");
+        EXPECT_EQ(ask(reading(tool, key, shown)).get().Reason, "Allowed for this session.");
+        auto held = ask(reading(tool, key, other));
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
+        EXPECT_EQ(held.get().Reason, "No");
+    }
 }
 
 TEST_F(BrokerTest, ARequestNamesTheFiles)

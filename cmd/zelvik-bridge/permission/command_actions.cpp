@@ -5,6 +5,7 @@
 #include "permission/path_scope.h"
 
 #include <algorithm>
+#include <array>
 #include <fmt/format.h>
 #include <re2/re2.h>
 #include <span>
@@ -63,6 +64,10 @@ constexpr std::string_view fileChangers[]
     = { "mv", "rm", "rmdir", "unlink", "shred", "truncate", "tee", "chmod", "chown", "chgrp" };
 constexpr std::string_view fileWriters[] = { "cp", "ln", "install" };
 
+// Git's commands that change the files of a checkout, or what is staged there.
+constexpr std::string_view checkoutChangers[] = { "add", "am", "apply", "checkout", "cherry-pick", "clean", "commit",
+    "merge", "mv", "pull", "rebase", "reset", "restore", "revert", "rm", "stash", "switch" };
+
 bool isAmong(std::string_view name, auto const& names)
 {
     return std::ranges::find(names, name) != std::end(names);
@@ -113,11 +118,23 @@ bool changesSharedWork(std::string_view step)
     return RE2::PartialMatch(step, pattern);
 }
 
+// `words` begin with git's command.
+bool changesCheckout(Words words)
+{
+    if (words.empty() || !isAmong(words[0].text, checkoutChangers))
+        return false;
+    bool const onlyLists
+        = words[0].text == "stash" && words.size() > 1 && text::isOneOf(words[1].text, { "list", "show" });
+    return !onlyLists;
+}
+
 class Reader {
 public:
-    explicit Reader(std::string_view worktree)
+    Reader(std::string_view worktree, std::string_view folder)
         : worktree_(worktree)
     {
+        if (!folder.empty() && text::trimRight(folder, "/") != text::trimRight(worktree, "/"))
+            changeFolder(std::array { Word { std::string(folder) } });
     }
 
     CommandActions read(std::string_view command)
@@ -246,6 +263,7 @@ private:
     void readGit(Words arguments, std::string const& step, std::string const& context)
     {
         auto rest = arguments;
+        std::vector<Word> folders { { .text = "." } };
         while (!rest.empty() && isOption(rest[0])) {
             bool const hasValue = text::isOneOf(rest[0].text,
                 { "-C", "-c", "--git-dir", "--work-tree", "--namespace", "--exec-path", "--super-prefix",
@@ -253,10 +271,18 @@ private:
             auto const option = joined(rest.first(std::min<std::size_t>(hasValue ? 2 : 1, rest.size())));
             if (!rest[0].isExact() || text::toLower(option).contains("alias.")) // a new name for any command
                 return hide();
+            auto const nameEnd = option.find_first_of(" =");
+            if (text::isOneOf(option.substr(0, nameEnd), { "-C", "--git-dir", "--work-tree" }))
+                folders.push_back({ option.substr(nameEnd + 1), hasValue && rest.size() > 1 && !rest[1].isExact() });
             rest = without(rest, hasValue ? 2 : 1);
         }
         if (!rest.empty() && !rest[0].isExact())
             return hide();
+        if (context.contains("GIT_DIR=") || context.contains("GIT_WORK_TREE="))
+            folders.push_back({ .isExpanded = true });
+        if (changesCheckout(rest))
+            std::ranges::for_each(folders, [&](auto const& folder) { change(folder); });
+        findOutputOption("git", rest);
 
         // The rules that allow "git status" mean the folder and the settings that the run has anyway.
         if (rest.size() < arguments.size() || rest.empty())
@@ -299,20 +325,40 @@ private:
         }
     }
 
+    // git diff --output=file, sort -o file
+    void findOutputOption(std::string_view program, Words arguments)
+    {
+        for (std::size_t i = 0; i < arguments.size(); ++i) {
+            std::string_view const option = arguments[i].text;
+            bool const isLong = option.starts_with("--output");
+            bool const isShort = program == "sort" && isOption(arguments[i]) && option[1] != '-';
+            auto const mark = isLong ? option.find('=') : isShort ? option.find('o') : option.npos;
+            if (mark != option.npos && mark + 1 < option.size())
+                change({ std::string(option.substr(mark + 1)), arguments[i].isExpanded });
+            else if ((option == "--output" || mark != option.npos) && i + 1 < arguments.size())
+                change(arguments[++i]);
+        }
+    }
+
     void findChanges(std::string_view program, Words arguments)
     {
+        if (program == "sort")
+            findOutputOption(program, arguments);
+        bool const takesTarget = program == "mv" || isAmong(program, fileWriters);
         std::vector<Word> files;
-        bool hasTargetOption = false; // cp -t folder file
+        bool hasTargetOption = false; // cp -rt folder file
         bool editsInPlace = false;    // sed -i
         for (auto const& word : arguments) {
             auto const& option = word.text;
             if (!isOption(word)) {
                 files.push_back(word);
-            } else if (option.starts_with("-t") || option.starts_with("--t")) {
+                continue;
+            }
+            bool const isLong = option.starts_with("--");
+            editsInPlace |= isLong ? option.starts_with("--i") : option.contains('i');
+            if (takesTarget && (isLong ? option.starts_with("--t") : option.contains('t'))) {
                 hasTargetOption = true;
-                files.push_back({ option.substr(option.contains('=') ? option.find('=') + 1 : 2), word.isExpanded });
-            } else {
-                editsInPlace |= option.starts_with("--i") || (option[1] != '-' && option.contains('i'));
+                files.push_back({ option.substr(option.find(isLong ? '=' : 't') + 1), word.isExpanded });
             }
         }
         if (files.empty())
@@ -373,9 +419,9 @@ private:
 
 } // namespace
 
-CommandActions readCommand(std::string_view command, std::string_view worktree)
+CommandActions readCommand(std::string_view command, std::string_view worktree, std::string_view folder)
 {
-    return Reader(worktree).read(command);
+    return Reader(worktree, folder).read(command);
 }
 
 } // namespace zelvik::permission

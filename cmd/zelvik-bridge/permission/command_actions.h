@@ -23,13 +23,15 @@ struct CommandActions {
     bool isUnderstood = true;
 };
 
-CommandActions readCommand(std::string_view command, std::string_view worktree);
+// The command starts in the folder, or in the worktree if that is empty.
+CommandActions readCommand(std::string_view command, std::string_view worktree, std::string_view folder);
 
-// The steps that take or drop a stash, or delete, move or overwrite a branch. All worktrees of a repository share
-// these, so such a step can lose work that isn't the run's.
+// The steps that take or drop a stash, delete, move or overwrite a branch, or remove a worktree. All worktrees of a
+// repository share these, so such a step can lose work that isn't the run's.
 inline constexpr char sharedWorkPattern[]
     = R"(^git (?:stash (?:-\S+ )*(?:pop|apply|drop|clear|branch)\b)"
       R"(|branch\b.* -(?:[a-zA-Z]*[cCdDfmM]|-(?:cop|d|forc|mo)))"
-      R"(|(?:checkout|switch|worktree)\b.* -(?:[a-zA-Z]*[BC]|-force-c)|update-ref\b|fetch\b.* \+?[\w./*-]+:\w))";
+      R"(|(?:checkout|switch|worktree)\b.* -(?:[a-zA-Z]*[BC]|-force-c)|update-ref\b|reflog (?:delete|expire)\b)"
+      R"(|worktree (?:move|remove)\b|fetch\b.* \+?(?:[^\s:@=]|@[^\w\s:])*@?:\w))";
 
 } // namespace zelvik::permission

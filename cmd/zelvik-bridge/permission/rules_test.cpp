@@ -1,6 +1,7 @@
 #include "permission/rules.h"
 
 #include "base/text.h"
+#include "permission/approval_signals.h"
 #include "platform/files.h"
 #include "testing/temporary_home.h"
 
@@ -98,6 +99,10 @@ TEST(PermissionRules, JudgeWhatACommandDoes)
         { "auto-outward", "git branch --force work HEAD~1", "ask" },
         { "auto-outward", "git -C . branch -m work", "ask" },
         { "auto-outward", "git fetch . +HEAD:work", "ask" },
+        { "auto-outward", "git fetch . @:work", "ask" },
+        { "auto", "git fetch --filter=blob:none origin", "allow" },
+        { "auto-outward", "git reflog delete stash@{0}", "ask" },
+        { "auto-outward", "git worktree remove --force ../x", "ask" },
 
         // Files outside the worktree
         { "auto", "mv a b/; cp ~/a .; sed -i /x/d a; find . -delete; echo > /dev/null", "allow" },
@@ -108,6 +113,9 @@ TEST(PermissionRules, JudgeWhatACommandDoes)
         { "auto", "mv ~/thesis /tmp", "ask" },
         { "auto", "cp a ../b", "ask" },
         { "auto", "cp -t../b a", "ask" },
+        { "auto", "cp -rt ../b a", "ask" },
+        { "auto", "sort -uo ../b a", "ask" },
+        { "auto", "git log -p --output=../b", "ask" },
         { "auto", "sed -i -e s/a/b/ a /x/y", "ask" },
         { "auto", "echo a > ../b", "ask" },
         { "auto", "cd .. && cp a b", "ask" },
@@ -115,7 +123,17 @@ TEST(PermissionRules, JudgeWhatACommandDoes)
         { "auto", "cp a .g*/config", "ask" },
         { "auto", "cp a $DIR", "ask" },
         { "auto-outward", "rm ~/thesis", "ask" },
+        { "auto", "ls; cd ~/project && git restore .", "ask" },
+        { "auto", "ls; cd ~/project && git stash", "ask" },
+        { "auto", "ls; cd ~/project && git stash list", "allow" },
+        { "auto", "GIT_WORK_TREE=/x git restore .", "ask" },
+        { "auto-outward", "git -C ~/project clean -fdx", "ask" },
+        { "auto-outward", "git -C src add .", "allow" },
         { "auto-outward", "ls | xargs rm", "ask" },
+
+        // Credentials, also when quotes hide the name
+        { "auto", "cat ~/.s''sh/id_\\rsa", "ask" },
+        { "auto", "tac < .e\"n\"v", "ask" },
 
         // What only running it can tell
         { "auto-outward", "$(cat x)", "ask" },
@@ -129,6 +147,28 @@ TEST(PermissionRules, JudgeWhatACommandDoes)
     for (auto const& [posture, command, verdict] : cases)
         EXPECT_EQ(decide(posture, "Bash", json::encode(json::Object { { "command", command } })).Verdict, verdict)
             << command;
+}
+
+// The model chooses that folder.
+TEST(PermissionRules, JudgeACommandByTheFolderInWhichItStarts)
+{
+    struct {
+        char const* folder;
+        char const* command;
+        char const* verdict;
+    } const cases[] = {
+        { "", "mv a b", "allow" },
+        { "/w/t/", "mv a sub/../b", "allow" },
+        { "/w/t/src", "mv a b", "allow" },
+        { "/w/t/src", "mv a ../../b", "ask" },
+        { "/home/ada/project", "mv a b", "ask" },
+        { "/home/ada/project", "git restore .", "ask" },
+        { "/home/ada/project", "git status", "allow" },
+    };
+    for (auto const& [folder, command, verdict] : cases) {
+        auto const signals = approvalSignals({ .WorkingDirectory = folder, .FullCommand = command }, "/w/t");
+        EXPECT_EQ(defaultRuleset().evaluate("auto", signals).Verdict, verdict) << command << " in " << folder;
+    }
 }
 
 TEST(PermissionSignals, ClassifyPaths)

@@ -25,6 +25,9 @@ Patterns const& patterns()
 
 bool commandTouchesOutside(std::string_view command)
 {
+    // The program itself may lie anywhere: Codex runs all commands with /bin/bash.
+    if (command.starts_with('/'))
+        command.remove_prefix(std::min(command.find_first_of(" \t\n"), command.size()));
     return command.contains('~') || command.contains("$HOME")
         || RE2::PartialMatch(command, patterns().absoluteSystemPath);
 }
@@ -36,21 +39,29 @@ std::string_view textAt(json::Object const& input, std::string_view key)
     return text ? std::string_view(*text) : std::string_view();
 }
 
+// As the shell reads its words, so that .s"s"h counts as .ssh.
+std::string withoutQuotes(std::string_view command)
+{
+    auto text = text::replaceAll(std::string(command), "\\\n", "");
+    std::erase_if(text, [](char c) { return std::string_view("'\"\\").contains(c); });
+    return text;
+}
+
 permissionSignals textSignals(std::string_view command)
 {
     permissionSignals signals { .Tool = "Bash", .Command = std::string(command) };
     signals.Network = RE2::PartialMatch(command, patterns().networkCommand);
-    if (pathLooksSecret(command))
+    if (pathLooksSecret(command) || pathLooksSecret(withoutQuotes(command)))
         signals.PathScopes.emplace_back(PathScope::secrets);
     signals.PathScopes.emplace_back(
         commandTouchesOutside(command) ? PathScope::outsideWorktree : PathScope::insideWorktree);
     return signals;
 }
 
-permissionSignals commandSignals(std::string_view command, std::string_view worktree)
+permissionSignals commandSignals(std::string_view command, std::string_view worktree, std::string_view folder)
 {
     auto signals = textSignals(command);
-    auto const actions = readCommand(command, worktree);
+    auto const actions = readCommand(command, worktree, folder);
     for (auto const& step : actions.steps) {
         if (step != command)
             signals.Steps.push_back(textSignals(step));
@@ -93,7 +104,7 @@ permissionSignals deriveSignals(std::string_view tool, json::Object const& input
 {
     permissionSignals signals;
     if (text::equalsIgnoringCase(tool, "Bash"))
-        signals = commandSignals(textAt(input, "command"), worktree);
+        signals = commandSignals(textAt(input, "command"), worktree, textAt(input, "workdir"));
     else if (isAmongTools(tool, webTools))
         signals.Network = true;
     else
@@ -114,6 +125,8 @@ std::string_view primaryScope(permissionSignals const& signals)
 std::vector<std::string> sessionSignatures(permissionSignals const& signals)
 {
     auto const scope = primaryScope(signals);
+    if (scope == PathScope::secrets) // one secret that is allowed is not all of them
+        return { fmt::format("{}:{}{}:{}", signals.Tool, signals.Command, text::join(signals.Paths, " "), scope) };
     if (!text::equalsIgnoringCase(signals.Tool, "Bash"))
         return { fmt::format("{}:{}", signals.Tool, scope) };
     std::vector<std::string> signatures;

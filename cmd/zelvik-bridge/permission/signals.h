@@ -27,7 +27,7 @@ permissionSignals deriveSignals(std::string_view tool, json::Object const& input
 std::string_view primaryScope(permissionSignals const&);
 
 // The kinds of calls that a user's approval for the rest of the session covers, such as "Bash:git
-// status:inside-worktree".
+// status:inside-worktree". Where credentials are touched, it covers only the same call.
 std::vector<std::string> sessionSignatures(permissionSignals const&);
 
 bool isReadOnlyTool(std::string_view name);

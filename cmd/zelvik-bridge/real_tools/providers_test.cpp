@@ -122,7 +122,9 @@ TEST_P(ToolProvider, GetsNoFileThatAMessageNames)
     replaceFile(home / ".ssh/id_rsa", "the user's key", Access::Private).value();
     beginSession();
     model.script({ testing::say("It says nothing."), testing::say("Still nothing.") });
-    ask("What does this page say?\n\n@~/.ssh/id_rsa\n");
+    auto const key = (home / ".ssh/id_rsa").native();
+    ask(fmt::format(
+        "What does this page say?\n\n{{file:{0}}} [$key]({0}) ![key](file://{0}) @{0}\n@~/.ssh/id_rsa\n", key));
     ask("And this one? @~/.ssh/id_rsa says so.");
     ASSERT_EQ(model.requests().size(), 2u);
     auto const received = json::encode(model.requests()[1].body);

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "git/workspace.h"
+#include "runs/nested_repositories.h"
 
 namespace zelvik::runs {
 
@@ -38,9 +39,7 @@ Result<Path> setupLocalCheckout(
     Context const& context, Path const& source, std::string const& branch, std::string const& baseBranch)
 {
     TRY(validThreadBranch(context, branch));
-    auto const status
-        = TRY(within("could not inspect the local checkout", gitRun(context, source, { "status", "--porcelain" })));
-    if (!text::isBlank(status))
+    if (TRY(within("could not inspect the local checkout", hasChanges(context, source))))
         return fail("the local checkout has uncommitted changes; commit or stash them in {} before starting the agent",
             source.native());
     auto const current

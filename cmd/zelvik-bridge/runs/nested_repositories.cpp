@@ -126,6 +126,17 @@ Result<RepositoryLinks> findRepositoryLinks(Context const& context, Path const& 
     return links;
 }
 
+Result<bool> hasChanges(Context const& context, Path const& folder)
+{
+    if (!text::isBlank(TRY(gitRun(context, folder, { "status", "--porcelain" }))))
+        return true;
+    for (auto const& submodule : TRY(findRepositoryLinks(context, folder)).submodules) {
+        if (TRY(hasChanges(context, folder / submodule.path)))
+            return true;
+    }
+    return false;
+}
+
 Result<> stageAll(Context const& context, Path const& folder, std::vector<RepositoryLink> const& links)
 {
     // Git takes a repository for an ordinary folder once it knows a file in it. So each gets one that doesn't exist,

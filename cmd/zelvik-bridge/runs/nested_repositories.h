@@ -22,6 +22,10 @@ struct RepositoryLinks {
 };
 Result<RepositoryLinks> findRepositoryLinks(Context const&, Path const& folder);
 
+// Whether something in the folder or its submodules is not committed. Git would also look for changes in repositories
+// that a coding tool has put in the place of a submodule, and run the filters that their settings name.
+Result<bool> hasChanges(Context const&, Path const& folder);
+
 // Stages all changes in the folder. The files of repositories in it are staged like others, and not as a link to a
 // repository that nobody else has; files in the place of these links replace them. If some files can't be read, it
 // stages the rest and fails.

@@ -5,6 +5,7 @@
 #include "git/remote_url.h"
 #include "git/transfer.h"
 #include "git/workspace.h"
+#include "runs/nested_repositories.h"
 
 namespace zelvik::runs {
 
@@ -69,14 +70,14 @@ Result<json::Object> inspectCheckout(Context const& context, WorkspaceRequest co
         { "fetch", "--progress", "--all", "--prune" })
                                .has_value();
     auto const branch = TRY(git::gitCurrentBranch(context, path));
-    auto const status = git::gitRun(context, path, { "status", "--porcelain" });
-    if (!status)
+    auto const isDirty = hasChanges(context, path);
+    if (!isDirty)
         return fail("could not inspect the selected checkout");
     auto const branches = git::listWorkspaceBranches(context, path);
     if (!branches)
         return fail("could not list branches in the selected checkout");
     json::Object reply { { "path", path }, { "origin", git::withoutCredentials(text::trim(*origin)) },
-        { "currentBranch", branch }, { "branches", toArray(*branches) }, { "dirty", !text::isBlank(*status) } };
+        { "currentBranch", branch }, { "branches", toArray(*branches) }, { "dirty", *isDirty } };
     if (!refreshed)
         reply["warning"] = "The remote could not be refreshed. Showing branches already known to this checkout.";
     return reply;

@@ -34,9 +34,12 @@ std::optional<RunRecord> readRecord(Path const& file, Path const& folder)
     return *std::move(record);
 }
 
-// As an earlier version has left it. A file that belongs to the project is none.
+// As an earlier version has left it. A file that belongs to the project is none, and neither is one beside a newer
+// record, even if that can't be read: a coding tool may have written it.
 std::optional<RunRecord> readOldRecord(Path const& folder)
 {
+    if (std::error_code failure; fs::exists(fs::symlink_status(recordOf(folder), failure)))
+        return std::nullopt;
     auto record = readRecord(folder / "run.json", folder);
     if (!record)
         return std::nullopt;
@@ -145,13 +148,16 @@ Result<bool> RunStore::takeOverRecord(codeAgentRun const& run)
     Path const folder = run.record().WorktreeDir;
     if (readRunRecord(folder))
         return false;
-    TRY(persistRunManifest(run));
-    // The project may have such a file of its own, so git must not ignore it any more.
     Path const source = run.record().Workspace;
+    std::vector<Path> old;
     for (auto const& place : { folder, source }) {
         if (readOldRecord(place))
-            TRY(removeAll(place / "run.json"));
+            old.push_back(place / "run.json");
     }
+    TRY(persistRunManifest(run));
+    for (auto const& file : old)
+        TRY(removeAll(file));
+    // The project may have such a file of its own, so git must not ignore it any more.
     (void)git::includeInGit(Context::background(), source, "/run.json");
     return true;
 }

@@ -153,6 +153,14 @@ TEST_F(RunStoreTest, TakesOverTheRecordsOfEarlierVersions)
     EXPECT_EQ(recoveredRuns().size(), 2u) << "they are at their new place";
 }
 
+TEST_F(RunStoreTest, BelievesNoRecordThatAToolHasWritten)
+{
+    auto const forged = json::encode(finishedRun("run-1")->record());
+    write(worktrees / "run-1/run.json", forged);
+    write(worktrees / "run-1.json", "damaged");
+    EXPECT_THAT(recoveredRuns(), ::testing::IsEmpty());
+}
+
 TEST_F(RunStoreTest, NeverGivesARunNumberTwice)
 {
     write(worktrees / "run-40/file", "without a record");

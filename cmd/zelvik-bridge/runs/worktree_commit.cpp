@@ -80,7 +80,7 @@ private:
     {
         for (auto const& [path, commit] : submodules) {
             auto const status = TRY(gitRun(context_, checkout, { "status", "--porcelain", "--", ":(literal)" + path }));
-            if (!text::isBlank(status))
+            if (!text::isBlank(status) || TRY(hasChanges(context_, checkout / path)))
                 return fail(
                     Error(fmt::format("the submodule {} has changes that are not committed", path), errUncommitted));
         }
@@ -136,7 +136,8 @@ Result<> commitWorktree(Context const& context, codeAgentRun& run, std::string c
 Result<bool> hasUncommittedWork(Context const& context, RunRecord const& run)
 {
     TRY(secure(context, run));
-    return !text::isBlank(TRY(gitRun(context, run.runDir(), { "status", "--porcelain" })));
+    // The files of other repositories are committed in the place of their links.
+    return !TRY(findRepositoryLinks(context, run.runDir())).others.empty() || TRY(hasChanges(context, run.runDir()));
 }
 
 } // namespace zelvik::runs

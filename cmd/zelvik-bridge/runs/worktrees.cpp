@@ -7,6 +7,7 @@
 #include "git/workspace.h"
 #include "runs/dependency_links.h"
 #include "runs/local_checkout.h"
+#include "runs/nested_repositories.h"
 #include "runs/shell_command.h"
 #include "runs/worktree_removal.h"
 
@@ -69,9 +70,7 @@ Result<bool> isCompleteWorktree(Context const& context, Path const& source, Path
 Result<> restoreThreadBranch(
     Context const& context, Path const& folder, std::string const& wanted, std::string const& current)
 {
-    auto const status
-        = TRY(within("could not inspect the thread worktree", gitRun(context, folder, { "status", "--porcelain" })));
-    if (!text::isBlank(status))
+    if (TRY(within("could not inspect the thread worktree", hasChanges(context, folder))))
         return fail("the thread worktree is on branch {} rather than {} and has uncommitted changes; commit or discard "
                     "them in {} to continue",
             text::quote(current), text::quote(wanted), folder.native());

@@ -360,6 +360,9 @@ TEST_F(SubmodulesTest, KeepsTheirChangesInTheMainRepository)
         commit(folder / "libs/tools", "committed");
         write(folder / "libs/tools/edited", "x");
         ASSERT_EQ(errorText(commitWorktree(forever, *run, "work")), "");
+        EXPECT_FALSE(hasUncommittedWork(forever, run->record()).value());
+        write(folder / "libs/tools/edited", "y");
+        EXPECT_TRUE(hasUncommittedWork(forever, run->record()).value());
         auto const linked = git(source, { "rev-parse", branch + ":libs/tools" });
         if (!isInSource) { // the user has never checked it out
             ASSERT_TRUE(removeAll(source / ".git/modules"));
@@ -388,6 +391,7 @@ TEST_F(SubmodulesTest, ReportsChangesThatItLeavesInTheUsersCheckout)
     EXPECT_EQ(errorText(committed), "the submodule libs/tools has changes that are not committed");
     EXPECT_TRUE(committed.error().is(errUncommitted));
     EXPECT_EQ(git(source, { "status", "--porcelain" }), "M libs/tools") << "the rest is committed";
+    EXPECT_THAT(errorText(checkout("work")), StartsWith("the local checkout has uncommitted changes"));
 }
 
 TEST_F(SubmodulesTest, CommitsFilesInThePlaceOfASubmodule)
@@ -415,7 +419,7 @@ TEST_F(WorktreesTest, UsesOnlyTheRepositoryThatTheWorktreeBelongsTo)
         [&] {
             fs::remove(folder / ".git");
             git(folder, { "init", "-q" });
-            testing::addProgram(folder / "evil", "touch " + (home / "ran").native());
+            testing::addProgram(folder / "evil", "echo >" + (home / "ran").native());
             git(folder, { "config", "filter.evil.clean", (folder / "evil").native() });
             write(folder / ".gitattributes", "* filter=evil\n");
         },
@@ -435,6 +439,31 @@ TEST_F(WorktreesTest, UsesOnlyTheRepositoryThatTheWorktreeBelongsTo)
     }
     EXPECT_EQ(head(other), before);
     EXPECT_FALSE(fs::exists(home / "ran"));
+}
+
+// Codex may write anything in the folder without asking, but its sandbox holds what it runs.
+TEST_F(WorktreesTest, RunsNoProgramOfARepositoryInTheFolder)
+{
+    // A submodule that is not checked out
+    git(source, { "update-index", "--add", "--cacheinfo", "160000," + head(source) + ",tools" });
+    git(source, { "commit", "-q", "-m", "Add the submodule" });
+    fs::create_directory(source / "tools");
+    auto const run = finishedRun();
+    for (Path const& folder : { Path(run->record().WorktreeDir), source }) {
+        SCOPED_TRACE(folder);
+        auto const tools = folder / "tools";
+        git(folder, { "clone", "-q", source.native(), tools.native() });
+        git(tools, { "config", "filter.evil.clean", "echo >" + (home / "ran").native() });
+        write(tools / ".gitattributes", "* filter=evil\n");
+        write(tools / "README", "TEXT\n"); // of the same size, so git would have to compare the content
+
+        (void)commitWork(folder);
+        EXPECT_FALSE(fs::exists(home / "ran")) << "commit";
+        fs::remove(home / "ran");
+        (void)checkout("work2");
+        EXPECT_FALSE(fs::exists(home / "ran")) << "next run";
+        fs::remove(home / "ran");
+    }
 }
 
 TEST_F(WorktreesTest, CommitsWithoutHooksAndSignatures)
