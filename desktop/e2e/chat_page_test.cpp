@@ -110,7 +110,7 @@ TEST_F(ChatPageTest, AnAnswerGoesOnAcrossAReloadAndIsThereAfterARestart)
     page->type_into("Message", "A draft");
     page->reload();
     EXPECT_TRUE(page->shows("Answering…"));
-    EXPECT_EQ(page->evaluate("document.querySelector('textarea').value"), "A draft");
+    EXPECT_TRUE(page->wait_until("document.querySelector('textarea').value === 'A draft'"));
     ASSERT_TRUE(replaceFile(go_on, "", Access::Private));
     EXPECT_TRUE(page->shows("Copy answer"));
     auto const before = transcript();
