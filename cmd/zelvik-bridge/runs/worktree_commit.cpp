@@ -136,7 +136,8 @@ Result<> commitWorktree(Context const& context, codeAgentRun& run, std::string c
 Result<bool> hasUncommittedWork(Context const& context, RunRecord const& run)
 {
     TRY(secure(context, run));
-    return !text::isBlank(TRY(gitRun(context, run.runDir(), { "status", "--porcelain" })));
+    // The project can have told git to ignore changes in a submodule.
+    return !text::isBlank(TRY(gitRun(context, run.runDir(), { "status", "--porcelain", "--ignore-submodules=none" })));
 }
 
 } // namespace zelvik::runs
