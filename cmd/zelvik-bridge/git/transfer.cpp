@@ -2,10 +2,13 @@
 
 #include "base/text.h"
 #include "git/git_command.h"
+#include "platform/temporary_path.h"
 
 #include <atomic>
 
 namespace zelvik::git {
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -35,7 +38,8 @@ public:
 private:
     void endLine()
     {
-        bool const isProgress = text::trim(line_).ends_with(", done.") || line_.starts_with("remote: Total ");
+        bool const isProgress = text::trim(line_).ends_with(", done.") || line_.starts_with("remote: Total ")
+            || line_.starts_with("Total ") || line_.starts_with("Delta compression using ");
         if (!isProgress)
             text_ += line_ + '\n';
         if (text_.size() > messageLimit) // the cause is at the end
@@ -61,17 +65,21 @@ Result<> transfer(Context const& context, Path const& folder, GitOptions const& 
         message.add(piece);
     };
     auto const git = TRY(ChildProcess::start(command, { .onOutputBytes = onOutput, .onErrorBytes = onOutput }));
-    for (;;) {
-        auto const limit = lastOutput.load() + silence;
-        auto const exit = git->wait(context.withDeadline(limit));
-        if (exit)
+    while (!context.ended() && lastOutput.load() + silence > SteadyClock::now()) {
+        if (auto const exit = git->wait(context.withDeadline(lastOutput.load() + silence)))
             return exit->succeeded() ? Result<>() : fail(failureOf(*exit, message.take()));
-        TRY(context.check());
-        if (!exit.error().is(Cause::DeadlineExceeded))
-            return fail(exit.error());
-        if (lastOutput.load() + silence <= SteadyClock::now())
-            return fail(Error("nothing was received for too long", Cause::DeadlineExceeded));
     }
+    git->terminate(); // it removes its lock files
+    (void)git->wait(Context::background().withTimeout(2s));
+    TRY(context.check());
+    return fail(Error("nothing was received for too long", Cause::DeadlineExceeded));
+}
+
+Result<> replaceFiles(
+    Path const& folder, std::string command, std::vector<std::string> arguments, GitOptions const& options)
+{
+    arguments.insert(arguments.begin(), { std::move(command), "--progress" });
+    return transfer(Context::background(), folder, options, std::move(arguments));
 }
 
 Result<> clone(Context const& context, GitOptions const& options, std::string const& url, std::string const& branch,
@@ -83,20 +91,21 @@ Result<> clone(Context const& context, GitOptions const& options, std::string co
     if (!isFree)
         return fail("the folder {} exists already and is not empty", text::quote(folder.filename().native()));
 
-    Path const unfinished = folder.parent_path() / fmt::format(".{}.zelvik-clone", folder.filename().native());
-    TRY(removeAll(unfinished));                                                 // of a bridge that was killed
+    // A folder for each attempt: git works on for a while in that of a bridge that was killed.
+    auto const prefix = fmt::format(".{}.zelvik-clone", folder.filename().native());
+    removeLeftPaths(folder.parent_path(), { prefix });
+    auto const attempt = TRY(TemporaryPath::createFolder((folder.parent_path() / prefix).native()));
+    auto const unfinished = attempt.path() / folder.filename();
     std::vector<std::string> arguments { "clone", "--progress", "--no-local" }; // a local copy has no progress
     if (!branch.empty())
         arguments.insert(arguments.end(), { "--branch", branch });
     arguments.insert(arguments.end(), { "--", url, unfinished.native() });
-    auto cloned = transfer(context, {}, options, std::move(arguments), silence);
+    auto const cloned = transfer(context, {}, options, std::move(arguments), silence);
     if (cloned) {
         std::filesystem::rename(unfinished, folder, failure);
         if (failure)
-            cloned = fail("{}", failure.message());
+            return fail("{}", failure.message());
     }
-    if (!cloned)
-        (void)removeAll(unfinished);
     return cloned;
 }
 
