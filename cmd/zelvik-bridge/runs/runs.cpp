@@ -5,6 +5,9 @@
 #include "runs/promotion.h"
 #include "runs/run_work.h"
 
+#include <map>
+#include <thread>
+
 namespace zelvik::runs {
 
 namespace {
@@ -47,12 +50,20 @@ codeAgentRegistry& Runs::codeAgents()
 
 void Runs::recoverRuns(Context const& context)
 {
-    for (auto const& run : codeAgents().all()) {
-        auto const lock = run->lockLifecycle(context);
-        if (!lock)
-            return;
-        if (!run->hasTask())
-            recover(*run);
+    std::map<std::string, std::vector<std::shared_ptr<codeAgentRun>>> projects;
+    for (auto const& run : codeAgents().all())
+        projects[run->record().Workspace].push_back(run);
+
+    // A project can be on a drive that doesn't answer. The others don't wait for it.
+    std::vector<std::jthread> threads;
+    for (auto const& project : projects) {
+        threads.emplace_back([&] {
+            for (auto const& run : project.second) {
+                auto const lock = run->lockLifecycle(context);
+                if (lock && !run->hasTask())
+                    recover(*run);
+            }
+        });
     }
 }
 
