@@ -145,6 +145,26 @@ TEST_F(RunStoreTest, AProjectThatDoesNotAnswerHoldsUpNoOtherRecovery)
     write(answer, "");
 }
 
+TEST_F(RunStoreTest, DeletesWorktreesThatAPowerCutHasLeftHalfCreated)
+{
+    auto const create = [&](std::string const& id) {
+        return runs.worktrees.setupWorktree(forever, source, "of-" + id, "main", id).value();
+    };
+    auto const half = create("run-1");
+    fs::remove(Path(git(half, { "rev-parse", "--absolute-git-dir" })) / "index");
+    fs::remove(half / "README");
+    create("run-2");
+    auto const current = create("run-3");
+    fs::remove(Path(git(current, { "rev-parse", "--absolute-git-dir" })) / "index");
+    runs.codeAgents().put(makeRun({ .ID = "run-3", .Workspace = source, .State = RunState::running }));
+
+    runs.recoverRuns(forever);
+    EXPECT_FALSE(fs::exists(half));
+    EXPECT_TRUE(fs::exists(worktrees / "run-2/README")) << "complete";
+    EXPECT_TRUE(fs::exists(current / "README")) << "this process is creating it";
+    EXPECT_TRUE(runs.worktrees.setupWorktree(forever, source, "of-run-1", "main", "run-4"));
+}
+
 TEST_F(RunStoreTest, TriesAgainAtTheNextStartWhatItCouldNotCommit)
 {
     interrupt(*finishedRun());

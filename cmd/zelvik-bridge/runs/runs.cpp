@@ -4,6 +4,7 @@
 #include "git/workspace.h"
 #include "runs/promotion.h"
 #include "runs/run_work.h"
+#include "runs/worktree_removal.h"
 
 #include <map>
 #include <thread>
@@ -56,6 +57,7 @@ void Runs::recoverRuns(Context const& context)
 
     // A project can be on a drive that doesn't answer. The others don't wait for it.
     std::vector<std::jthread> threads;
+    threads.emplace_back([this] { deleteUnfinishedWorktrees(store.worktreesFolder(), registry_); });
     for (auto const& project : projects) {
         threads.emplace_back([&] {
             for (auto const& run : project.second) {
