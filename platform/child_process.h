@@ -40,8 +40,8 @@ struct Output {
 };
 
 // Runs a program until it exits and returns its output, up to the given number of bytes per stream. Failing to start is
-// an error (Cause::NotFound if the program is missing); a non-zero exit status is not. When the context ends, the
-// process group is killed. If a grandchild keeps the pipes open, reading stops 2 s after the program has exited.
+// an error (Cause::NotFound if the program is missing); a non-zero exit status is not. When the context ends, the group
+// gets SIGTERM, and 2 s later or with killDescendants SIGKILL. Grandchildren can keep the pipes open for 2 s at most.
 Result<Output> run(Context const&, Command const&, std::size_t outputLimit = 16 << 20);
 
 inline constexpr ErrorKind errOutputLineTooLong { "skipped a line of more than 1 MiB on standard output" };

@@ -170,6 +170,23 @@ TEST(Run, KillsTheGroupWhenTheContextEnds)
     EXPECT_TRUE(run(forever.withTimeout(1ms), script("sleep 1000")).error().is(Cause::DeadlineExceeded));
 }
 
+TEST(Run, LetsACommandRemoveItsLockFiles)
+{
+    TemporaryHome const home;
+    auto const file = home / "lock";
+    Cancellation cancellation(forever);
+    std::jthread const user([&] {
+        while (!std::filesystem::exists(file))
+            std::this_thread::sleep_for(1ms);
+        cancellation.cancel();
+    });
+    auto const stopped = run(cancellation.context(),
+        script("trap 'rm \"$FILE\"; exit 1' TERM; touch \"$FILE\"; while :; do sleep 0.01; done",
+            { "FILE=" + file.native() }));
+    EXPECT_TRUE(stopped.error().is(Cause::Cancelled));
+    EXPECT_FALSE(std::filesystem::exists(file));
+}
+
 // ---- ChildProcess
 
 TEST(ChildProcess, DeliversLinesImmediately)

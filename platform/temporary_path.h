@@ -13,7 +13,8 @@ public:
     // A new file (0600) in an existing folder. Fails with Cause::AlreadyExists if the name is taken.
     static Result<TemporaryPath> createFile(Path const&, std::string_view content);
 
-    // A uniquely named folder (0700) with the given prefix in the system's temporary folder.
+    // A uniquely named folder (0700) with the given prefix in the system's temporary folder. The prefix may also be an
+    // absolute path.
     static Result<TemporaryPath> createFolder(std::string_view prefix);
 
     TemporaryPath(TemporaryPath&& other) noexcept

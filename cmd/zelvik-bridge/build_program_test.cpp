@@ -74,6 +74,26 @@ TEST_F(BuildProgram, ContinuesAfterTheBridgeWasKilled)
     EXPECT_TRUE(argumentsOf(std::stoi(readFile(worktree / "tool").value())).empty()) << "the first tool goes on";
 }
 
+TEST_F(BuildProgram, LeavesTheUsersRepositoryUnlockedWhenItEndsInMidCommit)
+{
+    auto const started = home / "started";
+    git.commit(project, ".gitattributes", "slow filter=slow\n");
+    git.git(project,
+        { "config", "filter.slow.clean", fmt::format("/usr/bin/touch {}; exec /bin/sleep 1000", started.native()) });
+    tool("echo half > slow");
+    startDaemon();
+    signIn();
+    json::Object const request { { "Workspace", project.native() }, { "Cli", "codex" }, { "Task", "Greet" },
+        { "Location", "checkout" }, { "ConversationID", 5 }, { "Branch", "work" } };
+    ASSERT_EQ(send("POST", "/code-agent/run", json::encode(json::Value(request)))->status, 200);
+    ASSERT_TRUE(waitUntil([&] { return std::filesystem::exists(started); }));
+    ASSERT_TRUE(std::filesystem::exists(project / ".git/index.lock"));
+    daemon->process().terminate();
+    EXPECT_EQ(daemon->waitForExit(), 0);
+    EXPECT_FALSE(std::filesystem::exists(project / ".git/index.lock")) << "the user could not commit any more";
+    EXPECT_EQ(readFile(project / "slow").value_or(""), "half\n");
+}
+
 TEST_F(BuildProgram, ASecondDaemonLeavesTheRunsOfTheFirstAlone)
 {
     tool("echo half > greeting; echo $$ > tool; while [ ! -e go ]; do /bin/sleep 0.05; done");

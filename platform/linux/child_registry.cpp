@@ -1,10 +1,13 @@
 #include "platform/linux/child_registry.h"
 
 #include "platform/child_process.h"
+#include "platform/linux/context_poll.h"
+#include "platform/linux/process_files.h"
 
 #include <condition_variable>
+#include <csignal>
+#include <map>
 #include <mutex>
-#include <set>
 
 namespace zelvik {
 namespace {
@@ -12,8 +15,8 @@ namespace {
 struct Registry {
     std::mutex mutex; // guards the fields below
     std::condition_variable changed;
-    std::set<int> children;
-    int starting = 0; // children that may already run but are not registered yet
+    std::map<int, bool> children; // process ids, and whether to kill it at once
+    int starting = 0;             // children that may already run but are not registered yet
     bool exiting = false;
 };
 
@@ -25,7 +28,7 @@ Registry& registry()
 
 } // namespace
 
-Result<int> startRegisteredChild(std::function<Result<int>()> const& start)
+Result<int> startRegisteredChild(bool killAtOnce, std::function<Result<int>()> const& start)
 {
     auto& all = registry();
     std::unique_lock lock(all.mutex);
@@ -38,7 +41,7 @@ Result<int> startRegisteredChild(std::function<Result<int>()> const& start)
 
     lock.lock();
     if (id)
-        all.children.insert(*id);
+        all.children.emplace(*id, killAtOnce);
     --all.starting;
     all.changed.notify_all();
     return id;
@@ -58,8 +61,18 @@ void killRegisteredChildren()
     all.exiting = true;
     // A start can hang, for example on an unreachable network drive. That must not prevent the exit.
     all.changed.wait_for(lock, std::chrono::seconds(2), [&] { return all.starting == 0; });
-    for (int const id : all.children)
+    for (auto const& [id, killAtOnce] : all.children) {
+        if (!killAtOnce)
+            kill(-id, SIGTERM);
+    }
+    auto const limit = Context::background().withTimeout(timeToCleanUp);
+    for (auto const& [id, killAtOnce] : all.children) {
+        auto const process = watchProcess(id);
+        pollfd ended { process.number(), POLLIN, 0 };
+        if (!killAtOnce)
+            ContextPoll(limit).wait({ &ended, 1 });
         killProcessTree(id);
+    }
     lock.release(); // stays locked
 }
 

@@ -71,7 +71,7 @@ Result<> Process::start(Command const& command, Input kind)
     StandardStreams const streams { childInput.number(), childOutput.number(), childErrors.number() };
     if (killDescendants_)
         guarded_.expect(childOutput.number());
-    auto const id = startRegisteredChild([&] { return spawn(command, streams); });
+    auto const id = startRegisteredChild(killDescendants_, [&] { return spawn(command, streams); });
     if (!id) {
         guarded_.forget();
         return fail(id.error());
@@ -110,9 +110,10 @@ Exit Process::serve(Context const& context, std::string_view input, Bytes const&
         if (outcome == ContextPoll::Outcome::TimedOut)
             break;
         if (outcome == ContextPoll::Outcome::ContextEnded) {
-            signal(SIGKILL);
-            pipeTimeout = 100ms;
-            poll.emplace(Context::background());
+            bool const mayCleanUp = !killDescendants_ && !wasSignalled();
+            signal(mayCleanUp ? SIGTERM : SIGKILL);
+            pipeTimeout = mayCleanUp ? pipeTimeout : 100ms;
+            poll.emplace(mayCleanUp ? Context::background().withTimeout(timeToCleanUp) : Context::background());
             continue;
         }
         if (files[0].revents)

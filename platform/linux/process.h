@@ -22,8 +22,8 @@ public:
     // After this call the caller writes and closes standard input instead of serve().
     Descriptor takeInput() { return std::move(input_); }
 
-    // Reads and writes the pipes until the process has exited and they are closed, then reaps it. Kills it when the
-    // context ends.
+    // Reads and writes the pipes until the process has exited and they are closed, then reaps it. Ends it when the
+    // context ends; without killDescendants it gets SIGTERM first.
     using Bytes = std::function<void(std::string_view)>;
     Exit serve(Context const&, std::string_view input, Bytes const& onOutput, Bytes const& onErrors);
 

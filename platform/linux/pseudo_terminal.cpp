@@ -57,7 +57,7 @@ Result<std::unique_ptr<PseudoTerminal>> PseudoTerminal::start(Command const& com
     TRY(terminal->resize(size));
 
     StandardStreams const streams { .terminal = device.data() };
-    terminal->state_->id = TRY(startRegisteredChild([&] { return spawn(command, streams); }));
+    terminal->state_->id = TRY(startRegisteredChild(true, [&] { return spawn(command, streams); }));
     terminal->state_->ended = watchProcess(terminal->state_->id);
     if (!terminal->state_->ended)
         return failSystem("start {}", command.program);

@@ -49,6 +49,11 @@ public:
         return outcome(command, git::transfer(context_, folder, options_, std::move(arguments)));
     }
 
+    Result<> checkout(Path const& folder, std::string const& branch) const
+    {
+        return outcome("checkout " + branch, git::replaceFiles(folder, "checkout", { branch, "--" }, options_));
+    }
+
     Result<> clone(std::string const& url, std::string const& branch, Path const& folder) const
     {
         return outcome("clone", git::clone(context_, options_, url, branch, folder));
@@ -72,7 +77,7 @@ Result<> update(Remote const& remote, std::string const& branch, Path const& fol
     TRY(remote.run(folder, "fetch", { "fetch", "--progress", "origin", "--prune" }));
     if (branch.empty())
         return {};
-    TRY(remote.run(folder, "checkout " + branch, { "checkout", "--progress", branch, "--" }));
+    TRY(remote.checkout(folder, branch));
     auto const tip = "origin/" + branch;
     return remote.run(folder, "reset --hard " + tip, { "reset", "--hard", tip, "--" });
 }

@@ -95,8 +95,9 @@ struct GitFailure {
 Result<Command> gitCommand(
     Context const& context, Path const& folder, GitOptions const& options, std::vector<std::string> arguments)
 {
+    // Without the second option, looking at a repository can make the user's or a coding tool's own git fail.
     Command command { .program = "git",
-        .arguments = { "--no-pager" },
+        .arguments = { "--no-pager", "--no-optional-locks" },
         .environment = options.environment,
         .folder = folder,
         .input = options.input };

@@ -36,6 +36,17 @@ TEST_F(GitTest, KeepsWarningsOutOfTheOutput)
     EXPECT_EQ(streamed, "README\n");
 }
 
+// Git would lock the index to write it, and another git that runs at that moment fails.
+TEST_F(GitTest, OnlyReadsTheIndexToLookAtARepository)
+{
+    auto const checkout = repository("app");
+    auto const index = readFile(checkout / ".git/index").value();
+    std::filesystem::last_write_time(
+        checkout / "README", std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+    EXPECT_EQ(gitRun(forever, checkout, { "status", "--porcelain" }).value(), "");
+    EXPECT_EQ(readFile(checkout / ".git/index").value(), index);
+}
+
 TEST_F(GitTest, RunsNoProgramThatTheFolderChooses)
 {
     auto const checkout = repository("app");

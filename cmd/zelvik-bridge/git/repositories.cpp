@@ -37,9 +37,9 @@ Result<> refresh(Context const& context, std::string const& url, std::string con
     if (branch.empty())
         return {};
     // With "--" at the end, the name is never taken for a folder whose changes would be discarded.
-    if (auto const changed = runRemotely(context, checkout, { "checkout", "--progress", branch, "--" }); !changed)
+    if (auto const changed = replaceFiles(checkout, "checkout", { branch, "--" }); !changed)
         return fail("git checkout {} failed: {}", branch, gitMessage(changed.error()));
-    if (auto const pulled = runRemotely(context, checkout, { "pull", "--progress", "--ff-only" }); !pulled)
+    if (auto const pulled = replaceFiles(checkout, "pull", { "--ff-only" }); !pulled)
         return fail(
             "git pull --ff-only {} failed (local branch may have diverged): {}", branch, gitMessage(pulled.error()));
     return {};

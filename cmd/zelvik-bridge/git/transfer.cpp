@@ -2,10 +2,13 @@
 
 #include "base/text.h"
 #include "git/git_command.h"
+#include "platform/temporary_path.h"
 
 #include <atomic>
 
 namespace zelvik::git {
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -35,7 +38,8 @@ public:
 private:
     void endLine()
     {
-        bool const isProgress = text::trim(line_).ends_with(", done.") || line_.starts_with("remote: Total ");
+        bool const isProgress = text::trim(line_).ends_with(", done.") || line_.starts_with("remote: Total ")
+            || line_.starts_with("Total ") || line_.starts_with("Delta compression using ");
         if (!isProgress)
             text_ += line_ + '\n';
         if (text_.size() > messageLimit) // the cause is at the end
@@ -71,17 +75,17 @@ Result<> runWatched(Context const& context, Command const& command, Path const& 
         message.add(piece);
     };
     auto const git = TRY(ChildProcess::start(command, { .onOutputBytes = onOutput, .onErrorBytes = onOutput }));
-    for (auto limit = lastOutput.load() + silence;;) {
-        auto const exit = git->wait(context.withDeadline(limit));
-        if (exit)
+    for (auto limit = lastOutput.load() + silence; !context.ended() && limit > SteadyClock::now();) {
+        if (auto const exit = git->wait(context.withDeadline(limit)))
             return exit->succeeded() ? Result<>() : fail(failureOf(*exit, message.take()));
-        TRY(context.check());
         limit = lastOutput.load() + silence;
         if (limit <= SteadyClock::now())
             limit = lastWriteIn(repository) + silence;
-        if (limit <= SteadyClock::now())
-            return fail(Error("nothing was received for too long", Cause::DeadlineExceeded));
     }
+    git->terminate(); // it removes its lock files
+    (void)git->wait(Context::background().withTimeout(2s));
+    TRY(context.check());
+    return fail(Error("nothing was received for too long", Cause::DeadlineExceeded));
 }
 
 } // namespace
@@ -93,6 +97,13 @@ Result<> transfer(Context const& context, Path const& folder, GitOptions const& 
     return runWatched(context, command, folder / ".git", silence);
 }
 
+Result<> replaceFiles(
+    Path const& folder, std::string command, std::vector<std::string> arguments, GitOptions const& options)
+{
+    arguments.insert(arguments.begin(), { std::move(command), "--progress" });
+    return transfer(Context::background(), folder, options, std::move(arguments));
+}
+
 Result<> clone(Context const& context, GitOptions const& options, std::string const& url, std::string const& branch,
     Path const& folder, Duration silence)
 {
@@ -102,21 +113,22 @@ Result<> clone(Context const& context, GitOptions const& options, std::string co
     if (!isFree)
         return fail("the folder {} exists already and is not empty", text::quote(folder.filename().native()));
 
-    Path const unfinished = folder.parent_path() / fmt::format(".{}.zelvik-clone", folder.filename().native());
-    TRY(removeAll(unfinished)); // of a bridge that was killed
+    // A folder for each attempt: git works on for a while in that of a bridge that was killed.
+    auto const prefix = fmt::format(".{}.zelvik-clone", folder.filename().native());
+    removeLeftPaths(folder.parent_path(), { prefix });
+    auto const attempt = TRY(TemporaryPath::createFolder((folder.parent_path() / prefix).native()));
+    auto const unfinished = attempt.path() / folder.filename();
     std::vector<std::string> arguments { "clone", "--progress" };
     if (!branch.empty())
         arguments.insert(arguments.end(), { "--branch", branch });
     arguments.insert(arguments.end(), { "--", url, unfinished.native() });
     auto const command = TRY(gitCommand(context, {}, options, std::move(arguments)));
-    auto cloned = runWatched(context, command, unfinished / ".git", silence);
+    auto const cloned = runWatched(context, command, unfinished / ".git", silence);
     if (cloned) {
         std::filesystem::rename(unfinished, folder, failure);
         if (failure)
-            cloned = fail("{}", failure.message());
+            return fail("{}", failure.message());
     }
-    if (!cloned)
-        (void)removeAll(unfinished);
     return cloned;
 }
 

@@ -65,7 +65,14 @@ TEST_F(TransferTest, ReplacesWhatAKilledBridgeHasLeft)
     publish(repository("source"), "alice/app");
     write(home / "projects/.app.zelvik-clone/.git/config", "half a clone");
     write(home / "projects/notes", "");
-    EXPECT_EQ(errorText(cloneApp(forever, 100s)), "");
+    {
+        // The git of a killed bridge works on, and removes its folder when it fails.
+        std::jthread const left([&](std::stop_token const& stopped) {
+            while (!stopped.stop_requested())
+                std::filesystem::remove_all(home / "projects/.app.zelvik-clone");
+        });
+        EXPECT_EQ(errorText(cloneApp(forever, 100s)), "");
+    }
     EXPECT_EQ(git(home / "projects/app", { "status", "--porcelain", "--branch" }), "## main...origin/main");
     EXPECT_FALSE(std::filesystem::exists(home / "projects/.app.zelvik-clone"));
     EXPECT_EQ(errorText(cloneApp(forever, 100s)), "the folder \"app\" exists already and is not empty");

@@ -1,6 +1,7 @@
 #include "runs/local_checkout.h"
 
 #include "base/text.h"
+#include "git/transfer.h"
 #include "git/workspace.h"
 #include "runs/nested_repositories.h"
 
@@ -47,12 +48,12 @@ Result<Path> setupLocalCheckout(
     if (current != branch) {
         if (git::hasBranch(context, source, branch)) {
             // The "--" keeps git from taking the branch for a folder of the same name.
-            if (auto const changed = gitRun(context, source, { "checkout", branch, "--" }); !changed)
+            if (auto const changed = git::replaceFiles(source, "checkout", { branch, "--" }); !changed)
                 return fail("could not switch the local checkout to {}: {}", text::quote(branch),
                     git::withGitMessage(changed.error()).text());
         } else {
             auto const start = TRY(resolveStartPoint(context, source, baseBranch));
-            if (auto const created = gitRun(context, source, { "checkout", "--no-track", "-b", branch, start });
+            if (auto const created = git::replaceFiles(source, "checkout", { "--no-track", "-b", branch, start });
                 !created)
                 return fail("could not create local branch {}: {}", text::quote(branch),
                     git::withGitMessage(created.error()).text());

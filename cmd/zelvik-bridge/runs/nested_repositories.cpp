@@ -180,21 +180,31 @@ Result<> keepSubmoduleCommits(Context const& context, git::GitFolders const& wor
         std::error_code failure;
         if (!fs::exists(target / "HEAD", failure))
             target = worktree.common;
-        std::vector<std::string> newCommits { "rev-list", "--max-count=1", "HEAD", "--not", "--remotes" };
+        std::vector<std::string> kept { "--remotes" };
+        std::string tips = "HEAD";
         if (target == repository) // in the user's own checkout, branches stay
-            newCommits.emplace_back("--branches");
-        auto const found = gitIn(repository, std::move(newCommits));
-        if (!found || text::isBlank(*found)) // also without any commit
-            continue;
-        auto const name = fmt::format("refs/heads/{}-{}", branch, repository.filename().native());
-        auto const fetch = [&](std::string const& ref) {
-            return gitIn(target, { "fetch", "--no-tags", repository.native(), "HEAD:" + ref });
-        };
-        auto kept = fetch(name);
-        if (!kept) // there are other commits on that branch
-            kept = fetch(fmt::format("{}-{}", name, text::trim(*found).substr(0, 8)));
-        if (!kept)
-            return fail(git::withGitMessage(kept.error()).within("keep the commits of a submodule"));
+            kept.emplace_back("--branches");
+        else // the tool may have left commits on branches that are not checked out
+            tips += "\n"
+                + gitIn(repository, { "for-each-ref", "--format=%(refname)", "refs/heads", "refs/stash" }).value_or("");
+        for (auto const tip : text::split(text::trim(tips), '\n')) {
+            std::vector<std::string> newCommits { "rev-list", "--max-count=1", std::string(tip), "--not" };
+            newCommits.insert(newCommits.end(), kept.begin(), kept.end());
+            auto const found = gitIn(repository, std::move(newCommits));
+            if (!found || text::isBlank(*found)) // also without any commit
+                continue;
+            std::string const commit(text::trim(*found));
+            auto const name = fmt::format("refs/heads/{}-{}", branch, repository.filename().native());
+            auto const fetch = [&](std::string const& ref) {
+                return gitIn(target, { "fetch", "--no-tags", repository.native(), fmt::format("{}:{}", tip, ref) });
+            };
+            auto fetched = fetch(name);
+            if (!fetched) // there are other commits on that branch
+                fetched = fetch(fmt::format("{}-{}", name, commit.substr(0, 8)));
+            if (!fetched)
+                return fail(git::withGitMessage(fetched.error()).within("keep the commits of a submodule"));
+            kept.push_back(commit);
+        }
     }
     return {};
 }

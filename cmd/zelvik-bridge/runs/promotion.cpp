@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "git/remote_url.h"
+#include "git/transfer.h"
 #include "git/workspace.h"
 #include "lib/codebranch/codebranch.h"
 #include "platform/child_process.h"
@@ -24,14 +25,16 @@ Result<> checkPromotable(RunRecord const& run)
     return {};
 }
 
+constexpr Duration longestHook = std::chrono::minutes(10); // the project's hook may run its tests and print nothing
+
 // The output of "gh"; empty if it is missing or fails.
 std::string ghPRCreate(Context const& context, RunRecord const& run)
 {
     std::vector<std::string> arguments { "pr", "create", "--head", run.Branch, "--fill" };
     if (!text::isBlank(run.BaseBranch))
         arguments.insert(arguments.end(), { "--base", run.BaseBranch });
-    auto const output
-        = zelvik::run(context, { .program = "gh", .arguments = std::move(arguments), .folder = run.Workspace });
+    auto const output = zelvik::run(context.withTimeout(std::chrono::minutes(1)),
+        { .program = "gh", .arguments = std::move(arguments), .folder = run.Workspace });
     return output && output->exit.succeeded() ? output->out + "\n" + output->err : "";
 }
 
@@ -47,8 +50,8 @@ Result<Promotion> promoteRun(Context const& context, RunRecord const& run)
         return fail("no 'origin' remote is configured to push to");
     // The full names make sure that git pushes this branch and no other. A name like "heads/main" could mean another.
     auto const ref = fmt::format("refs/heads/{}", run.Branch);
-    auto const pushed
-        = git::gitRunEnv(context, run.Workspace, { .runHooks = true }, { "push", "-u", "origin", ref + ":" + ref });
+    auto const pushed = git::transfer(context, run.Workspace, { .runHooks = true },
+        { "push", "--progress", "-u", "origin", ref + ":" + ref }, longestHook);
     if (!pushed)
         return fail("git push failed: {}", git::sanitizeCodeAgentGitDiagnostic(git::gitMessage(pushed.error())));
     Promotion promotion { .branch = run.Branch, .prURL = firstHTTPURL(ghPRCreate(context, run)) };

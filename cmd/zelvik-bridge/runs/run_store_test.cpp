@@ -119,6 +119,52 @@ TEST_F(RunStoreTest, CommitsWhatACrashHasInterrupted)
     EXPECT_THAT(readRunRecord(folder)->Files, ElementsAre("draft"));
 }
 
+TEST_F(RunStoreTest, AProjectThatDoesNotAnswerHoldsUpNoOtherRecovery)
+{
+    auto const answer = home / "answer";
+    write(source / ".git/info/attributes", "draft filter=remote\n");
+    git(source,
+        { "config", "filter.remote.clean",
+            fmt::format("while [ ! -e {} ]; do /bin/sleep 0.01; done; /bin/cat", answer.native()) });
+    interrupt(*finishedRun());
+    write(worktrees / "run-1/draft", "hours of work");
+
+    auto const other = repository("z"); // after the first
+    auto const folder = runs.worktrees.setupWorktree(forever, other, "work", "main", "run-2").value();
+    interrupt(
+        *makeRun({ .ID = "run-2", .Workspace = other, .BaseBranch = "main", .Branch = "work", .WorktreeDir = folder }));
+    write(folder / "draft", "hours of work");
+
+    Runs later(config, diagnostics, nullptr, clock);
+    std::jthread const recovery([&] { later.recoverRuns(forever); });
+    auto const state = [&](char const* id) { return later.codeAgents().get(id)->record().State; };
+    auto const limit = forever.withTimeout(20s);
+    while (state("run-2") == "running" && limit.sleep(5ms)) { }
+    EXPECT_EQ(state("run-2"), "stopped");
+    EXPECT_EQ(state("run-1"), "running");
+    write(answer, "");
+}
+
+TEST_F(RunStoreTest, DeletesWorktreesThatAPowerCutHasLeftHalfCreated)
+{
+    auto const create = [&](std::string const& id) {
+        return runs.worktrees.setupWorktree(forever, source, "of-" + id, "main", id).value();
+    };
+    auto const half = create("run-1");
+    fs::remove(Path(git(half, { "rev-parse", "--absolute-git-dir" })) / "index");
+    fs::remove(half / "README");
+    create("run-2");
+    auto const current = create("run-3");
+    fs::remove(Path(git(current, { "rev-parse", "--absolute-git-dir" })) / "index");
+    runs.codeAgents().put(makeRun({ .ID = "run-3", .Workspace = source, .State = RunState::running }));
+
+    runs.recoverRuns(forever);
+    EXPECT_FALSE(fs::exists(half));
+    EXPECT_TRUE(fs::exists(worktrees / "run-2/README")) << "complete";
+    EXPECT_TRUE(fs::exists(current / "README")) << "this process is creating it";
+    EXPECT_TRUE(runs.worktrees.setupWorktree(forever, source, "of-run-1", "main", "run-4"));
+}
+
 TEST_F(RunStoreTest, TriesAgainAtTheNextStartWhatItCouldNotCommit)
 {
     interrupt(*finishedRun());

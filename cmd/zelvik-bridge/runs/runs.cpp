@@ -4,6 +4,10 @@
 #include "git/workspace.h"
 #include "runs/promotion.h"
 #include "runs/run_work.h"
+#include "runs/worktree_removal.h"
+
+#include <map>
+#include <thread>
 
 namespace zelvik::runs {
 
@@ -47,12 +51,21 @@ codeAgentRegistry& Runs::codeAgents()
 
 void Runs::recoverRuns(Context const& context)
 {
-    for (auto const& run : codeAgents().all()) {
-        auto const lock = run->lockLifecycle(context);
-        if (!lock)
-            return;
-        if (!run->hasTask())
-            recover(*run);
+    std::map<std::string, std::vector<std::shared_ptr<codeAgentRun>>> projects;
+    for (auto const& run : codeAgents().all())
+        projects[run->record().Workspace].push_back(run);
+
+    // A project can be on a drive that doesn't answer. The others don't wait for it.
+    std::vector<std::jthread> threads;
+    threads.emplace_back([this] { deleteUnfinishedWorktrees(store.worktreesFolder(), registry_); });
+    for (auto const& project : projects) {
+        threads.emplace_back([&] {
+            for (auto const& run : project.second) {
+                auto const lock = run->lockLifecycle(context);
+                if (lock && !run->hasTask())
+                    recover(*run);
+            }
+        });
     }
 }
 

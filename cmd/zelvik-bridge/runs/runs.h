@@ -24,7 +24,7 @@ public:
     // The next two are for background tasks of the one process that owns the data folder: another one may be carrying
     // out the runs that it doesn't know.
 
-    // Commits what interrupted runs have changed.
+    // Commits what interrupted runs have changed, and deletes worktrees that were never complete.
     void recoverRuns(Context const&);
 
     // Deletes the runs that have expired, at once and then daily, until the context ends. Keeps those whose folder

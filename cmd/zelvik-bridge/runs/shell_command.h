@@ -15,8 +15,8 @@ struct ShellResult {
     bool ok = false;    // exited with status 0
 };
 
-// Runs the command with /bin/sh in the folder. Whatever it has started ends with it, and all of it when the context
-// ends. A blank command succeeds.
+// Runs the command with /bin/sh in the folder. What it has started in its process group ends with it, and all of it
+// when the context ends. A blank command succeeds.
 ShellResult runShellCommand(Context const&, Path const& folder, std::string_view command);
 
 // What a browser test needs besides the bridge's own environment: a free port for the project's server. Empty for other

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "git/branches.h"
 #include "runs/nested_repositories.h"
+#include "runs/run_store.h"
 
 namespace zelvik::runs {
 
@@ -58,6 +59,24 @@ Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& ta
         std::filesystem::rename(folder, target, failure);
         return failure ? fail("{}", failure.message()) : Result<>();
     });
+}
+
+void deleteUnfinishedWorktrees(Path const& worktrees, codeAgentRegistry const& known)
+{
+    auto const context = Context::background();
+    std::error_code failure;
+    std::vector<Path> folders;
+    for (auto const& entry : std::filesystem::directory_iterator(worktrees, failure))
+        folders.push_back(entry.path());
+    for (auto const& folder : folders) {
+        auto const id = folder.filename().native();
+        if (!id.starts_with("run-") || known.get(id) || readRunRecord(folder))
+            continue;
+        auto const git = git::gitFoldersOf(context, folder);
+        bool const isLinked = git && git->own != git->common;
+        if (isLinked && !std::filesystem::exists(git->own / "index", failure)) // written when all files are there
+            (void)deleteWorktree(git->common, folder);
+    }
 }
 
 } // namespace zelvik::runs

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "git/branches.h"
 #include "git/linked_worktree.h"
+#include "git/transfer.h"
 #include "git/workspace.h"
 #include "runs/dependency_links.h"
 #include "runs/local_checkout.h"
@@ -74,7 +75,7 @@ Result<> restoreThreadBranch(
         return fail("the thread worktree is on branch {} rather than {} and has uncommitted changes; commit or discard "
                     "them in {} to continue",
             text::quote(current), text::quote(wanted), folder.native());
-    if (auto const changed = gitRun(context, folder, { "checkout", wanted, "--" }); !changed)
+    if (auto const changed = git::replaceFiles(folder, "checkout", { wanted, "--" }); !changed)
         return fail("could not return the thread worktree to {}: {}", text::quote(wanted),
             git::withGitMessage(changed.error()).text());
     return {};

@@ -8,6 +8,8 @@
 #include "runs/test_runs.h"
 #include "runs/worktree_commit.h"
 
+#include <thread>
+
 namespace zelvik::runs {
 namespace {
 
@@ -218,6 +220,31 @@ TEST_F(WorktreesTest, WorksInTheUsersCheckoutOnlyWhenItIsClean)
     EXPECT_TRUE(checkout("work"));
 }
 
+TEST_F(WorktreesTest, AStopLeavesNoHalfSwitchedCheckout)
+{
+    git(source, { "checkout", "-q", "-b", "other" });
+    write(source / ".gitattributes", "slow filter=slow\n");
+    write(source / "slow", "x");
+    commit(source, "slow");
+    commit(source, "z");
+    commit(source, ".gitattributes", "slow filter=slow\n");
+    git(source, { "checkout", "-q", "main" });
+    auto const started = home / "started";
+    git(source,
+        { "config", "filter.slow.smudge",
+            fmt::format("/usr/bin/touch {}; /bin/sleep 0.3; /bin/cat", started.native()) });
+
+    Cancellation stop(forever);
+    std::jthread const user([&] {
+        while (!fs::exists(started))
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        stop.cancel();
+    });
+    (void)runs.worktrees.setupThreadWorkspace(stop.context(), source, RunLocation::checkout, "other", "main", "42");
+    EXPECT_EQ(git(source, { "status", "--porcelain", "--branch" }), "## other");
+    EXPECT_FALSE(fs::exists(source / ".git/index.lock"));
+}
+
 TEST_F(WorktreesTest, CommitsToABranchOfTheRunWhateverTheToolHasCheckedOut)
 {
     {
@@ -369,17 +396,33 @@ TEST_F(SubmodulesTest, KeepsTheirChangesInTheMainRepository)
         }
         commit(folder / "libs/tools", "later");
         auto const later = head(folder / "libs/tools");
+        git(folder / "libs/tools", { "checkout", "-q", "-b", "aside", "HEAD~1" });
+        auto const aside = commit(folder / "libs/tools", "aside");
+        git(folder / "libs/tools", { "checkout", "-q", "--detach", later });
 
         ASSERT_TRUE(runs.discardCodeAgentWorktree(*run));
         auto const keeper = isInSource ? source / "libs/tools" : source;
         EXPECT_EQ(git(keeper, { "ls-tree", "--name-only", linked }), "README\ncommitted\nedited");
         EXPECT_NE(git(keeper, { "branch", "--contains", later }), "");
+        EXPECT_NE(git(keeper, { "branch", "--contains", aside }), "") << "no longer checked out";
         if (isInSource) {
             git(source, { "checkout", "-q", branch });
             git(source, { "submodule", "--quiet", "update" });
             EXPECT_EQ(head(source / "libs/tools"), linked);
         }
     }
+}
+
+TEST_F(SubmodulesTest, TheProjectCannotHideUnsavedChanges)
+{
+    git(source, { "config", "--file", ".gitmodules", "submodule.libs/tools.ignore", "all" });
+    git(source, { "commit", "-q", "-a", "-m", "Ignore changes in the library" });
+    auto const run = finishedRun();
+    Path const folder = run->record().WorktreeDir;
+    git(folder, { "submodule", "--quiet", "update", "--init" });
+    EXPECT_FALSE(hasUncommittedWork(forever, run->record()).value());
+    write(folder / "libs/tools/edited", "x");
+    EXPECT_TRUE(hasUncommittedWork(forever, run->record()).value()) << "the run would expire";
 }
 
 TEST_F(SubmodulesTest, ReportsChangesThatItLeavesInTheUsersCheckout)
