@@ -120,6 +120,8 @@ Result<Endpoint> LocalModels::ensureRunning(Context const& context, Installed co
     auto const servers = manager();
     if (!servers)
         return fail(errShuttingDown);
+    if (auto endpoint = servers->running(model, mode)) // changing the engine stops all servers
+        return *std::move(endpoint);
     return servers->ensureRunning(context, model, resolvedEngine(context), mode);
 }
 

@@ -70,6 +70,15 @@ TEST_F(LocalModelsTest, AnEmbeddingModelIsUsedForChatOnlyIfItIsPreferred)
     EXPECT_EQ(models.preferredInstalledModel().value().ID, "a-Embedding");
 }
 
+TEST_F(LocalModelsTest, TheEngineIsChosenOnlyWhenAServerStarts)
+{
+    FakeModel const chat(home / "models/chat.gguf");
+    change([](Config& values) { values.local_model_engine = "auto"; });
+    for (int request = 0; request < 3; ++request)
+        EXPECT_THAT(complete("chat"), ::testing::Not(HasSubstr("error: ")));
+    EXPECT_THAT(log.take(), ElementsAre(HasSubstr("engine"))) << "an index asks for thousands of embeddings";
+}
+
 TEST_F(LocalModelsTest, CompletesWithAnInstalledModel)
 {
     auto const reply = [](std::string_view content) {
