@@ -38,7 +38,7 @@ let loaded = false
 /** Undefined if there is none, or if the database can't be read; then nothing in it is changed. */
 export async function loadRecording(): Promise<Recording | undefined> {
   const earlier = readStored<(Recording & { session?: Session }) | undefined>(STATE_KEY, undefined)
-  if (earlier) {
+  if (earlier?.transcript) {
     loaded = true
     return takeOver(earlier)
   }
@@ -49,7 +49,7 @@ export async function loadRecording(): Promise<Recording | undefined> {
       state.transcript.lines = lines.sort((a, b) => a.start - b.start)
     }
     loaded = true
-    return state
+    return state ?? (earlier && takeOver(earlier)) // an earlier version that was used in between knows no transcript
   } catch (reason) {
     storageError.value = failed(reason)
   }
