@@ -180,6 +180,11 @@ TEST_F(RecordingTest, TakesOverATranscriptOfAnEarlierVersion)
             page.shows("00:00:09 System sound\n(This part could not be transcribed.)\n00:00:10 Microphone\nBye."));
         EXPECT_TRUE(page.wait_until("localStorage.getItem('recording') === null"));
     }
+
+    // As that version leaves it when it is used again for a while.
+    page.evaluate("localStorage.setItem('recording', '{\"sources\":{\"model\":\"base\"}}')");
+    page.reload();
+    EXPECT_TRUE(page.shows("00:00:00 Microphone\nHello."));
     page.click("Delete transcript");
     page.click("Delete");
     page.reload();

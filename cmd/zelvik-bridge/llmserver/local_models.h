@@ -49,15 +49,13 @@ public:
     // Whether llama-server is installed, for any engine. Only looks for the file.
     bool isServerInstalled() const;
 
-    // Probes the hardware when the setting is "auto", so call it once per request.
-    Engine resolvedEngine(Context const&) const;
-
     // Created on first use. Null after Shutdown().
     std::shared_ptr<Manager> manager() { return manager_.get(); }
     // For callers that only inspect or stop servers: null also when no manager has been needed yet.
     std::shared_ptr<Manager> existingManager() const { return manager_.peek(); }
 
-    // Manager::ensureRunning() with the resolved engine. Fails with errShuttingDown after Shutdown().
+    // The model's server, which is started if necessary; only then is the hardware probed. Fails with errShuttingDown
+    // after Shutdown().
     Result<Endpoint> ensureRunning(Context const&, Installed const&, serverMode);
 
     // The model's server if it is ready. Otherwise it is started in the background, for a later call.
@@ -75,6 +73,7 @@ public:
     ToolSupport toolSupport;
 
 private:
+    Engine resolvedEngine(Context const&) const;
     void startInBackground(Installed const&, serverMode);
     void cancelOtherChatStarts(std::string const& modelID);
 

@@ -1,21 +1,21 @@
 import { expect, test, vi } from 'vitest'
 import { keepLine, keepState, loadRecording, storageError } from './keptRecording'
+import type { FakeEngine } from '../utils/testing/fakeDatabase'
 import type { Recording } from './useRecording'
 
-const database = vi.hoisted(() => new Map<string, unknown>())
-let diskIsFull = false
+const engine = vi.hoisted(() => ({ texts: new Map<string, unknown>(), broken: '' as FakeEngine['broken'] }))
 const writes: string[][] = []
-vi.mock('idb-keyval', () => ({
-  createStore: () => undefined,
-  entries: async () => [...database],
-  keys: async () => [...database.keys()],
-  setMany: async (entries: [string, unknown][]) => {
-    if (diskIsFull) throw new Error('QuotaExceededError')
-    writes.push(entries.map(([key]) => key))
-    entries.forEach(([key, value]) => database.set(key, value))
-  },
-  delMany: async (keys: string[]) => keys.forEach((key) => database.delete(key)),
-}))
+vi.mock('../utils/database', async () => {
+  const { Database } = (await import('../utils/testing/fakeDatabase')).fakeDatabase(engine)
+  return {
+    Database: class extends Database {
+      override async write(values: Record<string, unknown>) {
+        await super.write(values)
+        writes.push(Object.keys(values))
+      }
+    },
+  }
+})
 vi.stubGlobal('localStorage', { getItem: () => null, removeItem: () => {} })
 
 const line = (start: number) => ({ channel: 'mic', start, text: `Words at ${start}` })
@@ -35,19 +35,19 @@ test('a new line is written alone, and a full disk is reported and loses none', 
   await vi.advanceTimersByTimeAsync(0)
   expect(writes).toEqual([['recording'], ['line:1:mic:2000']])
 
-  diskIsFull = true
+  engine.broken = 'write'
   void keepLine(recording.transcript!, line(10_000))
   await vi.advanceTimersByTimeAsync(60_000)
   void keepLine(recording.transcript!, line(9000))
   expect(storageError.value?.text).toBe('The transcript cannot be stored on this computer.')
   expect((await loadRecording())!.transcript!.lines).toEqual([line(2000)])
-  diskIsFull = false
+  engine.broken = ''
   await vi.advanceTimersByTimeAsync(5000)
   expect(storageError.value).toBeUndefined()
   expect((await loadRecording())!.transcript!.lines).toEqual([line(2000), line(9000), line(10_000)])
 
   void keepState(recordingFrom(2))
   await vi.advanceTimersByTimeAsync(0)
-  expect([...database.keys()]).toEqual(['recording'])
+  expect([...engine.texts.keys()]).toEqual(['recording'])
   vi.useRealTimers()
 })

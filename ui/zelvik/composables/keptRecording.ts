@@ -1,8 +1,8 @@
 // What the pages keep of the recording in the engine's database. Each line of the transcript has a key of its own, so
 // that a new one doesn't write the whole transcript of a long meeting again.
 
-import { createStore, delMany, entries, keys, setMany } from 'idb-keyval'
 import { ref } from 'vue'
+import { Database } from '../utils/database'
 import type { UserError } from '../utils/errors'
 import { readStored } from '../utils/storage'
 import type { TranscriptLine } from '../utils/transcript'
@@ -12,7 +12,7 @@ import type { Recording, Session, Transcript } from './useRecording'
 const STATE_KEY = 'recording' // earlier versions kept everything under it, in localStorage
 const RETRY_DELAY_MS = 5000
 
-const database = createStore('recording', 'recording')
+const database = new Database<unknown>('recording', 'recording')
 const linesPrefix = (transcript?: Transcript) => `line:${transcript?.startedAt}:`
 const lineEntry = (transcript: Transcript, line: TranscriptLine): [string, TranscriptLine] => [
   `${linesPrefix(transcript)}${line.channel}:${line.start}`,
@@ -38,20 +38,18 @@ let loaded = false
 /** Undefined if there is none, or if the database can't be read; then nothing in it is changed. */
 export async function loadRecording(): Promise<Recording | undefined> {
   const earlier = readStored<(Recording & { session?: Session }) | undefined>(STATE_KEY, undefined)
-  if (earlier) {
+  if (earlier?.transcript) {
     loaded = true
     return takeOver(earlier)
   }
   try {
-    const kept = new Map(await entries<string, unknown>(database))
-    loaded = true
-    const state = kept.get(STATE_KEY) as Recording | undefined
+    const state = (await database.get(STATE_KEY)) as Recording | undefined
     if (state?.transcript) {
-      const prefix = linesPrefix(state.transcript)
-      const lines = [...kept].filter(([key]) => key.startsWith(prefix)).map(([, line]) => line as TranscriptLine)
+      const lines = (await database.all(linesPrefix(state.transcript))) as TranscriptLine[]
       state.transcript.lines = lines.sort((a, b) => a.start - b.start)
     }
-    return state
+    loaded = true
+    return state ?? (earlier && takeOver(earlier)) // an earlier version that was used in between knows no transcript
   } catch (reason) {
     storageError.value = failed(reason)
   }
@@ -80,7 +78,7 @@ async function write(changes: [string, unknown][]) {
   while (unwritten.size) {
     const batch = new Map(unwritten)
     try {
-      await setMany([...batch], database)
+      await database.write(Object.fromEntries(batch))
       if (batch.has(STATE_KEY)) await deleteOtherLines((batch.get(STATE_KEY) as Recording).transcript)
       for (const [key, value] of batch) if (unwritten.get(key) === value) unwritten.delete(key)
       localStorage.removeItem(STATE_KEY)
@@ -95,6 +93,6 @@ async function write(changes: [string, unknown][]) {
 
 async function deleteOtherLines(transcript?: Transcript) {
   const prefix = linesPrefix(transcript)
-  const others = (await keys<string>(database)).filter((key) => key !== STATE_KEY && !key.startsWith(prefix))
-  if (others.length) await delMany(others, database)
+  const others = (await database.keys('line:')).filter((key) => !key.startsWith(prefix))
+  if (others.length) await database.remove(others)
 }

@@ -1,33 +1,44 @@
-// Texts in the web engine's database. It has the room for what grows with use: localStorage ends at 5 MB.
+// What the pages keep in the web engine's database. It has the room for what grows with use: localStorage ends at 5 MB.
 
 import { promisifyRequest } from 'idb-keyval'
 
-export class Database {
+const beginningWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+
+/** Its values are texts, or whatever else the engine can copy. */
+export class Database<Value = string> {
   private opened?: Promise<IDBDatabase>
 
-  constructor(private readonly name: string) {}
+  constructor(
+    private readonly name: string,
+    private readonly storeName = 'texts',
+  ) {}
 
-  /** The texts whose keys begin with the prefix, in the order of their keys. */
-  async all(prefix: string): Promise<string[]> {
+  /** The values whose keys begin with the prefix, in the order of their keys. */
+  async all(prefix: string): Promise<Value[]> {
     const store = await this.begin('readonly')
-    return promisifyRequest(store.getAll(IDBKeyRange.bound(prefix, `${prefix}\uffff`)))
+    return promisifyRequest(store.getAll(beginningWith(prefix)))
   }
 
-  async get(key: string): Promise<string | undefined> {
+  async keys(prefix: string): Promise<string[]> {
+    const store = await this.begin('readonly')
+    return promisifyRequest(store.getAllKeys(beginningWith(prefix)) as IDBRequest<string[]>)
+  }
+
+  async get(key: string): Promise<Value | undefined> {
     const store = await this.begin('readonly')
     return promisifyRequest(store.get(key))
   }
 
   /**
-   * Stores all of the texts or none, and removes those that are undefined. Later calls see them, and so does the next
+   * Stores all of the values or none, and removes those that are undefined. Later calls see them, and so does the next
    * page if this one ends before they are on the disk.
    */
-  async write(texts: Record<string, string | undefined>) {
+  async write(values: Record<string, Value | undefined>) {
     try {
       const store = await this.begin('readwrite')
-      for (const [key, text] of Object.entries(texts)) {
-        if (text === undefined) store.delete(key)
-        else store.put(text, key)
+      for (const [key, value] of Object.entries(values)) {
+        if (value === undefined) store.delete(key)
+        else store.put(value, key)
       }
       store.transaction.commit() // the engine would drop a transaction that is still open when the page ends
       await promisifyRequest(store.transaction)
@@ -37,15 +48,20 @@ export class Database {
     }
   }
 
+  remove(keys: string[]) {
+    return this.write(Object.fromEntries(keys.map((key) => [key, undefined])))
+  }
+
   private async begin(mode: IDBTransactionMode) {
     this.opened ??= this.open()
     // Without waiting for the disk, which would take several milliseconds for each key that is typed.
-    return (await this.opened).transaction('texts', mode, { durability: 'relaxed' }).objectStore('texts')
+    const database = await this.opened
+    return database.transaction(this.storeName, mode, { durability: 'relaxed' }).objectStore(this.storeName)
   }
 
   private async open() {
     const request = indexedDB.open(this.name)
-    request.onupgradeneeded = () => request.result.createObjectStore('texts')
+    request.onupgradeneeded = () => request.result.createObjectStore(this.storeName)
     try {
       const database = await promisifyRequest(request)
       database.onclose = () => (this.opened = undefined)

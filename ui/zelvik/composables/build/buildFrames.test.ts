@@ -2,12 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { iterationsOf } from '../../utils/build/iterations'
 import type { CodeRun } from '../../utils/code/runs'
 
-const database = vi.hoisted(() => new Map<string, unknown>())
-vi.mock('idb-keyval', () => ({
-  createStore: () => undefined,
-  get: async (key: string) => database.get(key),
-  set: async (key: string, value: unknown) => void database.set(key, structuredClone(value)),
-}))
+const engine = vi.hoisted(() => ({ texts: new Map<string, unknown>(), broken: '' as const }))
+vi.mock('../../utils/database', async () => (await import('../../utils/testing/fakeDatabase')).fakeDatabase(engine))
 
 const run = { id: 'run-1', startedAt: '2026-01-01T10:00:00Z', criteria: [{ ID: 'c1', Text: 'It ticks' }] } as CodeRun
 const frame = (data: object) => ({ id: undefined, event: undefined, data: JSON.stringify(data) })
@@ -18,7 +14,7 @@ test('the steps of a build are still there after a reload, in their order', asyn
   before.receiveFrame(run, frame({ type: 'iteration', n: 1, max: 2 }))
   before.receiveFrame(run, frame({ choices: [{ delta: { content: 'Working' } }] }))
   before.receiveFrame(run, frame({ type: 'test', cmd: 'make', ok: false, output: '' }))
-  await vi.waitFor(() => expect([...database.values()]).toEqual([expect.objectContaining({ length: 3 })]))
+  await vi.waitFor(() => expect([...engine.texts.values()]).toEqual([expect.objectContaining({ length: 3 })]))
 
   vi.resetModules()
   const after = await import('./buildFrames')

@@ -3,15 +3,8 @@ import { discardRun } from './runActions'
 import { codeRuns, refreshRuns, watchRuns } from './runs'
 import { keyOf, type CodeRun } from '../../utils/code/runs'
 
-const database = vi.hoisted(() => new Map<string, unknown>())
-vi.mock('idb-keyval', () => ({
-  createStore: () => undefined,
-  keys: async () => [...database.keys()],
-  get: async (key: string) => database.get(key),
-  getMany: async (keys: string[]) => keys.map((key) => database.get(key)),
-  setMany: async (entries: [string, unknown][]) => entries.forEach(([key, value]) => database.set(key, value)),
-  delMany: async (keys: string[]) => keys.forEach((key) => database.delete(key)),
-}))
+const engine = vi.hoisted(() => ({ texts: new Map<string, unknown>(), broken: '' as const }))
+vi.mock('../../utils/database', async () => (await import('../../utils/testing/fakeDatabase')).fakeDatabase(engine))
 
 const answer = 'data: {"choices":[{"delta":{"content":"The answer"}}]}\n\ndata: [DONE]\n\n'
 let runs: CodeRun[]
@@ -29,7 +22,7 @@ vi.mock('../useBridge', () => ({
 
 beforeEach(() => {
   requests = []
-  database.clear()
+  engine.texts.clear()
 })
 
 const question = (startedAt: string, more: Partial<CodeRun> = {}): CodeRun => ({
@@ -41,7 +34,7 @@ test('an answer is kept when the bridge has forgotten it, and discarding it spar
   const first = question('2026-01-01T10:00:00Z')
   runs = [first]
   await refreshRuns()
-  await vi.waitFor(() => expect([...database.values()]).toContain('The answer'))
+  await vi.waitFor(() => expect([...engine.texts.values()]).toContain('The answer'))
 
   const second = question('2026-01-02T10:00:00Z', { state: 'running' })
   runs = [second] // after a restart of the bridge
@@ -51,7 +44,7 @@ test('an answer is kept when the bridge has forgotten it, and discarding it spar
   await discardRun(first)
   expect(requests).toEqual([])
   expect(codeRuns.all).toEqual([second])
-  expect([...database.values()]).not.toContain('The answer')
+  expect([...engine.texts.values()]).not.toContain('The answer')
   await discardRun(second)
   expect(requests).toEqual(['/code-agent/discard run-1'])
 })
