@@ -155,6 +155,7 @@ TEST_P(ToolProvider, ReadsADocument)
     ask("And the kettle?");
     ASSERT_EQ(model.requests().size(), 4u);
     EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Monday: Ines."));
+    EXPECT_THAT(model.requests()[1].toolResult, Not(HasSubstr("paragraph"))) << "the text, not the editor's tree";
     EXPECT_THAT(model.requests()[3].toolResult, HasSubstr("Retry the same query without space_id"));
 }
 
