@@ -2,6 +2,7 @@
 
 #include "agentcli/command_lines.h"
 #include "base/text.h"
+#include "toolcontext/process_context.h"
 
 #include <fmt/core.h>
 
@@ -20,6 +21,8 @@ std::vector<std::string> codexArgsWithEphemeralZelvikMCP(
             fmt::format(R"(mcp_servers.zelvik.args=["--mode","stdio","--mcp-context",{}])", text::quote(contextPath)),
             "-c",
             R"(mcp_servers.zelvik.default_tools_approval_mode="approve")",
+            "-c",
+            fmt::format("tool_output_token_limit={}", toolcontext::codexToolOutputTokens),
         });
 }
 

@@ -310,6 +310,11 @@ Result<> ensureAIRuntimeSessionContextColumns(sqlite::Connection& cache)
     return addMissingColumns(cache, "ai_runtime_sessions", { { "resource_type", "TEXT" }, { "resource_ref", "TEXT" } });
 }
 
+Result<> ensurePendingMessageOwnerColumns(sqlite::Connection& cache)
+{
+    return addMissingColumns(cache, "pending_messages", { { "tenant_id", "INTEGER" }, { "owner_user_id", "INTEGER" } });
+}
+
 // The default differs from a new table's, because it is unknown whether an older turn has had side effects.
 Result<> ensureAIRuntimeTurnExecutionColumns(sqlite::Connection& cache)
 {
@@ -346,6 +351,7 @@ constexpr struct {
 } steps[] = {
     { "schema", createMissingTables },
     { "document metadata migration", ensureDocumentMetadataColumns },
+    { "pending message migration", ensurePendingMessageOwnerColumns },
     { "AI runtime context migration", ensureAIRuntimeSessionContextColumns },
     { "AI runtime turn migration", ensureAIRuntimeTurnExecutionColumns },
     { "remote assistant terminal outbox migration", ensureRemoteAssistantTerminalOutboxColumns },

@@ -73,10 +73,13 @@ Result<> AnswerStore::cloudAppendMessage(Context const& context, Message const& 
 void AnswerStore::queuePendingMessage(Message const& message)
 {
     auto const now = formatRfc3339(std::chrono::floor<std::chrono::seconds>(clock_.now()));
+    cloud::CloudAccount const account(config_.snapshot());
+    auto const owner = [&](std::uint64_t id) { return account.token.empty() ? std::nullopt : std::optional(id); };
     auto const queued = cache_.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
         TRY(connection.run("INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, "
-                           "created_at) VALUES (?, ?, ?, ?, ?, ?)",
-            message.conversationID, message.Role, message.Content, message.Model, message.ClientMsgID, now));
+                           "created_at, tenant_id, owner_user_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+            message.conversationID, message.Role, message.Content, message.Model, message.ClientMsgID, now,
+            owner(account.tenant), owner(account.user)));
         return {};
     });
     if (!queued)
@@ -96,12 +99,15 @@ void AnswerStore::flushPendingMessages(Context const& context)
     }
 }
 
+// Those of another account wait for its next sign-in. What was said while nobody was signed in goes to the next one.
 Result<std::vector<AnswerStore::Message>> AnswerStore::readPendingMessages(Context const& context)
 {
+    cloud::CloudAccount const account(config_.snapshot());
     auto rows = TRY(within("query",
         cache_.read(context,
             "SELECT id, conversation_id, role, content, model, COALESCE(client_msg_id, '') FROM pending_messages "
-            "ORDER BY id ASC")));
+            "WHERE tenant_id IS NULL OR (tenant_id, owner_user_id) = (?, ?) ORDER BY id ASC",
+            account.tenant, account.user)));
     std::vector<Message> messages;
     while (TRY(within("scan", rows.next()))) {
         auto const column = [&](int index) { return std::string(rows.text(index)); };

@@ -94,6 +94,22 @@ TEST_F(Answers, WaitInTheQueueWhileSignedOut)
     EXPECT_THAT(queued(), IsEmpty());
 }
 
+TEST_F(Answers, WaitForTheirOwnAccount)
+{
+    auto const signIn = [&](std::uint64_t tenant) {
+        ASSERT_TRUE(config.change([&](Config& changed) { changed.tenant_id = tenant; }));
+    };
+    signIn(1);
+    cloud.script("/chat/7/append", { .status = 503, .times = 1 });
+    save("7", "private");
+    signIn(2);
+    answers.flushPendingMessages(context);
+    EXPECT_THAT(inCloud(), IsEmpty()) << "another organisation would get it";
+    signIn(1);
+    answers.flushPendingMessages(context);
+    EXPECT_THAT(inCloud(), ElementsAre("7:private"));
+}
+
 TEST_F(Answers, AreQueuedWhenTheContextHasEnded)
 {
     answers.persistAssistantMessage(context.withTimeout({}), "7", "small", "late", "id");

@@ -21,6 +21,9 @@ void writeRPCError(Context const& context, int output, Log& log, rpcResponse con
         log("write rpc error: {}", written.error().text());
 }
 
+// Claude Code keeps a longer result in a file, which the model can't read in a chat.
+constexpr int maxResultCharacters = 200'000;
+
 // Of a result with `structuredContent`, Claude Code and Codex pass on nothing else, and the model would never see the
 // text. So the object stands in `_meta` only, and no tool promises one.
 json::Value withTextOnly(json::Value result)
@@ -30,8 +33,10 @@ json::Value withTextOnly(json::Value result)
         return result;
     if (auto const tools = members->find("tools"); tools != members->end() && tools->second.array()) {
         for (auto& tool : *tools->second.array()) {
-            if (tool.object())
-                tool.object()->erase("outputSchema");
+            if (!tool.object())
+                continue;
+            tool.object()->erase("outputSchema");
+            tool["_meta"]["anthropic/maxResultSizeChars"] = maxResultCharacters;
         }
     }
     auto const* const content = result.find("content");

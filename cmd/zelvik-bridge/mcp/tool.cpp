@@ -35,12 +35,49 @@ std::int64_t truncateTowardZero(double value)
     return static_cast<std::int64_t>(value);
 }
 
+// Go writes null for an empty list, but to clients null is an error.
+void removeNulls(json::Value& value)
+{
+    if (auto* const members = value.object())
+        std::erase_if(*members, [](auto const& member) { return member.second.isNull(); });
+}
+
+// Whether an annotation has the type that clients insist on.
+bool isAnnotation(json::Object::value_type const& annotation)
+{
+    auto const& [name, value] = annotation;
+    return name == "title" ? value.text() != nullptr : !name.ends_with("Hint") || value.boolean();
+}
+
+// Removes what clients may refuse and models don't need.
+void reduce(toolDefinition& definition)
+{
+    auto* const members = definition.object();
+    if (!members)
+        return;
+    removeNulls(definition);
+    std::erase_if(*members, [](auto const& member) {
+        auto const* const annotations = member.second.object();
+        return member.first == "annotations" ? !annotations || !std::ranges::all_of(*annotations, isAnnotation)
+                                             : !text::isOneOf(member.first, { "name", "description", "inputSchema" });
+    });
+    if (auto const schema = members->find("inputSchema"); schema != members->end())
+        removeNulls(schema->second);
+}
+
 bool isComplete(toolDefinition const& definition)
 {
     auto const* const schema = definition.find("inputSchema");
+    if (text::isBlank(definition.textAt("name")) || !schema || schema->textAt("type") != "object")
+        return false;
     auto const* const description = definition.find("description");
-    return !text::isBlank(definition.textAt("name")) && schema && schema->textAt("type") == "object"
-        && (!description || description->text());
+    auto const* const properties = schema->find("properties");
+    auto const* const required = schema->find("required");
+    auto const isObject = [](auto const& property) { return property.second.object() != nullptr; };
+    auto const isText = [](json::Value const& name) { return name.text() != nullptr; };
+    return (!description || description->text())
+        && (!properties || (properties->object() && std::ranges::all_of(*properties->object(), isObject)))
+        && (!required || (required->array() && std::ranges::all_of(*required->array(), isText)));
 }
 
 std::string withoutPictures(std::string_view text)
@@ -82,6 +119,7 @@ toolDefinition defineTool(
 
 std::vector<toolDefinition> completeDefinitions(std::vector<toolDefinition> definitions, Log& log)
 {
+    std::ranges::for_each(definitions, reduce);
     std::erase_if(definitions, [&](toolDefinition const& definition) {
         if (isComplete(definition))
             return false;

@@ -12,7 +12,7 @@
 
 namespace zelvik::mcp {
 
-// {name, description, inputSchema}. Untyped, because the cloud's definitions are passed through unchanged.
+// {name, description, inputSchema, annotations?}. Untyped, because the cloud defines tools too.
 using toolDefinition = json::Value;
 
 struct ToolArgument {
@@ -27,8 +27,8 @@ struct ToolArgument {
 toolDefinition defineTool(
     std::string_view name, std::string_view description, std::vector<ToolArgument> const& arguments);
 
-// Leaves out and logs the definitions that would make a client refuse the whole list: those without a name or without
-// an object as their input schema. For definitions that come from elsewhere.
+// For definitions that come from elsewhere: one that breaks the protocol makes a client refuse the whole list. Optional
+// members that do are removed; definitions without a name or a valid input schema are left out and logged.
 std::vector<toolDefinition> completeDefinitions(std::vector<toolDefinition>, Log&);
 
 // {content: [{type: "text", text}], structuredContent?, _meta?, isError?}

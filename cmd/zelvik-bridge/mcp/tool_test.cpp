@@ -46,5 +46,32 @@ TEST(ToolDefinition, DescribesItsArgumentsAsJsonSchema)
         R"({"description":"Rests.","inputSchema":{"properties":{},"type":"object"},"name":"rest"})");
 }
 
+// As the real tools were seen to do: they refuse the whole list for one of these.
+TEST(ToolDefinition, FromElsewhereBreaksNoClient)
+{
+    auto const passedOn = [](std::string_view member, std::string_view text) {
+        auto definition = json::decode(R"({"name":"tide","inputSchema":{"type":"object"}})").value();
+        auto const value = json::decode(text).value();
+        if (member == "properties" || member == "required")
+            definition["inputSchema"][member] = value;
+        else
+            definition[member] = value;
+        auto const left = completeDefinitions({ definition }, silentLog());
+        return left.empty() ? "" : json::encode(left[0]);
+    };
+    std::string const plain = R"({"inputSchema":{"type":"object"},"name":"tide"})";
+    for (auto const& [member, value] : std::initializer_list<std::pair<char const*, char const*>> {
+             { "required", "null" }, { "properties", "null" }, { "description", "null" }, { "annotations", "null" },
+             { "annotations", R"("safe")" }, { "annotations", R"({"readOnlyHint":"yes"})" },
+             { "annotations", R"({"title":1})" }, { "title", "5" }, { "_meta", "[]" }, { "icons", "{}" } })
+        EXPECT_EQ(passedOn(member, value), plain) << member << value;
+    for (auto const& [member, value] : std::initializer_list<std::pair<char const*, char const*>> {
+             { "required", R"("a")" }, { "required", "[1]" }, { "properties", "[]" }, { "properties", R"({"a":null})" },
+             { "name", R"(" ")" }, { "inputSchema", "{}" }, { "description", "1" } })
+        EXPECT_EQ(passedOn(member, value), "") << member << value;
+    EXPECT_EQ(passedOn("annotations", R"({"readOnlyHint":true,"title":"Tide"})"),
+        R"({"annotations":{"readOnlyHint":true,"title":"Tide"},"inputSchema":{"type":"object"},"name":"tide"})");
+}
+
 } // namespace
 } // namespace zelvik::mcp

@@ -2,6 +2,7 @@
 #include "providers/tool_providers.h"
 #include "services/airuntime/adapters/codex/codex_adapter.h"
 #include "services/airuntime/rpc_process.h"
+#include "toolcontext/process_context.h"
 
 namespace zelvik::providers {
 
@@ -29,7 +30,8 @@ Result<codex::ThreadConfig> managedCodexThreadConfig(
     json::Object zelvik { { "command", server->command },
         { "args", json::Array(server->arguments.begin(), server->arguments.end()) },
         { "default_tools_approval_mode", "approve" } };
-    return codex::ThreadConfig { { { "mcp_servers", json::Object { { "zelvik", std::move(zelvik) } } } },
+    return codex::ThreadConfig { { { "mcp_servers", json::Object { { "zelvik", std::move(zelvik) } } },
+                                     { "tool_output_token_limit", toolcontext::codexToolOutputTokens } },
         server->cleanUp };
 }
 

@@ -157,7 +157,27 @@ TEST_P(ToolProvider, ReadsADocument)
     ask("And the kettle?");
     ASSERT_EQ(model.requests().size(), 4u);
     EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Monday: Ines."));
+    EXPECT_THAT(model.requests()[1].toolResult, Not(HasSubstr("paragraph"))) << "the text, not the editor's tree";
     EXPECT_THAT(model.requests()[3].toolResult, HasSubstr("Retry the same query without space_id"));
+}
+
+TEST_P(ToolProvider, ReadsALongDocumentToItsEnd)
+{
+    if (GetParam() == "opencode")
+        GTEST_SKIP() << "it keeps long results in a file, which its model may read";
+    beginSession();
+    std::string body;
+    for (int line = 0; line < 3000; ++line)
+        body += fmt::format("{}. Water bed {} with two cans.\n", line, line);
+    cloud.service.change([&](testing::Workspace& wiki) {
+        wiki.documents.push_back({ .ID = 77, .Title = "All beds", .Body = body, .UpdatedAt = "2026-12-01T10:00:00Z" });
+    });
+    ASSERT_EQ(daemon->send("POST", "/sync").status, 200);
+    model.script({ testing::callMcpTool("zelvik_read_doc", { { "id", 77 } }), testing::say("Two cans.") });
+    ask("How much water does bed 1500 get?");
+    ASSERT_EQ(model.requests().size(), 2u);
+    for (auto const* const line : { "Water bed 0 ", "Water bed 1500 ", "Water bed 2999 " })
+        EXPECT_THAT(model.requests()[1].toolResult, HasSubstr(line));
 }
 
 TEST_P(ToolProvider, RunsACommandOnlyWhenItIsAllowed)

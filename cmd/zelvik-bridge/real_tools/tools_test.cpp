@@ -74,5 +74,35 @@ TEST_P(ToolWithZelvik, SearchesTheWiki)
     EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Watering rota"));
 }
 
+// Claude Code refuses all tools for one null, and cuts long instructions.
+TEST_P(ToolWithZelvik, KnowsEveryToolAndSkill)
+{
+    cloud.service.change([](testing::Workspace& workspace) {
+        workspace.toolCatalog
+            = { .Body = R"([{"name":"tide","inputSchema":{"type":"object","required":null}}])", .Version = 2 };
+        for (auto const* const key : { "first", "second" })
+            workspace.skills.push_back({ .ID = workspace.skills.size() + 100,
+                .Key = key,
+                .Body = std::string(2000, 'x'),
+                .Activation = "always_on" });
+    });
+    startDaemon();
+    ASSERT_TRUE(waitUntil([&] {
+        return send("POST", "/mcp/messages", R"({"jsonrpc":"2.0","id":1,"method":"tools/list"})")
+            .value()
+            .body.contains("tide");
+    }));
+    auto add = GetParam().addServer;
+    add.insert(add.end(), { ZELVIK_BRIDGE, "--mode", "stdio" });
+    ASSERT_EQ(runTool(GetParam().name, add).exit.status, 0);
+
+    model.script({ testing::say("Done.") });
+    auto const output = runTurn("Look around.");
+    ASSERT_EQ(model.requests().size(), 1u) << output.err;
+    for (auto const* const tool : { "tide", "zelvik_search", "load_skill" })
+        EXPECT_THAT(model.requests()[0].tools, ::testing::Contains(::testing::EndsWith(tool)));
+    EXPECT_THAT(json::encode(model.requests()[0].body), HasSubstr("with the tool load_skill:"));
+}
+
 } // namespace
 } // namespace zelvik

@@ -19,7 +19,7 @@ public:
     {
     }
 
-    // Lists load_skill if there is any on-demand skill.
+    // Lists load_skill if there is any on-demand skill, or if the instructions are too long for some assistants.
     std::vector<mcp::toolDefinition> definitions(Context const&) override;
     std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
@@ -29,8 +29,14 @@ public:
     std::optional<mcp::Prompt> prompt(Context const&, std::string_view name) override;
 
 private:
-    mcp::mcpResult handleLoadSkill(Context const&, json::Object const& arguments);
-    Skill deliver(Context const&, std::string_view key);
+    skillCache const& cache() const
+    {
+        sync_.followSignIn();
+        return cache_;
+    }
+    mcp::mcpResult handleLoadSkill(json::Object const& arguments);
+    Skill deliver(std::string_view key);
+    void report(std::vector<Skill>, std::string_view action);
 
     ConfigStore const& config_;
     skillCache const& cache_;

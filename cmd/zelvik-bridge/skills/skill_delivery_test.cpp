@@ -127,7 +127,7 @@ TEST_F(SkillDeliveryTest, SkillsInstalledAsFilesAreLeftOut)
     EXPECT_THAT(delivery_.alwaysOnInstructions(context_), HasSubstr("## Safety"));
 }
 
-TEST_F(SkillDeliveryTest, LoadsASkillAndReportsItFirst)
+TEST_F(SkillDeliveryTest, LoadsASkillAndReportsIt)
 {
     refresh();
     auto const definitions = delivery_.definitions(context_);
@@ -140,7 +140,6 @@ TEST_F(SkillDeliveryTest, LoadsASkillAndReportsItFirst)
         = R"({"content":[{"text":"# Glue\n\n_Skill \"glue\" from Zelvik, version 2._\n\nWood: white.",)"
           R"("type":"text"}]})";
     EXPECT_EQ(load({ { "name", " glue\n" } }), glue);
-    EXPECT_THAT(cloud_.requests("/ai-skill/cli/sync-event"), SizeIs(1)) << "reported before the response";
     EXPECT_THAT(reports(1), ElementsAre(R"({"SkillID":3,"Version":2,"Harness":"bridge-mcp","Action":"mcp-load"})"));
     signIn("");
     EXPECT_EQ(load({ { "name", "glue" } }), glue);
@@ -155,6 +154,57 @@ TEST_F(SkillDeliveryTest, LoadsASkillAndReportsItFirst)
         EXPECT_EQ(load({ { "name", argument } }),
             fmt::format(R"({{"content":[{{"text":"{}","type":"text"}}],"isError":true}})", message));
     }
+}
+
+// Claude Code cuts instructions and descriptions after 2048 characters.
+TEST_F(SkillDeliveryTest, EverySkillCanBeFoundWhenTheTextsAreCut)
+{
+    auto const skill = [](std::string key, std::string activation, std::string body) {
+        return std::pair(key,
+            std::make_shared<cachedSkill const>(cachedSkill {
+                .Key = key, .Description = std::string(60, 'd'), .Body = std::move(body), .Activation = activation }));
+    };
+    skillCache::ByKey skills { skill("long", "always_on", std::string(3000, 'x')), skill("tone", "always_on", "Kind") };
+    signIn("");
+    cache_.replace(skills);
+    EXPECT_THAT(delivery_.alwaysOnInstructions(context_).substr(0, 2048),
+        HasSubstr(R"(load each one that you can't read to its end with the tool load_skill: "long", "tone")"));
+    EXPECT_THAT(delivery_.definitions(context_).at(0).textAt("description"), HasSubstr("- long: ddd"));
+
+    for (int i = 0; i < 40; ++i)
+        skills.insert(skill(fmt::format("skill{}", i), "", "Do it"));
+    cache_.replace(skills);
+    auto const definition = delivery_.definitions(context_).at(0);
+    EXPECT_LT(definition.textAt("description").size(), 2048);
+    auto const* const argument = definition.find("inputSchema")->find("properties")->find("name");
+    EXPECT_THAT(std::string(argument->textAt("description")), AllOf(HasSubstr("- skill39: ddd"), HasSubstr("- long")));
+}
+
+// An assistant stays open meanwhile, and the cloud's event stream may be silent for hours.
+TEST_F(SkillDeliveryTest, OffersNothingOfAnotherOrganisation)
+{
+    startLoop();
+    EXPECT_THAT(delivery_.alwaysOnInstructions(context_), HasSubstr("Unplug it first."));
+    cloud_.waitForRequests("/ai-skill/sse", 1);
+    testing::Cloud const other(
+        { .skills = { { .ID = 1, .Key = "bake", .Body = "Rest.", .Activation = "always_on" } } });
+    ASSERT_TRUE(config_.change([&](Config& config) {
+        config.api_base = other.base();
+        config.access_token = other.token;
+    }));
+    EXPECT_THAT(load({ { "name", "glue" } }), HasSubstr("no skill with key"));
+    EXPECT_THAT(delivery_.alwaysOnInstructions(context_), AllOf(HasSubstr("Rest."), Not(HasSubstr("Unplug"))));
+}
+
+TEST_F(SkillDeliveryTest, LoadingDoesNotWaitForTheReport)
+{
+    refresh();
+    cloud_.script("/ai-skill/cli/sync-event", { .sent = testing::Cloud::Script::Nothing });
+    auto const start = SteadyClock::now();
+    EXPECT_THAT(load({ { "name", "glue" } }), HasSubstr("Wood: white."));
+    EXPECT_TRUE(delivery_.prompt(context_, "glue"));
+    EXPECT_LT(SteadyClock::now() - start, 5s);
+    EXPECT_THAT(reports(2), SizeIs(2));
 }
 
 TEST_F(SkillDeliveryTest, ListsOnDemandSkillsAsPrompts)

@@ -87,6 +87,11 @@ Skill tombstone(skillManifestEntry const& entry)
         .Listed = json::encode(entry) });
 }
 
+std::string ownerOf(cloud::CloudAccount const& account)
+{
+    return fmt::format("{} {} {}", account.base, account.tenant, account.user);
+}
+
 // Not so a skill that the cloud refuses to send or that can't be decoded.
 bool mayPass(Error const& error)
 {
@@ -104,8 +109,31 @@ struct SkillSync::Refresh {
     bool canLock = true;     // otherwise fetches what another bridge may be fetching too
 };
 
+void SkillSync::onSignedIn()
+{
+    followSignIn();
+    loop_.onSignedIn();
+}
+
+void SkillSync::followSignIn()
+{
+    cloud::CloudAccount const account(config_.snapshot());
+    if (account.token.empty())
+        return;
+    {
+        std::lock_guard lock(mutex_);
+        auto const previous = std::exchange(owner_, ownerOf(account));
+        if (previous.empty() || previous == owner_)
+            return;
+        alwaysOnLoaded_ = false;
+    }
+    cache_.replace({});
+    loop_.onSignedIn();
+}
+
 Result<std::size_t> SkillSync::RefreshSkills(Context const& context)
 {
+    followSignIn();
     auto const config = config_.snapshot();
     Refresh refresh { .account = cloud::CloudAccount(config), .shared = SharedSkills(config), .known = {} };
     if (refresh.account.token.empty())
@@ -122,6 +150,7 @@ Result<std::size_t> SkillSync::RefreshSkills(Context const& context)
     auto const alwaysOn = rest.first(rest.size() - onDemand.size());
     rest = rest.subspan(alwaysOn.size());
     TRY(load(context, refresh, alwaysOn));
+    TRY(checkOwner(refresh));
     cache_.replaceAlwaysOn(refresh.skills);
     announceAlwaysOn();
     for (; !rest.empty(); rest = rest.subspan(std::min(skillsPerLock, rest.size())))
@@ -131,9 +160,17 @@ Result<std::size_t> SkillSync::RefreshSkills(Context const& context)
         [](auto const& a, auto const& b) { return a.second->Listed == b.second->Listed; });
     if (!isSaved)
         save(refresh.shared, refresh.skills);
+    TRY(checkOwner(refresh));
     cache_.replace(refresh.skills);
     log_("skills refreshed: {} entries", refresh.skills.size());
     return refresh.missing;
+}
+
+Result<> SkillSync::checkOwner(Refresh const& refresh) const
+{
+    if (ownerOf(cloud::CloudAccount(config_.snapshot())) != ownerOf(refresh.account))
+        return fail("another account has signed in");
+    return {};
 }
 
 // Adds the skills of these entries.

@@ -32,7 +32,11 @@ public:
     // While signed in, refreshes until all skills are there, and then on every event of the cloud's stream. If the
     // stream drops or a refresh fails, refreshes and reconnects a minute later. Returns when the context ends.
     void runSkillSyncLoop(Context const&);
-    void onSignedIn() { loop_.onSignedIn(); }
+    void onSignedIn();
+
+    // Empties the cache if its skills are those of another account, and loads those of this one. The bridge of an
+    // assistant learns of a sign-in only by looking.
+    void followSignIn();
 
     // Waits until the first refresh has loaded the skills that are always on, or has failed. Returns immediately while
     // signed out.
@@ -43,6 +47,7 @@ public:
 
 private:
     struct Refresh;
+    Result<> checkOwner(Refresh const&) const;
     Result<> load(Context const&, Refresh&, std::span<skillManifestEntry const>) const;
     void save(SharedSkills const&, skillCache::ByKey const&) const;
     void announceAlwaysOn();
@@ -56,7 +61,8 @@ private:
     Clock& clock_;
     cloud::AccountLoop loop_;
 
-    std::mutex mutex_; // guards alwaysOnLoaded_
+    std::mutex mutex_;  // guards the next three
+    std::string owner_; // whose skills the cache has; empty at first
     std::condition_variable_any loaded_;
     bool alwaysOnLoaded_ = false;
 };

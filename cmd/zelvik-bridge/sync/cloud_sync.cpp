@@ -168,6 +168,8 @@ Result<std::size_t> CloudSync::SyncDocuments(Context const& context, Extent exte
                     "config file");
     }
     auto mark = TRY(wiki::readSyncMark(context, cache_, account));
+    if (TRY(wiki::isOtherOrganisation(context, cache_, account)))
+        TRY(forgetSettings(context, account, mark));
     if (extent == Extent::Window || isWindowDue(mark, clock_.now()))
         mark.nextPage = 1;
     else
@@ -176,6 +178,17 @@ Result<std::size_t> CloudSync::SyncDocuments(Context const& context, Extent exte
         TRY(syncWindowPage(context, account, mark));
     callbacks_.onDocuments();
     return static_cast<std::size_t>(mark.synced);
+}
+
+// What one organisation has prescribed doesn't hold for another, which may have prescribed nothing.
+Result<> CloudSync::forgetSettings(
+    Context const& context, cloud::CloudAccount const& account, wiki::SyncMark const& mark)
+{
+    return writeFor(account, context, [&](sqlite::Connection& cache) -> Result<> {
+        for (auto const* const table : { "system_prompt_cache", "permission_ruleset_cache", "synced_tools_cache" })
+            TRY(cache.run(fmt::format("DELETE FROM {}", table)));
+        return wiki::storeSyncMark(cache, mark, "");
+    });
 }
 
 // Begins with a single document, because usually none has changed and one can hold many megabytes of pictures.

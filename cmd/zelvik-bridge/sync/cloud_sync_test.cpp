@@ -432,6 +432,28 @@ TEST_F(CloudSyncTest, StoresOnlyValidSettings)
     }
 }
 
+TEST_F(CloudSyncTest, SettingsHoldForOneOrganisation)
+{
+    cloud.service.change([](testing::Workspace& workspace) {
+        workspace.systemPrompt = { .Body = "Be brief.", .Version = 2 };
+        workspace.permissionRuleset = { .Body = "allow", .Version = 3 };
+    });
+    auto const kept = [&] {
+        return column("SELECT body FROM system_prompt_cache UNION ALL SELECT body FROM permission_ruleset_cache");
+    };
+    ASSERT_TRUE(sync.SyncDocuments(context));
+    ASSERT_TRUE(sync.SyncSystemPrompt(context));
+    ASSERT_TRUE(sync.SyncPermissionRuleset(context));
+    configure([](Config& settings) { settings.user_id = 8; });
+    ASSERT_TRUE(sync.SyncDocuments(context));
+    EXPECT_THAT(kept(), ElementsAre("Be brief.", "allow"));
+
+    cloud.script("/document/datatable", { .status = 500 });
+    configure([](Config& settings) { settings.tenant_id = 5; });
+    EXPECT_FALSE(sync.SyncDocuments(context));
+    EXPECT_THAT(kept(), IsEmpty()) << "the other organisation may have none";
+}
+
 TEST_F(CloudSyncTest, TheLoopSyncsImmediatelyAndEveryFiveMinutes)
 {
     fill(documents(3));

@@ -31,6 +31,10 @@ struct mcpProcessContext {
 
 mcpProcessContext newMCPProcessContext(std::string conversationId, codeAgentChatRequest const&, ToolNonce const&);
 
+// For Codex's setting "tool_output_token_limit". It leaves out the middle of longer results, by default also of a
+// document with a few pages. The output of commands has a limit of its own.
+inline constexpr int codexToolOutputTokens = 50'000;
+
 inline constexpr std::string_view contextFilePrefix = ".zelvik-mcp-context-";
 
 // Writes the file to the workspace, or to the system's temporary folder if `workspace` is empty.

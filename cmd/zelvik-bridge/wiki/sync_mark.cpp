@@ -2,13 +2,33 @@
 
 namespace zelvik::wiki {
 
-Result<SyncMark> readSyncMark(Context const& context, DB& cache, cloud::CloudAccount const& account)
+namespace {
+
+Result<SyncMark> readStored(Context const& context, DB& cache, SyncMark const& unknown)
 {
-    SyncMark const unknown { .api_base = account.base, .tenant_id = account.tenant, .user_id = account.user };
     auto row = TRY(cache.read(context, "SELECT last_cursor FROM sync_state WHERE resource = 'docs'"));
     if (!TRY(row.next()))
         return unknown;
-    auto const stored = json::decode<SyncMark>(row.text(0)).value_or(unknown); // NULL in an older cache
+    return json::decode<SyncMark>(row.text(0)).value_or(unknown); // NULL in an older cache
+}
+
+SyncMark newMark(cloud::CloudAccount const& account)
+{
+    return { .api_base = account.base, .tenant_id = account.tenant, .user_id = account.user };
+}
+
+} // namespace
+
+Result<bool> isOtherOrganisation(Context const& context, DB& cache, cloud::CloudAccount const& account)
+{
+    auto const stored = TRY(readStored(context, cache, newMark(account)));
+    return stored.api_base != account.base || stored.tenant_id != account.tenant;
+}
+
+Result<SyncMark> readSyncMark(Context const& context, DB& cache, cloud::CloudAccount const& account)
+{
+    auto const unknown = newMark(account);
+    auto const stored = TRY(readStored(context, cache, unknown));
     bool const isSameAccount
         = stored.api_base == account.base && stored.tenant_id == account.tenant && stored.user_id == account.user;
     return isSameAccount ? stored : unknown;

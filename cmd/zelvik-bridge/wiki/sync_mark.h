@@ -37,6 +37,9 @@ struct SyncMark {
 // A new mark if this account's documents have not been synced last.
 Result<SyncMark> readSyncMark(Context const&, DB& cache, cloud::CloudAccount const&);
 
+// Whether the documents that were synced last are those of another organisation.
+Result<bool> isOtherOrganisation(Context const&, DB& cache, cloud::CloudAccount const&);
+
 // Writes nothing if it is unchanged. The time is stored as that of the last complete sync, unless it is empty.
 Result<> storeSyncMark(sqlite::Connection&, SyncMark const&, std::string_view completedAt);
 

@@ -75,10 +75,9 @@ mcp::mcpResult mcpResultDocuments(
             { "rows", rowsAsJSON(list.rows) } });
 }
 
-mcp::mcpResult mcpResultDoc(fullDoc const& document)
+mcp::mcpResult mcpResultDoc(fullDoc const& document, std::string_view body)
 {
-    return mcp::structuredResult(
-        fmt::format("# {}\n\n{}", document.title, document.body.empty() ? document.body_text : document.body),
+    return mcp::structuredResult(fmt::format("# {}\n\n{}", document.title, body),
         json::Object { { "id", document.id }, { "title", document.title }, { "summary", document.summary },
             { "space_id", document.space_id ? json::Value(*document.space_id) : json::Value() },
             { "updated_at", document.updated_at } });

@@ -10,6 +10,6 @@ mcp::mcpResult mcpResultRows(std::string_view label, std::vector<docRow> const&,
 mcp::mcpResult mcpResultRows(std::string_view label, std::vector<spaceRow> const&);
 mcp::mcpResult mcpResultDocuments(
     std::string_view label, DocumentList const&, DocumentFilters const&, std::string_view note = {});
-mcp::mcpResult mcpResultDoc(fullDoc const&);
+mcp::mcpResult mcpResultDoc(fullDoc const&, std::string_view body);
 
 } // namespace zelvik::wiki

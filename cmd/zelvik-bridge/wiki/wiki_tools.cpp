@@ -1,5 +1,6 @@
 #include "wiki/wiki_tools.h"
 
+#include "lib/documents/tiptap_to_markdown.h"
 #include "wiki/wiki_results.h"
 
 #include <algorithm>
@@ -124,7 +125,12 @@ Result<mcp::mcpResult> WikiTools::toolReadDoc(Context const& context, json::Obje
     auto const id = mcp::intArg(arguments, "id", 0);
     if (id == 0)
         return fail("id is required");
-    return mcpResultDoc(TRY(wiki_.readDoc(context, config_.snapshot().tenant_id, id)));
+    auto const document = TRY(wiki_.readDoc(context, config_.snapshot().tenant_id, id));
+    auto const& body = document.body.empty() ? document.body_text : document.body;
+    auto const source = arguments.find("source"); // of the pages, which render the body themselves
+    if (source != arguments.end() && source->second.boolean() == true)
+        return mcpResultDoc(document, body);
+    return mcp::withoutPictures(mcpResultDoc(document, bodyToMarkdown(body)));
 }
 
 Result<mcp::mcpResult> WikiTools::toolListRecent(Context const& context, json::Object const& arguments)

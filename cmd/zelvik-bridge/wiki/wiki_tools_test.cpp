@@ -136,10 +136,14 @@ TEST_F(WikiToolsTest, SayThatNobodyIsSignedIn)
 
 TEST_F(WikiToolsTest, ReadsDocumentsOfTheSignedInTenant)
 {
-    add({ { 42, "Compost", R"({"type":"doc"})", { .space = 3, .summary = "Short" } },
-        { 43, "Other", "", { .tenant = 2 } } });
+    std::string const body
+        = R"({"type":"doc","content":[{"type":"heading","content":[{"type":"text","text":"Worms"}]},)"
+          R"({"type":"image","attrs":{"src":"data:image/png;base64,iVBO"}}]})";
+    add({ { 42, "Compost", body, { .space = 3, .summary = "Short" } }, { 43, "Other", "", { .tenant = 2 } } });
     run("UPDATE docs SET body = NULL, body_text = 'plain' WHERE id = 43");
-    EXPECT_EQ(text("zelvik_read_doc", { { "id", " 42 " } }), "# Compost\n\n{\"type\":\"doc\"}");
+    EXPECT_EQ(text("zelvik_read_doc", { { "id", " 42 " } }), "# Compost\n\n# Worms\n\n![image]((picture))");
+    auto const source = catalogue.call(context, "zelvik_read_doc", { { "id", 42 }, { "source", true } }).value();
+    EXPECT_EQ(source.find("content")->array()->at(0).textAt("text"), "# Compost\n\n" + body) << "for the pages";
     EXPECT_EQ(data("zelvik_read_doc", { { "id", 42 } }),
         R"({"id":42,"space_id":3,"summary":"Short","title":"Compost","updated_at":"2026-03-14T09:00:00Z"})");
     EXPECT_EQ(text("zelvik_read_doc"), "error: id is required");

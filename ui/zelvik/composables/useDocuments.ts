@@ -62,11 +62,17 @@ export async function searchDocuments(question: string, space: number, limit: nu
   return { rows: await search(wider), loose: true }
 }
 
-export async function readDocument(id: number, signal?: AbortSignal): Promise<WikiDocument> {
-  const { text, data } = await callTool<Omit<WikiDocument, 'body'>>('zelvik_read_doc', { id }, { signal, retry: true })
+async function read(id: number, source: boolean, signal?: AbortSignal): Promise<WikiDocument> {
+  const args = { id, source }
+  const { text, data } = await callTool<Omit<WikiDocument, 'body'>>('zelvik_read_doc', args, { signal, retry: true })
   // The text is the title as a heading, a blank line, and the body.
   return { ...data, body: text.slice(`# ${data.title}\n\n`.length) }
 }
+
+export const readDocument = (id: number, signal?: AbortSignal) => read(id, true, signal)
+
+/** The body as a model should get it: Markdown without pictures. */
+export const readDocumentForModel = (id: number) => read(id, false)
 
 export async function createDocument(title: string, body: string, space = 0) {
   const { data } = await callTool<{ id: number }>('zelvik_create_doc', { title, body, space_id: space })

@@ -21,7 +21,7 @@ const done = 'data: [DONE]'
 
 const engine = vi.hoisted(() => ({ texts: new Map<string, string>(), broken: '' as FakeEngine['broken'] }))
 vi.mock('../../utils/database', async () => (await import('../../utils/testing/fakeDatabase')).fakeDatabase(engine))
-vi.mock('../useDocuments', () => ({ readDocument: async (id: number) => ({ id, title: 'Tea', body }) }))
+vi.mock('../useDocuments', () => ({ readDocumentForModel: async (id: number) => ({ id, title: 'Tea', body }) }))
 vi.mock('../useBridge', () => ({
   async fetchBridge(path: string, options: { body: (typeof posted)[0] }) {
     if (options) posted.push(options.body)

@@ -4,7 +4,7 @@
 import { reactive } from 'vue'
 import { fetchBridge } from '../useBridge'
 import { cliOf, loadCodingTools } from '../useCodingTools'
-import { readDocument } from '../useDocuments'
+import { readDocumentForModel } from '../useDocuments'
 import { batched } from '../../utils/chat/batch'
 import { answerOf, endTurn } from '../../utils/chat/turns'
 import { loadChat, saveChat } from '../../utils/documents/keptChats'
@@ -67,7 +67,7 @@ export class DocumentChat {
     if (answering && answering !== this)
       throw new Error('A question about another document is being answered. Wait for its answer.')
     await this.load()
-    const document = await readDocument(this.doc)
+    const document = await readDocumentForModel(this.doc)
     const { questions } = this.state
     const body = toChatRequest(this.id, document, questions, input, cli)
     questions.push(newQuestion(input, cli))
