@@ -20,8 +20,7 @@ constexpr std::string_view opening
       "- End your turn as soon as the edits are in place, instead of exploring further.\n";
 
 constexpr std::string_view resumed = "\nThis build was resumed. What it has changed before is on this branch: keep "
-                                     "that, look what is still missing, and "
-                                     "finish it.\n";
+                                     "that, see what is still missing, and finish it.\n";
 
 constexpr std::size_t outputLines = 40;
 constexpr std::size_t evidenceLines = 80;

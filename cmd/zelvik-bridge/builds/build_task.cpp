@@ -78,7 +78,6 @@ private:
             return fail("refusing to operate on protected branch {}", text::quote(branch));
         recordPlanner();
         TRY(prepareWorktree());
-        (void)runs_.store.persistRunManifest(run_); // as soon as there is work that could be resumed
 
         if (run_.record().Transport == runs::sandboxTransport) {
             build_.emitText("Starting the sandbox container...\n");

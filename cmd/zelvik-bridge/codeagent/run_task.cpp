@@ -134,8 +134,10 @@ private:
     {
         return [this](std::string_view line) {
             generation_->record(generation::contentChunkFrame(line));
-            if (!text::isBlank(line))
+            if (!text::isBlank(line)) {
+                std::lock_guard const lock(outputMutex_);
                 lastLine_ = line;
+            }
             if (run_.onOutput)
                 run_.onOutput(line);
         };
@@ -184,7 +186,8 @@ private:
     std::shared_ptr<generation::activeGen> const generation_;
     std::uint64_t const credentials_;
     bool const isReadOnly_;
-    std::string lastLine_; // of the tool's output
+    std::mutex outputMutex_; // OpenCode's output comes from several threads
+    std::string lastLine_;   // of the tool's output; read after its end
 };
 
 } // namespace

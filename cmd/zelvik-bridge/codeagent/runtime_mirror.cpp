@@ -22,19 +22,15 @@ std::string progressSummary(std::string_view frame)
     auto const data = json::decode(text::trim(frame.substr(5)));
     if (!data || !data->object())
         return {};
-    return std::string(firstCodeRuntimeValue(
-        { data->textAt("message"), data->textAt("status"), data->textAt("phase"), data->textAt("type") }));
+    return firstCodeRuntimeValue(
+        { data->textAt("message"), data->textAt("status"), data->textAt("phase"), data->textAt("type") });
 }
 
 } // namespace
 
-std::string_view firstCodeRuntimeValue(std::initializer_list<std::string_view> texts)
+std::string firstCodeRuntimeValue(std::initializer_list<std::string_view> texts)
 {
-    for (auto const text : texts) {
-        if (!text::isBlank(text))
-            return text::trim(text);
-    }
-    return {};
+    return text::firstNonBlank(texts);
 }
 
 bool isTerminalRuntimeStatus(std::string_view status)

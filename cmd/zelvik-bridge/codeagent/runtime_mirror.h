@@ -9,7 +9,7 @@
 namespace zelvik::codeagent {
 
 // The first text that is not blank, trimmed; empty if all are blank.
-std::string_view firstCodeRuntimeValue(std::initializer_list<std::string_view> texts);
+std::string firstCodeRuntimeValue(std::initializer_list<std::string_view> texts);
 
 // "completed", "failed", "stopped", "canceled" or "cancelled", in any letter case.
 bool isTerminalRuntimeStatus(std::string_view status);

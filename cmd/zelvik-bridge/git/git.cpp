@@ -56,14 +56,10 @@ void addSettings(
 {
     constexpr std::string_view counter = "GIT_CONFIG_COUNT=";
     auto const set = std::ranges::find_if(environment, [&](auto const& entry) { return entry.starts_with(counter); });
-    auto count = text::toNumber<std::size_t>(
-        set != environment.end() ? set->substr(counter.size()) : zelvik::environment("GIT_CONFIG_COUNT"))
-                     .value_or(0);
-    for (auto const& [name, value] : settings) {
-        environment.push_back(fmt::format("GIT_CONFIG_KEY_{}={}", count, name));
-        environment.push_back(fmt::format("GIT_CONFIG_VALUE_{}={}", count++, value));
-    }
-    environment.push_back(fmt::format("{}{}", counter, count));
+    auto const inherited
+        = set != environment.end() ? set->substr(counter.size()) : zelvik::environment("GIT_CONFIG_COUNT");
+    for (auto const& [name, value] : settingVariables(inherited, settings))
+        environment.push_back(fmt::format("{}={}", name, value));
 }
 
 // Replaces the filters that the user has configured by the same ones outside the folder.
@@ -117,6 +113,19 @@ Result<Command> gitCommand(
     }
     std::ranges::move(arguments, std::back_inserter(command.arguments));
     return command;
+}
+
+std::map<std::string, std::string> settingVariables(
+    std::string_view inheritedCount, std::vector<std::pair<std::string, std::string>> const& settings)
+{
+    auto count = text::toNumber<std::size_t>(inheritedCount).value_or(0);
+    std::map<std::string, std::string> variables;
+    for (auto const& [name, value] : settings) {
+        variables.emplace(fmt::format("GIT_CONFIG_KEY_{}", count), name);
+        variables.emplace(fmt::format("GIT_CONFIG_VALUE_{}", count++), value);
+    }
+    variables.emplace("GIT_CONFIG_COUNT", std::to_string(count));
+    return variables;
 }
 
 Error failureOf(Exit exit, std::string_view message)

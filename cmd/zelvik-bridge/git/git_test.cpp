@@ -169,6 +169,10 @@ TEST_F(GitTest, ExcludesOnlyWhatIsNotYetExcluded)
     EXPECT_EQ(readFile(checkout / ".git/info/exclude").value(), "*.log\n  /run.json \n\nrun.json\n");
     ASSERT_TRUE(includeInGit(forever, checkout, "run.json"));
     EXPECT_EQ(readFile(checkout / ".git/info/exclude").value(), "*.log\n  /run.json \n");
+
+    write(checkout / ".git/info/exclude", "*.log\n/run.json\nbuild\n");
+    ASSERT_TRUE(includeInGit(forever, checkout, "/run.json"));
+    EXPECT_EQ(readFile(checkout / ".git/info/exclude").value(), "*.log\n/run.json\nbuild\n") << "the user's own";
 }
 
 TEST_F(GitTest, ComparesFoldersByWhatTheyAre)

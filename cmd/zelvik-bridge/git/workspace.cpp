@@ -112,8 +112,10 @@ Result<> excludeFromGit(Context const& context, Path const& folder, std::vector<
 
 Result<> includeInGit(Context const& context, Path const& folder, std::string_view pattern)
 {
-    return changeIgnoredFiles(
-        context, folder, [&](std::string& text) { text = text::replaceAll(text, fmt::format("\n{}\n", pattern), ""); });
+    return changeIgnoredFiles(context, folder, [&](std::string& text) {
+        // Ours follow an empty line, or the beginning of the file. Others are the user's.
+        text = text::replaceAll("\n" + text, fmt::format("\n\n{}\n", pattern), "\n").substr(1);
+    });
 }
 
 } // namespace zelvik::git

@@ -99,8 +99,8 @@ private:
             baseURL = server->baseURL();
         } else {
             if (!backend.configured && record_.runDir() != record_.Workspace)
-                TRY(within(
-                    "could not write the opencode config", settingsFile.write(record_.runDir(), runConfig(backend))));
+                TRY(within("could not write the opencode config",
+                    settingsFile.write(record_.runDir(), opencodeRunConfig(backend))));
             TRY(within("opencode did not become ready",
                 airuntime::opencode::waitForOpencode(context_, baseURL, services_.clock)));
         }
@@ -108,13 +108,11 @@ private:
         return runTurns(ServerClient(baseURL, record_.runDir()), backend);
     }
 
-    json::Object runConfig(opencodeBackend const& backend) const { return opencodeRunConfig(backend); }
-
     Result<std::shared_ptr<ServerProcess>> startServer(Path const& program, opencodeBackend const& backend)
     {
         auto settings = opencodeSafetyConfig();
         if (!backend.configured)
-            settings = withRunConfig(std::move(settings), runConfig(backend));
+            settings = withRunConfig(std::move(settings), opencodeRunConfig(backend));
         if (auto const instructions = projectInstructions(record_.runDir()); !instructions.empty())
             settings["instructions"] = json::Array { instructions.native() };
         auto const address = TRY(within("could not allocate a port for opencode", ServerAddress::choose()));

@@ -83,6 +83,12 @@ bool isAssignment(Word const& word)
     return word.text.find('=') < word.text.find_first_of("/-");
 }
 
+// Other folders can hold a "test" or a "git" that does something else.
+bool isSystemProgram(std::string_view path)
+{
+    return text::isOneOf(path.substr(0, path.rfind('/') + 1), { "", "/bin/", "/usr/bin/", "/usr/local/bin/" });
+}
+
 std::string joined(Words words)
 {
     std::vector<std::string> texts;
@@ -151,7 +157,7 @@ private:
     {
         auto const commands = depth_ < maxDepth ? shellsyntax::splitCommands(script) : std::nullopt;
         if (!commands)
-            return hide();
+            return giveUp();
         ++depth_;
         for (auto const& command : *commands) {
             std::ranges::for_each(command.outputFiles, [&](auto const& file) { change(file); });
@@ -170,7 +176,7 @@ private:
     void readInner(Words words, std::string const& context)
     {
         if (words.empty() || depth_ == maxDepth)
-            return hide();
+            return giveUp();
         ++depth_;
         readProgram(words, joined(words), context);
         --depth_;
@@ -180,7 +186,7 @@ private:
     void readWordsAsScript(Words words, std::string const& context)
     {
         if (words.empty() || !std::ranges::all_of(words, &Word::isExact))
-            return hide();
+            return giveUp();
         readScript(joined(words), context);
     }
 
@@ -188,7 +194,11 @@ private:
     void readProgram(Words words, std::string const& step, std::string const& context)
     {
         if (!words[0].isExact())
-            return hide();
+            return giveUp();
+        if (!isSystemProgram(words[0].text)) { // what follows can only add to this
+            actions_.kinds.insert(context + kindOf(words));
+            actions_.steps.push_back(step);
+        }
         auto const name = std::string_view(words[0].text).substr(words[0].text.rfind('/') + 1);
         auto const arguments = words.subspan(1);
         if (name == "command" && !arguments.empty() && text::isOneOf(arguments[0].text, { "-v", "-V" }))
@@ -229,7 +239,7 @@ private:
                 break;
             auto const value = std::min(letters.find_first_of(wrapper.valueOptions), letters.size());
             if (!isExact || letters.substr(0, value).find_first_not_of(wrapper.flags) != letters.npos)
-                return hide();
+                return giveUp();
             if (value + 1 == letters.size())
                 arguments = without(arguments, 1);
         }
@@ -254,10 +264,10 @@ private:
             bool const isLong = option.starts_with("--");
             arguments = without(arguments, !isLong && option.contains('o') ? 2 : 1); // -euo pipefail
             if (!isLong && option.contains('c'))
-                return arguments.empty() || isOption(arguments[0]) ? hide()
+                return arguments.empty() || isOption(arguments[0]) ? giveUp()
                                                                    : readWordsAsScript(arguments.first(1), context);
         }
-        hide();
+        giveUp();
     }
 
     void readGit(Words arguments, std::string const& step, std::string const& context)
@@ -270,14 +280,14 @@ private:
                     "--config-env", "--attr-source" });
             auto const option = joined(rest.first(std::min<std::size_t>(hasValue ? 2 : 1, rest.size())));
             if (!rest[0].isExact() || text::toLower(option).contains("alias.")) // a new name for any command
-                return hide();
+                return giveUp();
             auto const nameEnd = option.find_first_of(" =");
             if (text::isOneOf(option.substr(0, nameEnd), { "-C", "--git-dir", "--work-tree" }))
                 folders.push_back({ option.substr(nameEnd + 1), hasValue && rest.size() > 1 && !rest[1].isExact() });
             rest = without(rest, hasValue ? 2 : 1);
         }
         if (!rest.empty() && !rest[0].isExact())
-            return hide();
+            return giveUp();
         if (context.contains("GIT_DIR=") || context.contains("GIT_WORK_TREE="))
             folders.push_back({ .isExpanded = true });
         if (changesCheckout(rest))
@@ -408,7 +418,7 @@ private:
         return scope == PathScope::insideWorktree ? std::string_view() : scope;
     }
 
-    void hide() { actions_.isUnderstood = false; }
+    void giveUp() { actions_.isUnderstood = false; }
 
     std::string_view const worktree_;
     CommandActions actions_;

@@ -67,7 +67,7 @@ TEST(PermissionRules, JudgeWhatACommandDoes)
         char const* command;
         char const* verdict;
     } const cases[] = {
-        // Company changes nothing: each command is judged as it is alone.
+        // Next to others, each command is judged as it is alone.
         { "auto", "npm ci && command -v node && npm test 2>&1 | tail -5 || true", "allow" },
         { "auto", "cat > a.c <<'EOF'\nint $(x);\nEOF", "allow" },
         { "auto", "ls; docker ps", "ask" },
@@ -79,6 +79,9 @@ TEST(PermissionRules, JudgeWhatACommandDoes)
         { "auto", "ls; sudo npm test", "ask" },
         { "auto", "ls | xargs docker ps", "ask" },
         { "auto", "find . -exec docker ps {} +", "ask" },
+        { "auto", "ls; ./test", "ask" },
+        { "auto", "ls; ./git status", "ask" },
+        { "auto", "ls; /usr/bin/git status", "allow" },
 
         // Pushing, however it is written
         { "auto-outward", "ls; git -C . push", "deny" },
@@ -254,6 +257,7 @@ TEST(PermissionSignals, SignaturesNameTheKindsOfCommandsAndTheScope)
         { "cd a; rm ../../b", "Bash:cd a:outside-worktree Bash:rm:outside-worktree" },
         { "A=1 B=2", "Bash:A=1 B=2:inside-worktree" },
         { "date", "Bash:date:inside-worktree" },
+        { "date && ./test -a", "Bash:./test:inside-worktree Bash:date:inside-worktree" },
         { "rm $(x", "Bash:rm $(x:inside-worktree" },
     };
     for (auto const& [command, expected] : cases)

@@ -26,8 +26,8 @@ permissionSignals deriveSignals(std::string_view tool, json::Object const& input
 // The strongest scope of the call.
 std::string_view primaryScope(permissionSignals const&);
 
-// The kinds of calls that a user's approval for the rest of the session covers, such as "Bash:git
-// status:inside-worktree". Where credentials are touched, it covers only the same call.
+// The kinds of calls that a user's approval for the rest of the session covers, such as
+// "Bash:git status:inside-worktree". Where credentials are touched, it covers only the same call.
 std::vector<std::string> sessionSignatures(permissionSignals const&);
 
 bool isReadOnlyTool(std::string_view name);

@@ -69,10 +69,11 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
         .SocketFolder = files->socket->folder(),
         .Ports = { { access.port, HostSocket::name } } };
     options.Env.insert(options.Env.end(), access.Env.begin(), access.Env.end());
+    // The last entry for a name counts.
     auto const gitSettings = launch::Environment(options.Env).value("GIT_CONFIG_COUNT");
     auto const pushGuard = launch::managedEnvList(git::refusePushes(gitSettings));
-    options.Env.insert(options.Env.end(), pushGuard.begin(), pushGuard.end()); // the last entry for a name counts
-    client.Stop(options.Name);                                                 // an earlier process may have left one
+    options.Env.insert(options.Env.end(), pushGuard.begin(), pushGuard.end());
+    client.Stop(options.Name); // an earlier process may have left one
     TRY(registry_.RunRegisteredContainer(context, client, options, [files, &log = log_] { files->close(log); }));
     return std::make_unique<sandboxSession>(sandboxSession::Container { client, registry_, log_, options.Name,
         record.Cli, std::move(access.modelSlug), std::move(access.toolOptions), files });
