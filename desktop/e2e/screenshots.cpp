@@ -3,6 +3,7 @@
 
 #include "e2e/test_environment.h"
 
+#include "net/http.h"
 #include "testing/fake_model.h"
 #include "testing/git_sandbox.h"
 
@@ -51,8 +52,15 @@ TEST_F(Screenshots, Chat)
           "3. **The dry-boil cut-out.** Let it cool for a quarter of an hour.\n"
           "4. **The element.** Some 25 ohms is healthy. If there is no reading, a new kettle is cheaper.\n\n"
           "Then do the *Checks before it goes home*.";
-    testing::FakeModel const model(env.home / "AppData/Local/Zelvik/data/models/qwen3-4b-instruct.gguf",
-        { .responses = { { .steps = { { .content = answer } } } } });
+    json::Value const delta = json::Object { { "content", answer } };
+    // The numbers of tokens are about those of a real model.
+    auto const body
+        = http::sseFrame(
+              "", json::encode(json::Object { { "choices", json::Array { json::Object { { "delta", delta } } } } }))
+        + http::sseFrame("", R"({"usage": {"prompt_tokens": 760, "completion_tokens": 124}})")
+        + http::sseFrame("", "[DONE]");
+    testing::FakeModel const model(
+        env.home / "AppData/Local/Zelvik/data/models/qwen3-4b-instruct.gguf", { .responses = { { .body = body } } });
     open_window();
     page->click("Chat");
     page->type_into("Message", "Our kettle won't switch on. What do I check first?");

@@ -109,12 +109,12 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
   [
     /no ready lifecycle runtime/,
     'None of the assistants that may do this is ready.',
-    'Choose another planner, or look at the page Assistants which ones are ready.',
+    'Choose another planner, or see on the Assistants page which ones are ready.',
   ],
   [
     / is not ready: /,
     'The assistant that was chosen is not ready.',
-    'Choose another planner, or look at the page Assistants what is missing.',
+    'Choose another planner, or see on the Assistants page what is missing.',
   ],
   [
     /lifecycle runtime changed the workspace/,

@@ -34,7 +34,7 @@ const causes: Record<string, Explain> = {
     'Shorten it, begin a new conversation, or choose another model.',
   ],
   disk_full: () => ['The disk is full.', 'Free some space, then try again.'],
-  local_models_disabled: () => ['Local models are switched off.', 'Switch them on on the Models page.'],
+  local_models_disabled: () => ['Local models are switched off.', 'Allow them on the Models page.'],
   no_local_model: () => ['No on-device model is installed.', 'Install one on the Models page.'],
 }
 

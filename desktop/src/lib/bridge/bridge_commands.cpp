@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "common/app_configuration.h"
 #include "lib/bridge/loopback_client.h"
-#include "net/http_client.h"
 
 namespace zelvik {
 
@@ -31,12 +30,8 @@ Result<json::Value> BridgeCommands::bridge_sync_now(Context const& context) cons
 Result<> BridgeCommands::sync_to_end(Context const& context) const
 {
     auto const port = TRY(bridge_get_port(context));
-    auto const response = TRY(http::send(context,
-        { .method = "POST",
-            .url = bridge_url(port, "/sync"),
-            .timeout = std::chrono::hours(1),
-            .redirects = 0,
-            .onlyOwnServer = true }));
+    auto const response = TRY(send_to_bridge(
+        context, { .method = "POST", .url = bridge_url(port, "/sync"), .timeout = std::chrono::hours(1) }));
     if (response.status != 200)
         return fail("HTTP {}: {}", response.status, response.body);
     return {};

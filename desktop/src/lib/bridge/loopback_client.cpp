@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "common/app_configuration.h"
 #include "net/curl_address.h"
-#include "net/http_client.h"
 #include "net/http_head.h"
 #include "platform/peer_user.h"
 #include "platform/socket.h"
@@ -33,6 +32,13 @@ static Result<std::string> read_to_end(Context const& context, Socket& connectio
 std::string bridge_url(std::uint16_t port, std::string_view path)
 {
     return fmt::format("http://127.0.0.1:{}{}", port, path);
+}
+
+Result<http::ClientResponse> send_to_bridge(Context const& context, http::ClientRequest request)
+{
+    request.redirects = 0;
+    request.onlyOwnServer = true;
+    return http::send(context, request);
 }
 
 Result<json::Value> post_loopback_raw(Context const& context, std::string const& url, json::Value const& body)
@@ -65,15 +71,12 @@ Result<json::Value> post_loopback_raw(Context const& context, std::string const&
 Result<json::Value> post_bridge_json(
     Context const& context, std::string const& url, std::string const& token, json::Value const& body)
 {
-    http::ClientRequest request { .method = "POST",
-        .url = url,
-        .body = json::encode(body),
-        .timeout = request_timeout,
-        .redirects = 0,
-        .onlyOwnServer = true };
+    http::ClientRequest request {
+        .method = "POST", .url = url, .body = json::encode(body), .timeout = request_timeout
+    };
     request.headers.set("Authorization", "Bearer " + token);
     request.headers.set("Content-Type", "application/json");
-    auto const response = TRY(within("request", http::send(context, request)));
+    auto const response = TRY(within("request", send_to_bridge(context, std::move(request))));
     if (response.status < 200 || response.status > 299) {
         auto const phrase = http::reasonPhrase(response.status);
         return fail("bridge HTTP {} {}", response.status, phrase.empty() ? "<unknown status code>" : phrase);
@@ -83,8 +86,7 @@ Result<json::Value> post_bridge_json(
 
 bool is_active_bridge(Context const& context, std::uint16_t port, Duration timeout)
 {
-    auto const response = http::send(
-        context, { .url = bridge_url(port, "/info"), .timeout = timeout, .redirects = 0, .onlyOwnServer = true });
+    auto const response = send_to_bridge(context, { .url = bridge_url(port, "/info"), .timeout = timeout });
     if (!response || response->status < 200 || response->status > 299)
         return false;
     auto const info = json::decode(response->body);

@@ -3,10 +3,14 @@
 
 #include "base/context.h"
 #include "lib/bridge/bridge_config.h"
+#include "net/http_client.h"
 
 namespace zelvik {
 
 std::string bridge_url(std::uint16_t port, std::string_view path);
+
+// Follows no redirects, so that nothing is sent elsewhere.
+Result<http::ClientResponse> send_to_bridge(Context const&, http::ClientRequest);
 
 // Sends no credentials. Times out after 3 s of inactivity. Returns the JSON response whatever its status.
 Result<json::Value> post_loopback_raw(Context const&, std::string const& url, json::Value const& body);

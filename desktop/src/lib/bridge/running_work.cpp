@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "lib/bridge/loopback_client.h"
-#include "net/http_client.h"
 
 namespace zelvik {
 
@@ -11,8 +10,8 @@ constexpr auto activity_timeout = std::chrono::seconds(2);
 static Result<json::Value> bridge_activity(Context const& context, Result<Path> const& bridge_config)
 {
     auto const port = TRY(resolve_bridge_port(context, bridge_config));
-    auto const response = TRY(http::send(context,
-        { .url = bridge_url(port, "/activity"), .timeout = activity_timeout, .redirects = 0, .onlyOwnServer = true }));
+    auto const response
+        = TRY(send_to_bridge(context, { .url = bridge_url(port, "/activity"), .timeout = activity_timeout }));
     return json::decode(response.body);
 }
 
