@@ -49,11 +49,13 @@ struct FakeTool final : FakeAdapter {
     bool IsUsable(Context const&) override { return usable; }
     bool EndIdleProcess() override
     {
+        isAsked = true;
         std::lock_guard lock(ending);
         return !runsCommand && FakeAdapter::EndIdleProcess();
     }
     std::atomic<bool> usable = true;
     std::atomic<bool> runsCommand = false; // in the background
+    std::atomic<bool> isAsked = false;     // to end
     std::mutex ending;                     // held as long as the process takes to end
 };
 
@@ -323,6 +325,8 @@ TEST_F(ManagedProviderTest, ATurnThatStartsWhileTheToolIsEndedGetsANewProcess)
     inner->usable = false;
     std::unique_lock ending(inner->ending);
     pass(6min);
+    while (!inner->isAsked)
+        ASSERT_TRUE(context.sleep(1ms));
     auto turn = std::async(std::launch::async, [&] { return provider->Start(context, request).has_value(); });
     EXPECT_EQ(turn.wait_for(50ms), std::future_status::timeout);
     ending.unlock();
