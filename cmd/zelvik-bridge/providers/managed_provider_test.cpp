@@ -344,6 +344,18 @@ TEST_F(ManagedProviderTest, ListsDoNotWaitTwiceForAToolThatDoesNotAnswer)
     EXPECT_LT(SteadyClock::now() - start, 10s);
 }
 
+TEST_F(ManagedProviderTest, ManyCanWaitForAToolThatIsNotReady)
+{
+    setup->set({ .Installed = true });
+    auto const describeOften = [&] {
+        for (int i = 0; i < 500; ++i)
+            EXPECT_EQ(provider->Describe(context).value().Health.State, "authentication-required");
+    };
+    std::vector<std::jthread> pages;
+    for (int i = 0; i < 8; ++i)
+        pages.emplace_back(describeOften);
+}
+
 TEST_F(ManagedProviderTest, APostureMeansTheSameForEveryTool)
 {
     struct {
