@@ -49,11 +49,13 @@ struct FakeTool final : FakeAdapter {
     bool IsUsable(Context const&) override { return usable; }
     bool EndIdleProcess() override
     {
+        isAsked = true;
         std::lock_guard lock(ending);
         return !runsCommand && FakeAdapter::EndIdleProcess();
     }
     std::atomic<bool> usable = true;
     std::atomic<bool> runsCommand = false; // in the background
+    std::atomic<bool> isAsked = false;     // to end
     std::mutex ending;                     // held as long as the process takes to end
 };
 
@@ -154,6 +156,7 @@ TEST_F(ManagedProviderTest, ReadsTheModelsOnceAndThenInTheBackground)
     EXPECT_EQ(first.Health.TestedMaximum, "2.1.224");
     EXPECT_TRUE(first.Catalogue->Known);
 
+    auto const turn = provider->Start(context, request); // until it is read, the tool is in use
     auto instance = testing::sampleProviderInstance("claude-desktop");
     instance.Models.push_back({ .ID = "model-b", .Label = "Model B" });
     inner->setInstance(instance);
@@ -323,6 +326,8 @@ TEST_F(ManagedProviderTest, ATurnThatStartsWhileTheToolIsEndedGetsANewProcess)
     inner->usable = false;
     std::unique_lock ending(inner->ending);
     pass(6min);
+    while (!inner->isAsked)
+        ASSERT_TRUE(context.sleep(1ms));
     auto turn = std::async(std::launch::async, [&] { return provider->Start(context, request).has_value(); });
     EXPECT_EQ(turn.wait_for(50ms), std::future_status::timeout);
     ending.unlock();
