@@ -4,21 +4,9 @@
 
 namespace zelvik::api {
 
-namespace {
-
-// Read anew: an assistant may have started this process before the daemon got its port.
-std::int64_t daemonPort(ConfigStore const& config)
-{
-    auto const text = readFile(config.path());
-    auto const saved = text ? json::decode<Config>(*text).value_or(Config()) : Config();
-    return saved.bridge_port > 0 ? saved.bridge_port : config.snapshot().bridge_port;
-}
-
-} // namespace
-
 Result<http::ClientResponse> postToDaemon(Context const& context, ConfigStore const& config, Callback const& callback)
 {
-    auto const port = daemonPort(config);
+    auto const port = config.snapshot().bridge_port;
     if (port <= 0)
         return fail("the daemon's port is not known");
     http::ClientRequest request {

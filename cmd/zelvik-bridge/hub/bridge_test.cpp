@@ -3,8 +3,10 @@
 #include "base/queue.h"
 #include "base/text.h"
 #include "testing/fake_adapter.h"
+#include "testing/recorded_log.h"
 
 #include <future>
+#include <gmock/gmock.h>
 
 namespace zelvik {
 namespace {
@@ -77,6 +79,16 @@ TEST_F(BridgeTest, BackgroundWorkEndsBeforeTheCacheAndTheLogClose)
     EXPECT_TRUE(cacheWasOpen);
     EXPECT_FALSE(readsCache());
     EXPECT_TRUE(readFile(bridge.foundation.diagnostics->path()).value().ends_with(" work_ended\n"));
+}
+
+TEST(DataFolderLock, BlamesAnotherDaemonOnlyIfThereIsOne)
+{
+    testing::TemporaryHome const home;
+    testing::RecordedLog log;
+    DataFolderLock lock;
+    Tasks tasks { Context::background(), log };
+    EXPECT_FALSE(lock.acquire(home / "missing", tasks, log));
+    EXPECT_THAT(log.take(), ::testing::ElementsAre(::testing::HasSubstr("have left, because open ")));
 }
 
 } // namespace

@@ -20,8 +20,9 @@ bool DataFolderLock::acquire(Path const& folder, Tasks& tasks, Log& log)
     auto const locked = waitForLock(Context::background().withTimeout(2s), 50ms);
     if (locked)
         return true;
-    log("warning: another daemon uses {}, so this one neither recovers nor cleans up what earlier ones have left: {}",
-        folder.native(), locked.error().text());
+    auto const& error = locked.error();
+    log("warning: this daemon neither recovers nor cleans up what earlier ones have left, because {}",
+        error.is(Cause::DeadlineExceeded) ? fmt::format("another one uses {}", folder.native()) : error.text());
     tasks.start("data folder lock", [=](Context const& context) { (void)waitForLock(context, 5s); });
     return false;
 }

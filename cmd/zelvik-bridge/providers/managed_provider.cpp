@@ -66,8 +66,9 @@ AdapterHealth managedProviderAdapter::recentHealth(Context const& context)
     return waitFor(lock, context, check_) || health_.CheckedAt != Time() ? health_ : withoutAnswer().Health;
 }
 
-// Releases the lock while it waits. Doesn't wait for a tool that somebody has waited for in vain.
-bool managedProviderAdapter::waitFor(std::unique_lock<std::mutex>& lock, Context const& context, Task const& task)
+// Releases the lock while it waits, so it needs a handle of its own. Doesn't wait for a tool that somebody has waited
+// for in vain.
+bool managedProviderAdapter::waitFor(std::unique_lock<std::mutex>& lock, Context const& context, Task task)
 {
     auto const patience = isSlow_ ? context.withTimeout(0s) : context;
     lock.unlock();

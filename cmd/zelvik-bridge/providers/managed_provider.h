@@ -81,8 +81,8 @@ private:
 
     airuntimeprotocol::AdapterHealth checkHealth(Context const&);
     airuntimeprotocol::AdapterHealth recentHealth(Context const&);
-    airuntimeprotocol::ProviderInstance withoutAnswer() const;                // needs mutex_
-    bool waitFor(std::unique_lock<std::mutex>&, Context const&, Task const&); // false when it still runs
+    airuntimeprotocol::ProviderInstance withoutAnswer() const;         // needs mutex_
+    bool waitFor(std::unique_lock<std::mutex>&, Context const&, Task); // false when it still runs
 
     Inner inner() const; // null if there is none
     Result<Inner> ensureInner(Context const&);

@@ -156,6 +156,7 @@ TEST_F(ManagedProviderTest, ReadsTheModelsOnceAndThenInTheBackground)
     EXPECT_EQ(first.Health.TestedMaximum, "2.1.224");
     EXPECT_TRUE(first.Catalogue->Known);
 
+    auto const turn = provider->Start(context, request); // until it is read, the tool is in use
     auto instance = testing::sampleProviderInstance("claude-desktop");
     instance.Models.push_back({ .ID = "model-b", .Label = "Model B" });
     inner->setInstance(instance);
@@ -346,6 +347,18 @@ TEST_F(ManagedProviderTest, ListsDoNotWaitTwiceForAToolThatDoesNotAnswer)
     auto const start = SteadyClock::now();
     EXPECT_EQ(list(20s), "unavailable: Provider did not answer in time");
     EXPECT_LT(SteadyClock::now() - start, 10s);
+}
+
+TEST_F(ManagedProviderTest, ManyCanWaitForAToolThatIsNotReady)
+{
+    setup->set({ .Installed = true });
+    auto const describeOften = [&] {
+        for (int i = 0; i < 500; ++i)
+            EXPECT_EQ(provider->Describe(context).value().Health.State, "authentication-required");
+    };
+    std::vector<std::jthread> pages;
+    for (int i = 0; i < 8; ++i)
+        pages.emplace_back(describeOften);
 }
 
 TEST_F(ManagedProviderTest, APostureMeansTheSameForEveryTool)

@@ -4,6 +4,8 @@
 #include "runtime/runtime.h"
 #include "services/airuntime/session_table.h"
 
+#include <atomic>
+
 namespace zelvik::sessions {
 
 class RunningTurn {

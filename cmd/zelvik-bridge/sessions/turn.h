@@ -7,8 +7,6 @@
 #include "sessions/turn_recorder.h"
 #include "sessions/turn_request.h"
 
-#include <atomic>
-
 namespace zelvik::sessions {
 
 // Gets a turn's events on the thread that runs the turn.

@@ -24,12 +24,6 @@ std::vector<std::string> textsIn(json::Value const* list)
     return texts;
 }
 
-std::string_view firstNotBlank(std::initializer_list<std::string_view> texts)
-{
-    auto const* found = std::ranges::find_if_not(texts, text::isBlank);
-    return found == texts.end() ? std::string_view() : *found;
-}
-
 // The file that the call would change. Its patterns name it too, relative to a folder that OpenCode chooses.
 std::vector<std::string> pathsOf(json::Value const& permission, std::string_view action)
 {
@@ -99,8 +93,7 @@ void PendingRequests::addPermission(Context const& context, json::Value const& p
     std::string const id(properties.textAt("id"));
     if (id.empty())
         return;
-    std::string const action(
-        text::trim(firstNotBlank({ properties.textAt("permission"), properties.textAt("type"), "unknown" })));
+    auto const action = text::firstNonBlank({ properties.textAt("permission"), properties.textAt("type"), "unknown" });
     Permission permission { std::string(properties.textAt("sessionID")), action, rulesOf(properties, action) };
     // When the answer can't be delivered, the user is asked after all.
     if ((allowsEverything_ || rules_->cover(permission.rules))
@@ -132,7 +125,7 @@ void PendingRequests::addQuestion(Context const& context, json::Value const& pro
     json::Value const none;
     auto const& first
         = questions && questions->array() && !questions->array()->empty() ? questions->array()->front() : none;
-    auto const prompt = sanitizeTextKeepingPaths(firstNotBlank({ first.textAt("question"), first.textAt("prompt"),
+    auto const prompt = sanitizeTextKeepingPaths(text::firstNonBlank({ first.textAt("question"), first.textAt("prompt"),
         properties.textAt("question"), properties.textAt("prompt"), "OpenCode needs more information" }));
     requests_.put(id, Question { prompt });
     emitter_.emit(context, EventKind::questionRequested,
