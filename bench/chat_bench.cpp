@@ -41,7 +41,11 @@ public:
 
     int port() const { return daemon_->port(); }
     std::string url() const { return daemon_->url(""); }
-    std::string modelUrl() const { return fmt::format("http://127.0.0.1:{}", model_.starts().back().port); }
+    std::string modelUrl() const
+    {
+        auto const server = model_.starts().back();
+        return fmt::format("http://127.0.0.1:{}{}", server.port, server.environment.at("LLAMA_ARG_API_PREFIX"));
+    }
     testing::FakeModel const& model() const { return model_; }
 
 private:
