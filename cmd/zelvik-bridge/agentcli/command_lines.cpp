@@ -31,9 +31,10 @@ std::string escapedText(std::string_view text)
 
 // A run that edits a project follows its CLAUDE.md, but not its settings, which could send the user's sign-in to
 // another address, start programs or allow what the user should be asked. An earlier run may have written them.
-Arguments const editSettings { "--setting-sources", "", "--add-dir", ".", "--settings",
-    R"({"hooks":{},"disableAllHooks":true,"env":{"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD":"1"},)"
-    R"("permissions":{"ask":["Bash","Read"]}})" };
+constexpr char editOptions[]
+    = R"({"hooks":{},"disableAllHooks":true,"env":{"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD":"1"},)"
+      R"("permissions":{"ask":["Bash","Read"]}})";
+Arguments const editSettings { "--setting-sources", "", "--add-dir", ".", "--settings", editOptions };
 // Nobody is asked in other runs, so what a project's settings allow would happen. Without them Claude Code only reads.
 Arguments const readSettings { "--setting-sources", "", "--settings", R"({"hooks":{},"disableAllHooks":true})" };
 
