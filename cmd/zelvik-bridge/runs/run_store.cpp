@@ -38,7 +38,7 @@ std::optional<RunRecord> readRecord(Path const& file, Path const& folder)
 // record, even if that can't be read: a coding tool may have written it.
 std::optional<RunRecord> readOldRecord(Path const& folder)
 {
-    if (std::error_code failure; fs::exists(fs::symlink_status(recordOf(folder), failure)))
+    if (hasRunRecord(folder))
         return std::nullopt;
     auto record = readRecord(folder / "run.json", folder);
     if (!record)
@@ -111,6 +111,12 @@ Result<> RunStore::persistRunEnd(codeAgentRun& run, RunEnd const& end)
         record.FinishedAt = clock_.now();
     });
     return persistRunManifest(run);
+}
+
+bool hasRunRecord(Path const& folder)
+{
+    std::error_code failure;
+    return fs::exists(fs::symlink_status(recordOf(folder), failure));
 }
 
 std::optional<RunRecord> readRunRecord(Path const& folder)

@@ -59,4 +59,7 @@ private:
 // The record of a run's worktree, if there is one.
 std::optional<RunRecord> readRunRecord(Path const& folder);
 
+// Whether there is one, even if it can't be read.
+bool hasRunRecord(Path const& folder);
+
 } // namespace zelvik::runs

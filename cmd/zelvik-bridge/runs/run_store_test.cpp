@@ -157,11 +157,15 @@ TEST_F(RunStoreTest, DeletesWorktreesThatAPowerCutHasLeftHalfCreated)
     auto const current = create("run-3");
     fs::remove(Path(git(current, { "rev-parse", "--absolute-git-dir" })) / "index");
     runs.codeAgents().put(makeRun({ .ID = "run-3", .Workspace = source, .State = RunState::running }));
+    auto const damaged = create("run-5");
+    fs::remove(Path(git(damaged, { "rev-parse", "--absolute-git-dir" })) / "index");
+    write(worktrees / "run-5.json", "{");
 
     runs.recoverRuns(forever);
     EXPECT_FALSE(fs::exists(half));
     EXPECT_TRUE(fs::exists(worktrees / "run-2/README")) << "complete";
     EXPECT_TRUE(fs::exists(current / "README")) << "this process is creating it";
+    EXPECT_TRUE(fs::exists(damaged / "README")) << "a tool has worked there, though the record can't be read";
     EXPECT_TRUE(runs.worktrees.setupWorktree(forever, source, "of-run-1", "main", "run-4"));
 }
 

@@ -70,7 +70,7 @@ void deleteUnfinishedWorktrees(Path const& worktrees, codeAgentRegistry const& k
         folders.push_back(entry.path());
     for (auto const& folder : folders) {
         auto const id = folder.filename().native();
-        if (!id.starts_with("run-") || known.get(id) || readRunRecord(folder))
+        if (!id.starts_with("run-") || known.get(id) || hasRunRecord(folder))
             continue;
         auto const git = git::gitFoldersOf(context, folder);
         bool const isLinked = git && git->own != git->common;
