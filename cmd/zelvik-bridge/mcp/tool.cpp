@@ -35,7 +35,7 @@ std::int64_t truncateTowardZero(double value)
     return static_cast<std::int64_t>(value);
 }
 
-// Go writes null for an empty list, but to clients null is an error.
+// The cloud writes null for an empty list, but to clients null is an error.
 void removeNulls(json::Value& value)
 {
     if (auto* const members = value.object())

@@ -46,8 +46,7 @@ struct remoteSpace {
 
 // Insert the row, or update it if it differs; it then belongs to this tenant. `requestedAt` is when the cloud was asked
 // for the record: a document that was stored since then, perhaps because an assistant has written to it, stays if it is
-// newer.
-// If CreatedAt is nullopt, an existing row keeps its creation time and author.
+// newer. If CreatedAt is nullopt, an existing row keeps its creation time and author.
 Result<> upsertDoc(sqlite::Connection&, std::uint64_t tenant, remoteDoc const&, std::string_view requestedAt);
 Result<> upsertSpace(sqlite::Connection&, std::uint64_t tenant, remoteSpace const&, std::string_view requestedAt);
 
