@@ -68,8 +68,9 @@ TEST_F(TransferTest, ReplacesWhatAKilledBridgeHasLeft)
     {
         // The git of a killed bridge works on, and removes its folder when it fails.
         std::jthread const left([&](std::stop_token const& stopped) {
+            std::error_code filesVanish;
             while (!stopped.stop_requested())
-                std::filesystem::remove_all(home / "projects/.app.zelvik-clone");
+                std::filesystem::remove_all(home / "projects/.app.zelvik-clone", filesVanish);
         });
         EXPECT_EQ(errorText(cloneApp(forever, 100s)), "");
     }
