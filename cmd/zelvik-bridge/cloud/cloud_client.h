@@ -9,6 +9,15 @@
 
 namespace zelvik::cloud {
 
+// Whose account it is. A new token changes neither the user nor what they may see.
+struct AccountOwner {
+    std::string base;
+    std::uint64_t tenant = 0;
+    std::uint64_t user = 0;
+
+    bool operator==(AccountOwner const&) const = default;
+};
+
 // A snapshot of the signed-in account. Use one for all requests and rows of an operation, so that a concurrent sign-in
 // never stores one tenant's documents under another.
 struct CloudAccount {
@@ -19,6 +28,7 @@ struct CloudAccount {
 
     explicit CloudAccount(Config const& config);
     bool operator==(CloudAccount const&) const = default;
+    AccountOwner owner() const { return { base, tenant, user }; }
 
     // A request to base + path with the bearer token. The caller adds other headers, the body and the timeout. Only a
     // GET follows redirects.

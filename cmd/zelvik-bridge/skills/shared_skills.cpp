@@ -30,7 +30,7 @@ skillCache::ByKey SharedSkills::read() const
     skillCache::ByKey skills;
     auto const text = readFile(path_);
     auto const saved = text ? json::decode<SavedSkills>(*text).value_or(SavedSkills()) : SavedSkills();
-    if (saved.api_base != account_.base || saved.tenant_id != account_.tenant || saved.user_id != account_.user)
+    if (cloud::AccountOwner { saved.api_base, saved.tenant_id, saved.user_id } != account_.owner())
         return skills;
     for (auto const& skill : saved.skills)
         skills[skill.Key] = std::make_shared<cachedSkill const>(skill);

@@ -87,15 +87,12 @@ Skill tombstone(skillManifestEntry const& entry)
         .Listed = json::encode(entry) });
 }
 
-std::string ownerOf(cloud::CloudAccount const& account)
-{
-    return fmt::format("{} {} {}", account.base, account.tenant, account.user);
-}
-
 // Not so a skill that the cloud refuses to send or that can't be decoded.
 bool mayPass(Error const& error)
 {
-    return error.is(Cause::HttpStatus) ? error.code() >= 500 : !error.is(Cause::Syntax);
+    constexpr int tooManyRequests = 429;
+    return error.is(Cause::HttpStatus) ? error.code() >= 500 || error.code() == tooManyRequests
+                                       : !error.is(Cause::Syntax);
 }
 
 } // namespace
@@ -122,8 +119,8 @@ void SkillSync::followSignIn()
         return;
     {
         std::lock_guard lock(mutex_);
-        auto const previous = std::exchange(owner_, ownerOf(account));
-        if (previous.empty() || previous == owner_)
+        auto const previous = std::exchange(owner_, account.owner());
+        if (!previous || previous == owner_)
             return;
         alwaysOnLoaded_ = false;
     }
@@ -168,7 +165,7 @@ Result<std::size_t> SkillSync::RefreshSkills(Context const& context)
 
 Result<> SkillSync::checkOwner(Refresh const& refresh) const
 {
-    if (ownerOf(cloud::CloudAccount(config_.snapshot())) != ownerOf(refresh.account))
+    if (cloud::CloudAccount(config_.snapshot()).owner() != refresh.account.owner())
         return fail("another account has signed in");
     return {};
 }

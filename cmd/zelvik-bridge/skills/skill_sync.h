@@ -8,6 +8,7 @@
 #include "skills/shared_skills.h"
 
 #include <condition_variable>
+#include <optional>
 #include <span>
 
 namespace zelvik::skills {
@@ -61,8 +62,8 @@ private:
     Clock& clock_;
     cloud::AccountLoop loop_;
 
-    std::mutex mutex_;  // guards the next three
-    std::string owner_; // whose skills the cache has; empty at first
+    std::mutex mutex_;                         // guards the next three
+    std::optional<cloud::AccountOwner> owner_; // whose skills the cache has
     std::condition_variable_any loaded_;
     bool alwaysOnLoaded_ = false;
 };

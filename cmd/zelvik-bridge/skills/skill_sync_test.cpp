@@ -184,22 +184,24 @@ TEST_F(SkillSyncTest, RepeatsARefreshThatLeftSomethingOut)
     startLoop();
     EXPECT_EQ(clock_.waitForSleeper(), 60s);
 
-    cloud_.script("/ai-skill/cli/skill/3", { .status = 500, .times = 1 });
     cloud_.script("/ai-skill/cli/skill/4", { .status = 403 }); // no retry would help
-    clock_.advance(60s);
-    cloud_.waitForRequests("/ai-skill/cli/manifest", 2);
-    EXPECT_EQ(clock_.waitForSleeper(), 60s);
-    EXPECT_FALSE(cache_.get("glue"));
+    for (std::size_t manifests = 2; int const status : { 500, 429 }) {
+        cloud_.script("/ai-skill/cli/skill/3", { .status = status, .times = 1 });
+        clock_.advance(60s);
+        cloud_.waitForRequests("/ai-skill/cli/manifest", manifests++);
+        EXPECT_EQ(clock_.waitForSleeper(), 60s);
+        EXPECT_FALSE(cache_.get("glue"));
+    }
 
     clock_.advance(60s);
     cloud_.waitForRequests("/ai-skill/sse", 1);
     EXPECT_TRUE(cache_.get("glue"));
     EXPECT_FALSE(cache_.get("solder"));
-    EXPECT_EQ(refreshes(), 3u);
+    EXPECT_EQ(refreshes(), 4u);
 
     cloud_.script("/ai-skill/cli/manifest", { .status = 503, .times = 1 });
     cloud_.service.sendToSkillStreams("data: 1\n\n");
-    cloud_.waitForRequests("/ai-skill/cli/manifest", 5);
+    cloud_.waitForRequests("/ai-skill/cli/manifest", 6);
 }
 
 TEST_F(SkillSyncTest, ASignInLoadsTheSkillsAtOnce)
