@@ -26,8 +26,6 @@ void SyncRoutes::registerRoutes(api::RouteTable& routes)
 
 void SyncRoutes::handleSync(http::Request& request, http::Reply& reply)
 {
-    if (request.method == "OPTIONS")
-        return reply.send(204, "");
     if (request.method == "GET") {
         auto const status = sync_.status();
         auto const counts = sync_.countDocuments(request.context).value_or(wiki::DocumentCounts());

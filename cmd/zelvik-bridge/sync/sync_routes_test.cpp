@@ -52,7 +52,6 @@ TEST_F(SyncRoutesTest, ReportsTheResultOfBothSteps)
     EXPECT_EQ(send(),
         R"(206 {"documents":{"count":0,"error":"fetch docs: HTTP 500: late"},"spaces":{"count":1,"error":""}})"
         "\n");
-    EXPECT_EQ(send("OPTIONS"), "204 ");
     EXPECT_EQ(send("PUT"), "405 method not allowed\n");
 }
 
