@@ -120,6 +120,13 @@ TEST(TimeText, ReadsAnyOffsetAndWritesUtc)
         EXPECT_FALSE(parseRfc3339(bad)) << bad;
 }
 
+TEST(TimeText, ReadsTheDateOfAResponse)
+{
+    EXPECT_EQ(formatRfc3339(parseHttpDate("Sun, 06 Nov 1994 08:49:37 GMT").value()), "1994-11-06T08:49:37Z");
+    for (char const* bad : { "", "Sun, 06 Nov 1994", "Sun, 06 Nov 1994 08:49:37 GMT+1", "1994-11-06T08:49:37Z" })
+        EXPECT_FALSE(parseHttpDate(bad)) << bad;
+}
+
 TEST(TimeText, WritesTheLocalOffset)
 {
     auto const time = parseRfc3339("2026-12-26T01:01:50.250Z").value();

@@ -143,6 +143,16 @@ Result<Time> parseRfc3339(std::string_view text)
     return std::clamp(whole, first, last) + nanoseconds(fraction);
 }
 
+Result<Time> parseHttpDate(std::string const& text)
+{
+    std::tm utc {};
+    char const* const end = strptime(text.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &utc);
+    if (!end || *end)
+        return fail(Error(fmt::format("{} is not an HTTP date", text::quote(text)), Cause::Syntax));
+    return parseRfc3339(fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}Z", utc.tm_year + 1900, utc.tm_mon + 1,
+        utc.tm_mday, utc.tm_hour, utc.tm_min, utc.tm_sec));
+}
+
 std::string formatLogTime(Time time)
 {
     auto const whole = floor<seconds>(time);

@@ -18,6 +18,9 @@ std::string formatLocalRfc3339(Time);
 // Time. Fails with Cause::Syntax.
 Result<Time> parseRfc3339(std::string_view);
 
+// Parses the Date header of a response, such as "Sat, 26 Dec 2026 09:01:50 GMT". Fails with Cause::Syntax.
+Result<Time> parseHttpDate(std::string const&);
+
 // "2026/12/26 10:01:50.250000" in local time, for log lines.
 std::string formatLogTime(Time);
 

@@ -38,6 +38,12 @@ void Cloud::script(std::string path, Script script)
     scripts_[std::move(path)] = std::move(script);
 }
 
+void Cloud::setDate(std::string date)
+{
+    std::lock_guard lock(mutex_);
+    date_ = std::move(date);
+}
+
 std::optional<Cloud::Script> Cloud::takeScript(std::string const& path)
 {
     std::lock_guard lock(mutex_);
@@ -75,6 +81,8 @@ void Cloud::handle(http::Request& request, http::Reply& reply)
         std::lock_guard lock(mutex_);
         requests_.push_back({ request.method, path, request.query, request.headers, body });
         requestRecorded_.notify_all();
+        if (!date_.empty())
+            reply.headers.set("Date", date_);
     }
     if (auto const script = takeScript(path))
         return sendScripted(*script, request, reply);

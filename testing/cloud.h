@@ -49,6 +49,8 @@ public:
         http::Headers headers;
         std::string body;
     };
+    void setDate(std::string date); // sent with each response from now on, as in "Sat, 14 Mar 2026 09:00:00 GMT"
+
     // The requests received so far, optionally only those for one path.
     std::vector<RecordedRequest> requests(std::string_view path = {}) const;
     // Like requests(), but first waits up to 10 s for `count` of them.
@@ -62,7 +64,8 @@ private:
     void sendScripted(Script const&, http::Request const&, http::Reply&);
 
     http::Routes routes_;
-    mutable std::mutex mutex_; // guards the next three
+    mutable std::mutex mutex_; // guards the next four
+    std::string date_;
     mutable std::condition_variable requestRecorded_;
     std::map<std::string, Script> scripts_;
     std::vector<RecordedRequest> requests_;

@@ -1,11 +1,13 @@
 // The tables of documents and spaces in the cloud, which it sends page by page.
 #pragma once
 
+#include "base/time_text.h"
 #include "cloud/cloud_client.h"
 
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -16,7 +18,8 @@ inline constexpr std::size_t dataTablePageSize = 100;
 template <class Row>
 struct DataTablePage {
     std::vector<Row> rows;
-    std::int64_t total = 0; // of all pages
+    std::int64_t total = 0;     // of all pages
+    std::optional<Time> sentAt; // by the cloud's clock
 
     static constexpr auto fields
         = json::fields(json::field("rows", &DataTablePage::rows), json::field("total", &DataTablePage::total));
@@ -39,10 +42,18 @@ Result<DataTablePage<Row>> fetchDataTablePage(
         "GET", fmt::format("{}?page={}&pageSize={}&sortBy=updated_at&sortOrder=desc", path, page.number, page.size));
     request.maxSilence = std::chrono::seconds(30); // with its pictures, a page can take minutes
     request.bodyLimit = 1 << 30;
+    std::optional<Time> sentAt;
+    request.onHeaders = [&](http::ClientResponse const& response) {
+        if (auto const date = parseHttpDate(std::string(response.headers.get("Date"))))
+            sentAt = *date;
+    };
     auto const body = sendToCloud(context, request);
     if (!body && body.error().is(Cause::HttpStatus) && body.error().code() == 401)
         return fail("unauthorised - access token may be expired; sign in again in the web app");
-    return json::decode<DataTablePage<Row>>(TRY(body));
+    auto decoded = json::decode<DataTablePage<Row>>(TRY(body));
+    if (decoded)
+        decoded->sentAt = sentAt;
+    return decoded;
 }
 
 // Whether the table ends with this page of the usual size.
