@@ -40,14 +40,16 @@ Result<DocumentPage> fetchDocuments(
         "fetch docs", cloud::fetchDataTablePage<wiki::remoteDoc>(context, account, "/document/datatable", request));
 }
 
-// Of the documents whose time isn't in the future: later changes are listed below those.
-std::string timeOfNewest(std::vector<wiki::remoteDoc> const& documents, Time now)
+// Of the documents whose time isn't in the future: later changes are listed below those. This computer's clock can be
+// hours behind the cloud's.
+std::string timeOfNewest(DocumentPage const& page, Time now)
 {
-    auto const newest = std::ranges::find_if(documents, [&](auto const& document) {
+    now = std::max(now, page.sentAt.value_or(now));
+    auto const newest = std::ranges::find_if(page.rows, [&](auto const& document) {
         auto const updated = parseRfc3339(document.UpdatedAt);
         return updated && *updated <= now;
     });
-    return newest == documents.end() ? "" : newest->UpdatedAt;
+    return newest == page.rows.end() ? "" : newest->UpdatedAt;
 }
 
 bool endsWindow(cloud::PageRequest request, DocumentPage const& page)
@@ -199,7 +201,7 @@ Result<> CloudSync::syncChanges(Context const& context, cloud::CloudAccount cons
         auto const requestedAt = now();
         auto page = TRY(fetchDocuments(context, account, request));
         if (request.number == 1)
-            newestAt = timeOfNewest(page.rows, clock_.now());
+            newestAt = timeOfNewest(page, clock_.now());
         bool const isWhole = request.size == cloud::dataTablePageSize;
         bool const isLast = page.rows.size() < request.size || leadsToKnown(page.rows, mark)
             || (isWhole && endsWindow(request, page));
@@ -228,9 +230,10 @@ Result<> CloudSync::syncWindowPage(Context const& context, cloud::CloudAccount c
     auto const requestedAt = now();
     auto page = TRY(fetchDocuments(context, account, request));
     if (request.number == 1) {
-        mark.newestAt = timeOfNewest(page.rows, clock_.now());
+        mark.newestAt = timeOfNewest(page, clock_.now());
         mark.settled = false;
         mark.windowStartedAt = requestedAt;
+        mark.storedFrom = account.base;
     }
     mark.total = page.total;
     mark.synced = static_cast<std::int64_t>(request.end() - request.size + page.rows.size());
@@ -244,6 +247,8 @@ Result<> CloudSync::storeDocuments(Context const& context, cloud::CloudAccount c
     // FTS5 flushes a segment to disk whenever a row id is lower than the previous one.
     std::ranges::stable_sort(documents, {}, &wiki::remoteDoc::ID);
     return writeFor(account, context, [&](sqlite::Connection& cache) -> Result<> {
+        if (TRY(wiki::holdsOtherCloud(cache, account)))
+            TRY(wiki::clearWiki(cache));
         for (auto const& document : documents)
             TRY(wiki::upsertDoc(cache, account.tenant, document, requestedAt));
         return wiki::storeSyncMark(cache, mark, mark.nextPage == 0 ? now() : "");

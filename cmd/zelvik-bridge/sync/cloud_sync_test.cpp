@@ -191,6 +191,28 @@ TEST_F(CloudSyncTest, ANewerTextFromAnAssistantStays)
     EXPECT_THAT(texts(), ElementsAre("Tea"));
 }
 
+TEST_F(CloudSyncTest, TheDocumentsOfAnotherCloudReplaceTheOldOnes)
+{
+    fill(documents(3));
+    cloud.service.change([](testing::Workspace& workspace) { workspace.spaces = { { .ID = 4, .Name = "Shed" } }; });
+    testing::Cloud const other({ .documents = { { .ID = 2, .Title = "Tea", .UpdatedAt = at(0) } } });
+    auto const titles = [&] { return column("SELECT title FROM docs UNION ALL SELECT name FROM spaces"); };
+    sync.syncWiki(context);
+    EXPECT_EQ(titles().size(), 4u);
+
+    // Not before they arrive: the address may be wrong.
+    for (auto const& address : { std::string("http://127.0.0.1:1"), cloud.base(), other.base() }) {
+        EXPECT_EQ(titles().size(), 4u);
+        configure([&](Config& settings) { settings.api_base = address; }); // the workspace has the same number
+        sync.syncWiki(context);
+    }
+    EXPECT_THAT(titles(), ElementsAre("Tea"));
+
+    configure([&](Config& settings) { settings.user_id = 8; });
+    ASSERT_TRUE(sync.SyncDocuments(context));
+    EXPECT_THAT(titles(), ElementsAre("Tea")) << "another user of the same cloud";
+}
+
 TEST_F(CloudSyncTest, ASyncOfThePreviousSignInStoresNothing)
 {
     cloud.script("/document/datatable", { .body = hundredRows(101), .delay = 30ms });
@@ -319,6 +341,16 @@ TEST_F(CloudSyncTest, FetchesOnlyWhatHasChanged)
     edit({ 2 }, minutes += 5, "Below it");
     EXPECT_THAT(syncChanges(), ElementsAre("1/1", "1/10"));
     EXPECT_EQ(countOf("Below it"), 1u);
+}
+
+TEST_F(CloudSyncTest, AClockThatIsBehindFetchesNothingAgain)
+{
+    fill(documents(150));
+    cloud.setDate("Sat, 14 Mar 2026 09:00:00 GMT");
+    clock.advance(-100 * 24h); // all documents are from the future
+    syncChanges();
+    syncChanges();
+    EXPECT_THAT(syncChanges(), ElementsAre("1/1"));
 }
 
 TEST_F(CloudSyncTest, ReadsTheWholeWindowOnceADay)

@@ -59,6 +59,13 @@ Result<> upsertSpace(
     return {};
 }
 
+Result<> clearWiki(sqlite::Connection& cache)
+{
+    for (auto const* const table : { "docs", "spaces", "embeddings" })
+        TRY(cache.run(fmt::format("DELETE FROM {}", table)));
+    return {};
+}
+
 Result<remoteDoc> readStoredDoc(Context const& context, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id)
 {
     auto row = TRY(cache.read(context,

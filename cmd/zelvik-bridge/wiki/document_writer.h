@@ -50,6 +50,9 @@ struct remoteSpace {
 Result<> upsertDoc(sqlite::Connection&, std::uint64_t tenant, remoteDoc const&, std::string_view requestedAt);
 Result<> upsertSpace(sqlite::Connection&, std::uint64_t tenant, remoteSpace const&, std::string_view requestedAt);
 
+// Removes all documents and spaces with what was derived from them.
+Result<> clearWiki(sqlite::Connection&);
+
 // Reads a document from the cache. Fails with Cause::NotFound if the tenant has no such document.
 Result<remoteDoc> readStoredDoc(Context const&, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id);
 

@@ -4,34 +4,47 @@ namespace zelvik::wiki {
 
 namespace {
 
-Result<SyncMark> readStored(Context const& context, DB& cache, SyncMark const& unknown)
+constexpr auto select = "SELECT last_cursor FROM sync_state WHERE resource = 'docs'";
+
+Result<SyncMark> readStored(Result<sqlite::Rows> selected, SyncMark const& unknown)
 {
-    auto row = TRY(cache.read(context, "SELECT last_cursor FROM sync_state WHERE resource = 'docs'"));
+    auto row = TRY(std::move(selected));
     if (!TRY(row.next()))
         return unknown;
-    return json::decode<SyncMark>(row.text(0)).value_or(unknown); // NULL in an older cache
+    auto mark = json::decode<SyncMark>(row.text(0)).value_or(unknown); // NULL in an older cache
+    if (mark.storedFrom.empty()) // not known in an older cache
+        mark.storedFrom = mark.api_base.empty() ? unknown.storedFrom : mark.api_base;
+    return mark;
 }
 
 SyncMark newMark(cloud::CloudAccount const& account)
 {
-    return { .api_base = account.base, .tenant_id = account.tenant, .user_id = account.user };
+    return {
+        .api_base = account.base, .tenant_id = account.tenant, .user_id = account.user, .storedFrom = account.base
+    };
 }
 
 } // namespace
 
 Result<bool> isOtherOrganisation(Context const& context, DB& cache, cloud::CloudAccount const& account)
 {
-    auto const stored = TRY(readStored(context, cache, newMark(account)));
+    auto const stored = TRY(readStored(cache.read(context, select), newMark(account)));
     return stored.api_base != account.base || stored.tenant_id != account.tenant;
 }
 
 Result<SyncMark> readSyncMark(Context const& context, DB& cache, cloud::CloudAccount const& account)
 {
-    auto const unknown = newMark(account);
-    auto const stored = TRY(readStored(context, cache, unknown));
-    bool const isSameAccount
-        = stored.api_base == account.base && stored.tenant_id == account.tenant && stored.user_id == account.user;
-    return isSameAccount ? stored : unknown;
+    auto mark = newMark(account);
+    auto stored = TRY(readStored(cache.read(context, select), mark));
+    if (cloud::AccountOwner { stored.api_base, stored.tenant_id, stored.user_id } == account.owner())
+        return stored;
+    mark.storedFrom = std::move(stored.storedFrom);
+    return mark;
+}
+
+Result<bool> holdsOtherCloud(sqlite::Connection& cache, cloud::CloudAccount const& account)
+{
+    return TRY(readStored(cache.query(select), newMark(account))).storedFrom != account.base;
 }
 
 Result<> storeSyncMark(sqlite::Connection& cache, SyncMark const& mark, std::string_view completedAt)

@@ -15,6 +15,9 @@ struct SyncMark {
     std::uint64_t tenant_id = 0;
     std::uint64_t user_id = 0;
 
+    // The cloud whose documents are stored: at first that of the previous sign-in.
+    std::string storedFrom;
+
     std::int64_t total = 0;  // how many documents the cloud has; 0 if it doesn't tell
     std::int64_t synced = 0; // how many of the window are up to date
 
@@ -29,9 +32,10 @@ struct SyncMark {
     bool operator==(SyncMark const&) const = default;
     static constexpr auto fields = json::fields(json::field("api_base", &SyncMark::api_base),
         json::field("tenant_id", &SyncMark::tenant_id), json::field("user_id", &SyncMark::user_id),
-        json::field("total", &SyncMark::total), json::field("synced", &SyncMark::synced),
-        json::field("newest_at", &SyncMark::newestAt), json::field("settled", &SyncMark::settled),
-        json::field("window_started_at", &SyncMark::windowStartedAt), json::field("next_page", &SyncMark::nextPage));
+        json::field("stored_from", &SyncMark::storedFrom), json::field("total", &SyncMark::total),
+        json::field("synced", &SyncMark::synced), json::field("newest_at", &SyncMark::newestAt),
+        json::field("settled", &SyncMark::settled), json::field("window_started_at", &SyncMark::windowStartedAt),
+        json::field("next_page", &SyncMark::nextPage));
 };
 
 // A new mark if this account's documents have not been synced last.
@@ -39,6 +43,10 @@ Result<SyncMark> readSyncMark(Context const&, DB& cache, cloud::CloudAccount con
 
 // Whether the documents that were synced last are those of another organisation.
 Result<bool> isOtherOrganisation(Context const&, DB& cache, cloud::CloudAccount const&);
+
+// Whether the stored documents are those of another cloud. Within a transaction: another sync may just have replaced
+// them.
+Result<bool> holdsOtherCloud(sqlite::Connection&, cloud::CloudAccount const&);
 
 // Writes nothing if it is unchanged. The time is stored as that of the last complete sync, unless it is empty.
 Result<> storeSyncMark(sqlite::Connection&, SyncMark const&, std::string_view completedAt);

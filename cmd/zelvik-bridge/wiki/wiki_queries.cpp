@@ -1,7 +1,6 @@
 #include "wiki/wiki_queries.h"
 
 #include "base/text.h"
-#include "wiki/sync_mark.h"
 
 #include <algorithm>
 #include <set>
@@ -201,11 +200,16 @@ Result<DocumentList> WikiQueries::listDocuments(
     return list;
 }
 
+Result<SyncMark> WikiQueries::readSyncMark(Context const& context, cloud::CloudAccount const& account) const
+{
+    return wiki::readSyncMark(context, cache_, account);
+}
+
 Result<DocumentCounts> WikiQueries::countDocuments(Context const& context, cloud::CloudAccount const& account) const
 {
     auto row = TRY(cache_.read(context, "SELECT count(*) FROM docs WHERE tenant_id = ?", account.tenant));
     TRY(row.next());
-    return DocumentCounts { row.integer(0), TRY(readSyncMark(context, cache_, account)).total };
+    return DocumentCounts { row.integer(0), TRY(readSyncMark(context, account)).total };
 }
 
 Result<std::vector<spaceRow>> WikiQueries::listSpaces(Context const& context, std::uint64_t tenant) const

@@ -4,6 +4,7 @@
 #include "cloud/cloud_client.h"
 #include "core/cache_schema.h"
 #include "wiki/document_filters.h"
+#include "wiki/sync_mark.h"
 
 #include <optional>
 #include <vector>
@@ -102,6 +103,7 @@ public:
 
     Result<DocumentList> listDocuments(Context const&, std::uint64_t tenant, DocumentFilters const&) const;
 
+    Result<SyncMark> readSyncMark(Context const&, cloud::CloudAccount const&) const;
     Result<DocumentCounts> countDocuments(Context const&, cloud::CloudAccount const&) const;
 
     Result<std::vector<spaceRow>> listSpaces(Context const&, std::uint64_t tenant) const;

@@ -1,5 +1,6 @@
 #include "wiki/wiki_tools.h"
 
+#include "base/time_text.h"
 #include "lib/documents/tiptap_to_markdown.h"
 #include "wiki/wiki_results.h"
 
@@ -17,6 +18,9 @@ constexpr auto scopedNote
 constexpr auto signedOutNote
     = "The user is not signed in to Zelvik on this computer, so documents may be missing or out of date. To get them, "
       "the user signs in on the Start page of Zelvik.";
+
+// While syncing works, the whole window is read once a day.
+constexpr auto outdatedAfter = std::chrono::hours(48);
 
 } // namespace
 
@@ -77,15 +81,32 @@ std::optional<Result<mcp::mcpResult>> WikiTools::call(
     if (tool == std::end(tools))
         return std::nullopt;
     auto result = (this->*tool->run)(context, arguments);
-    if (!config_.snapshot().access_token.empty())
+    auto const note = outdatedNote(context);
+    if (note.empty())
         return result;
     if (!result && result.error().is(Cause::NotFound))
-        return fail(Error(fmt::format("{}. {}", result.error().text(), signedOutNote), Cause::NotFound));
+        return fail(Error(fmt::format("{}. {}", result.error().text(), note), Cause::NotFound));
     if (!result)
         return result;
-    result->object()->find("content")->second.array()->push_back(
-        json::Object { { "type", "text" }, { "text", signedOutNote } });
+    result->object()->find("content")->second.array()->push_back(json::Object { { "type", "text" }, { "text", note } });
     return result;
+}
+
+// The sign-in may have expired long ago, and a model takes what it gets for the present state.
+std::string WikiTools::outdatedNote(Context const& context) const
+{
+    cloud::CloudAccount const account(config_.snapshot());
+    if (account.token.empty())
+        return signedOutNote;
+    auto const mark = wiki_.readSyncMark(context, account);
+    if (!mark)
+        return "";
+    auto const synced = parseRfc3339(mark->windowStartedAt);
+    if (synced && clock_.now() - *synced <= outdatedAfter)
+        return "";
+    return fmt::format("The wiki on this computer {}, so documents may be missing or out of date. The Start page of "
+                       "Zelvik shows whether syncing works.",
+        synced ? "was last synced completely on " + mark->windowStartedAt.substr(0, 10) : "hasn't been synced yet");
 }
 
 std::string WikiTools::missingNote(Context const& context) const

@@ -9,10 +9,12 @@ namespace zelvik::wiki {
 
 class WikiTools final : public mcp::ToolGroup {
 public:
-    WikiTools(ConfigStore const& config, WikiQueries const& wiki, HybridSearch& search)
+    WikiTools(
+        ConfigStore const& config, WikiQueries const& wiki, HybridSearch& search, Clock const& clock = systemClock())
         : config_(config)
         , wiki_(wiki)
         , search_(search)
+        , clock_(clock)
     {
     }
 
@@ -26,13 +28,15 @@ private:
     Result<mcp::mcpResult> toolListRecent(Context const&, json::Object const& arguments);
     Result<mcp::mcpResult> toolListDocuments(Context const&, json::Object const& arguments);
     Result<mcp::mcpResult> toolListSpaces(Context const&, json::Object const& arguments);
-    std::string missingNote(Context const&) const; // empty if all of the team's documents are here
+    std::string outdatedNote(Context const&) const; // empty while the wiki is synced
+    std::string missingNote(Context const&) const;  // empty if all of the team's documents are here
     mcp::mcpResult searchResult(
         Context const&, std::string_view label, std::vector<docRow> const& rows, WikiScope) const;
 
     ConfigStore const& config_;
     WikiQueries const& wiki_;
     HybridSearch& search_;
+    Clock const& clock_;
 };
 
 } // namespace zelvik::wiki

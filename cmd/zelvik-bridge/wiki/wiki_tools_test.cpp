@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "mcp/catalogue.h"
+#include "testing/test_clock.h"
 #include "webtools/web_tools.h"
 #include "wiki/edit_tools.h"
 #include "wiki/sync_mark.h"
@@ -19,7 +20,19 @@ using ::testing::StartsWith;
 
 class WikiToolsTest : public testing::TestWiki {
 protected:
-    WikiToolsTest() { signIn("token"); }
+    WikiToolsTest()
+    {
+        signIn("token");
+        storeMark({ .windowStartedAt = "2026-03-13T09:00:00Z" });
+    }
+
+    void storeMark(SyncMark mark)
+    {
+        mark.tenant_id = 1;
+        mark.user_id = 7;
+        run("INSERT OR REPLACE INTO sync_state (resource, last_synced_at, last_cursor) VALUES ('docs', '', ?)",
+            json::encode(mark));
+    }
 
     void signIn(std::string const& token)
     {
@@ -55,7 +68,8 @@ protected:
     embeddings::EmbeddingModels noModels { config, localModels };
     embeddings::SemanticSearch noSemanticSearch { config, *cache, noModels };
     HybridSearch search { *cache, wiki, noSemanticSearch };
-    WikiTools wikiTools { config, wiki, search };
+    testing::TestClock clock;
+    WikiTools wikiTools { config, wiki, search, clock };
     EditTools editTools;
     webtools::WebTools webTools { config, [](Context const&, std::string const& query, std::size_t limit) {
                                      return Result<std::vector<SearchResult>>({ { query, "https://a.example", "" },
@@ -100,14 +114,25 @@ TEST_F(WikiToolsTest, SayHowManyOfTheTeamsDocumentsAreHere)
     add({ { 1, "Tea", "" }, { 2, "Cake", "" } });
     auto const note = "Note: this computer holds 2 documents, and the team has 50000.";
     for (auto const& [total, partial] : { std::pair(50'000, true), std::pair(2, false), std::pair(0, false) }) {
-        SyncMark const mark { .tenant_id = 1, .user_id = 7, .total = total };
-        run("INSERT OR REPLACE INTO sync_state (resource, last_synced_at, last_cursor) VALUES ('docs', '', ?)",
-            json::encode(mark));
+        storeMark({ .total = total });
         for (auto const& result :
             { text("zelvik_search", { { "query", "coffee" } }), text("zelvik_list_documents", { { "limit", 1 } }) })
             EXPECT_EQ(result.contains(note), partial) << total << ": " << result;
         EXPECT_THAT(text("zelvik_search", { { "query", "tea" } }), Not(HasSubstr("Note")));
     }
+}
+
+TEST_F(WikiToolsTest, SayThatTheWikiIsOutOfDate)
+{
+    auto const found = [&] {
+        return json::encode(catalogue.invokeTool(context, "zelvik_search", { { "query", "worms" } }).value());
+    };
+    EXPECT_THAT(found(), Not(HasSubstr("out of date")));
+    clock.advance(std::chrono::hours(25)); // the sign-in has expired
+    EXPECT_THAT(found(), HasSubstr("The wiki on this computer was last synced completely on 2026-03-13, so"));
+    EXPECT_THAT(text("zelvik_read_doc", { { "id", 5 } }), HasSubstr("sync may be pending. The wiki on this computer"));
+    storeMark({});
+    EXPECT_THAT(found(), HasSubstr("The wiki on this computer hasn't been synced yet, so documents may be missing"));
 }
 
 TEST_F(WikiToolsTest, SayThatNobodyIsSignedIn)

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/time_text.h"
 #include "lib/documents/body_text.h"
+#include "wiki/sync_mark.h"
 
 #include <algorithm>
 
@@ -147,14 +148,14 @@ Result<mcp::mcpResult> WriteTools::toolAppendToDoc(
 }
 
 // An append posts the whole body, so a stale one would overwrite newer edits. The cached copy is used only when the
-// cloud does not serve single documents, never after a failure that may be temporary.
+// cloud does not serve single documents, never after a failure that may be temporary. Another cloud must not get it.
 Result<remoteDoc> WriteTools::readLatest(Context const& context, CloudAccount const& account, std::int64_t id)
 {
     auto const response = within(fmt::format("fetch doc {}", id), cloud::cloudGet(context, account, pathOf(id)));
     if (!response && !isUnsupportedRead(response.error()))
         return fail(response.error());
     auto fetched = response ? parseDoc(*response, id) : fail(response.error());
-    if (fetched)
+    if (fetched || TRY(readSyncMark(context, cache_, account)).storedFrom != account.base)
         return fetched;
     auto stored = readStoredDoc(context, cache_, account.tenant, id);
     return stored ? stored : fetched;

@@ -135,6 +135,15 @@ TEST_F(WriteToolsTest, UsesTheCachedCopyIfTheCloudCannotReturnTheDocument)
     }
 }
 
+TEST_F(WriteToolsTest, ADocumentOfAnotherCloudIsNeverSentToThisOne)
+{
+    storeOldCopy("Plans of the other team");
+    run("INSERT INTO sync_state VALUES ('docs', '', '{\"api_base\":\"https://other.example\",\"tenant_id\":1}')");
+    cloud.script("/document/7", { .status = 404, .body = "none" });
+    EXPECT_EQ(append({ { "id", 7 }, { "content", "New." } }), "fetch doc 7: HTTP 404: none");
+    EXPECT_THAT(cloud.requests("/document/7"), SizeIs(1)) << "only the read";
+}
+
 TEST_F(WriteToolsTest, AFailedReadNeverPostsTheCachedBodyOverNewerEdits)
 {
     storeOldCopy();
