@@ -12,7 +12,7 @@ Result<SyncMark> readStored(Result<sqlite::Rows> selected, SyncMark const& unkno
     if (!TRY(row.next()))
         return unknown;
     auto mark = json::decode<SyncMark>(row.text(0)).value_or(unknown); // NULL in an older cache
-    if (mark.storedFrom.empty()) // not known in an older cache
+    if (mark.storedFrom.empty())                                       // not known in an older cache
         mark.storedFrom = mark.api_base.empty() ? unknown.storedFrom : mark.api_base;
     return mark;
 }

@@ -9,6 +9,7 @@ export interface UserError {
 
 export const signInRejectedPattern = /unauthorised|HTTP 401/
 export const diskFullPattern = /no space left on device|disk is full/i
+export const damagedDatabasePattern = /file is not a database|disk image is malformed|malformed database schema/
 export const noOriginPattern = /no origin remote/
 
 export const knownErrors: [RegExp, text: string, advice: string][] = [
