@@ -11,8 +11,9 @@ Result<SyncMark> readStored(Result<sqlite::Rows> selected, SyncMark const& unkno
     auto row = TRY(std::move(selected));
     if (!TRY(row.next()))
         return unknown;
-    auto mark = json::decode<SyncMark>(row.text(0)).value_or(unknown); // NULL in an older cache
-    if (mark.storedFrom.empty())                                       // not known in an older cache
+    // In an older cache the text is NULL, or doesn't name the cloud.
+    auto mark = json::decode<SyncMark>(row.text(0)).value_or(unknown);
+    if (mark.storedFrom.empty())
         mark.storedFrom = mark.api_base.empty() ? unknown.storedFrom : mark.api_base;
     return mark;
 }
