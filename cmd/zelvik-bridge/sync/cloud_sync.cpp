@@ -264,6 +264,8 @@ Result<std::size_t> CloudSync::SyncSpaces(Context const& context)
         within("fetch spaces", cloud::pullTable<wiki::remoteSpace>(context, account, "/document-space/datatable")));
     auto const time = now();
     auto const store = [&](sqlite::Connection& cache) -> Result<> {
+        if (TRY(wiki::holdsOtherCloud(cache, account)))
+            return {}; // its documents couldn't be fetched, and the user may go back
         for (auto const& space : spaces)
             TRY(wiki::upsertSpace(cache, account.tenant, space, time));
         return {};

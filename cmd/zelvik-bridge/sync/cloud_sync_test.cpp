@@ -195,22 +195,23 @@ TEST_F(CloudSyncTest, TheDocumentsOfAnotherCloudReplaceTheOldOnes)
 {
     fill(documents(3));
     cloud.service.change([](testing::Workspace& workspace) { workspace.spaces = { { .ID = 4, .Name = "Shed" } }; });
-    testing::Cloud const other({ .documents = { { .ID = 2, .Title = "Tea", .UpdatedAt = at(0) } } });
+    testing::Cloud other({ .documents = { { .ID = 2, .Title = "Tea", .UpdatedAt = at(0) } },
+        .spaces = { { .ID = 5, .Name = "Kitchen" } } });
+    other.script("/document/datatable", { .status = 503, .times = 1 });
     auto const titles = [&] { return column("SELECT title FROM docs UNION ALL SELECT name FROM spaces"); };
     sync.syncWiki(context);
     EXPECT_EQ(titles().size(), 4u);
 
-    // Not before they arrive: the address may be wrong.
-    for (auto const& address : { std::string("http://127.0.0.1:1"), cloud.base(), other.base() }) {
-        EXPECT_EQ(titles().size(), 4u);
+    for (auto const& address : { other.base(), cloud.base(), other.base() }) {
+        EXPECT_EQ(titles().size(), 4u) << "until the others arrive";
         configure([&](Config& settings) { settings.api_base = address; }); // the workspace has the same number
         sync.syncWiki(context);
     }
-    EXPECT_THAT(titles(), ElementsAre("Tea"));
+    EXPECT_THAT(titles(), ElementsAre("Tea", "Kitchen"));
 
     configure([&](Config& settings) { settings.user_id = 8; });
     ASSERT_TRUE(sync.SyncDocuments(context));
-    EXPECT_THAT(titles(), ElementsAre("Tea")) << "another user of the same cloud";
+    EXPECT_THAT(titles(), ElementsAre("Tea", "Kitchen")) << "another user of the same cloud";
 }
 
 TEST_F(CloudSyncTest, ASyncOfThePreviousSignInStoresNothing)
