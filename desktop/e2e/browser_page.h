@@ -31,6 +31,7 @@ public:
     void choose(std::string_view label, std::string const& option); // in a drop-down
 
     void resize(int width, int height);
+    void prefer_colour_scheme(std::string const& scheme); // "light" or "dark", as if the system had changed it
     std::string screenshot(); // as a PNG file
 
 private:
