@@ -32,7 +32,7 @@ public:
 
     void resize(int width, int height);
     void prefer_colour_scheme(std::string const& scheme); // "light" or "dark", as if the system had changed it
-    std::string screenshot(); // as a PNG file
+    std::string screenshot();                             // as a PNG file
 
 private:
     json::Value call(std::string_view method, json::Object parameters);

@@ -60,8 +60,8 @@ TEST(ShellTest, ARefusedSignInChangesNothing)
     EXPECT_TRUE(page.shows("The service refused your sign-in. Sign in with a new token or a new link."));
     page.click("Cancel");
     page.click("Sync now");
-    EXPECT_TRUE(page.shows(
-        fmt::format("Up to date. {} documents are on this computer.", env.workspace.documents.size())));
+    EXPECT_TRUE(
+        page.shows(fmt::format("Up to date. {} documents are on this computer.", env.workspace.documents.size())));
     EXPECT_TRUE(page.shows("Signed in"));
 }
 

@@ -111,8 +111,8 @@ bool hasTextWithoutSpaces(std::string_view text)
 
 // The index takes whole sentences of such a text for words, so this looks into the documents themselves: for all words
 // of the query, or for any if they are joined by OR. The rows are those of a search, or of the one document `id`.
-Result<sqlite::Rows> findWithoutIndex(Context const& context, DB& cache, WikiScope scope, std::string_view text,
-    std::int64_t limit, std::int64_t id = 0)
+Result<sqlite::Rows> findWithoutIndex(
+    Context const& context, DB& cache, WikiScope scope, std::string_view text, std::int64_t limit, std::int64_t id = 0)
 {
     constexpr std::size_t maxWords = 20; // each takes time
     bool const any = text.contains(" OR ");
