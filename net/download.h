@@ -31,8 +31,7 @@ struct Download {
 
 // Succeeds without a request if the target already has the digest. The bytes go to the target's path plus ".partial",
 // which is renamed once verified, deleted if the digest differs, and kept after any other error. If resuming fails, the
-// download restarts from the beginning once. Nothing is written of a file that doesn't fit on the disk. There is no
-// timeout other than the context's.
+// download restarts from the beginning once. There is no timeout other than the context's.
 // Downloads to the same target within this process run one after the other.
 Result<> downloadAndVerify(Context const&, Download const&, Clock const& = systemClock());
 
