@@ -115,8 +115,9 @@ private:
         auto const length = text::toNumber<std::int64_t>(response.headers.get("Content-Length")).value_or(-1);
         if (length >= 0 && length <= INT64_MAX - resumeFrom_)
             total_ = length + (status_ == 206 ? resumeFrom_ : 0);
-        if (auto const free = freeDiskBytes(download_.target.parent_path()))
-            fits_ = std::cmp_less_equal(length, *free);
+        // Some file systems don't know how much is free, and say 0.
+        if (auto const free = freeDiskBytes(download_.target.parent_path()).value_or(0))
+            fits_ = std::cmp_less_equal(length, free);
     }
 
     Result<> onBody(std::string_view piece)

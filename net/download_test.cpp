@@ -166,7 +166,7 @@ TEST_F(DownloadTest, DoesNotFillTheDiskWithAFileThatIsTooLarge)
         silentLog())
                           .value();
     std::jthread const thread([&] { (void)huge->serve(); });
-    ASSERT_TRUE(createFile(partial, content.substr(0, 600), Access::Ordinary));
+    EXPECT_TRUE(createFile(partial, content.substr(0, 600), Access::Ordinary));
     download.url = fmt::format("http://127.0.0.1:{}/model", huge->port());
     EXPECT_EQ(run(), "the disk has too little space for model.gguf");
     EXPECT_EQ(readFile(partial), content.substr(0, 600));
