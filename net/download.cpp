@@ -5,6 +5,7 @@
 #include "base/number.h"
 #include "net/http_client.h"
 #include "platform/large_file.h"
+#include "platform/system.h"
 
 namespace zelvik::http {
 
@@ -114,12 +115,17 @@ private:
         auto const length = text::toNumber<std::int64_t>(response.headers.get("Content-Length")).value_or(-1);
         if (length >= 0 && length <= INT64_MAX - resumeFrom_)
             total_ = length + (status_ == 206 ? resumeFrom_ : 0);
+        // Some file systems don't know how much is free, and say 0.
+        if (auto const free = freeDiskBytes(download_.target.parent_path()).value_or(0))
+            fits_ = std::cmp_less_equal(length, free);
     }
 
     Result<> onBody(std::string_view piece)
     {
         if (rangeIgnored())
             return fail(errRestartFresh);
+        if (!fits_) // and would leave no space for anything else
+            return fail("the disk has too little space for {}", download_.target.filename().string());
         TRY(within("write", file_.write(piece)));
         written_.add(piece);
         if (auto const now = clock_.steadyNow(); now - lastReport_ > reportInterval) {
@@ -143,6 +149,7 @@ private:
     LargeFileWriter file_;
     int status_ = 0;
     std::int64_t total_ = -1;
+    bool fits_ = true;
     SteadyTime lastReport_;
 };
 

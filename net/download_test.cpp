@@ -155,6 +155,24 @@ TEST_F(DownloadTest, ContinuesAfterAFullDisk)
     EXPECT_THAT(server.ranges("/model"), ElementsAre("", "bytes=700-"));
 }
 
+TEST_F(DownloadTest, DoesNotFillTheDiskWithAFileThatIsTooLarge)
+{
+    auto const huge = Server::listen(
+        0,
+        [](Request&, Reply& reply) {
+            auto const connection = reply.takeOver();
+            (void)(*connection)->write("HTTP/1.1 206 OK\r\nContent-Length: 4000000000000000\r\n\r\nthe first bytes");
+        },
+        silentLog())
+                          .value();
+    std::jthread const thread([&] { (void)huge->serve(); });
+    EXPECT_TRUE(createFile(partial, content.substr(0, 600), Access::Ordinary));
+    download.url = fmt::format("http://127.0.0.1:{}/model", huge->port());
+    EXPECT_EQ(run(), "the disk has too little space for model.gguf");
+    EXPECT_EQ(readFile(partial), content.substr(0, 600));
+    huge->shutdown(0s);
+}
+
 TEST_F(DownloadTest, TruncatesAPartialFileThatCannotBeDeleted)
 {
     server.put("/model", content, { .ignoreRange = true });

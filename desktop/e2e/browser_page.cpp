@@ -139,6 +139,12 @@ void BrowserPage::resize(int width, int height)
         { { "width", width }, { "height", height }, { "deviceScaleFactor", 1 }, { "mobile", false } });
 }
 
+void BrowserPage::prefer_colour_scheme(std::string const& scheme)
+{
+    json::Value const feature = json::Object { { "name", "prefers-color-scheme" }, { "value", scheme } };
+    call("Emulation.setEmulatedMedia", { { "features", json::Array { feature } } });
+}
+
 std::string BrowserPage::screenshot()
 {
     return crypto::decodeBase64(call("Page.captureScreenshot", {}).textAt("data")).value();

@@ -31,7 +31,8 @@ public:
     void choose(std::string_view label, std::string const& option); // in a drop-down
 
     void resize(int width, int height);
-    std::string screenshot(); // as a PNG file
+    void prefer_colour_scheme(std::string const& scheme); // "light" or "dark", as if the system had changed it
+    std::string screenshot();                             // as a PNG file
 
 private:
     json::Value call(std::string_view method, json::Object parameters);

@@ -255,6 +255,12 @@ TEST_F(CodePageTest, ATerminalEchoesResizesAndIsKeptOnOtherPages)
     page->click("Code");
     page->click("Terminal");
     EXPECT_TRUE(page->wait_until(rows + "?.innerText.includes('42')"));
+    for (auto const& scheme : { "dark", "light" }) {
+        page->prefer_colour_scheme(scheme);
+        EXPECT_TRUE(page->wait_until(
+            "getComputedStyle(document.querySelector('.xterm-scrollable-element')).backgroundColor === "
+            "getComputedStyle(document.querySelector('[aria-label=Terminal]')).backgroundColor"));
+    }
 
     enter("echo $((6*8)); /bin/sleep 1000");
     EXPECT_TRUE(page->wait_until(rows + ".innerText.includes('48')"));

@@ -60,7 +60,8 @@ TEST(ShellTest, ARefusedSignInChangesNothing)
     EXPECT_TRUE(page.shows("The service refused your sign-in. Sign in with a new token or a new link."));
     page.click("Cancel");
     page.click("Sync now");
-    EXPECT_TRUE(page.shows("are up to date"));
+    EXPECT_TRUE(
+        page.shows(fmt::format("Up to date. {} documents are on this computer.", env.workspace.documents.size())));
     EXPECT_TRUE(page.shows("Signed in"));
 }
 
@@ -108,6 +109,10 @@ TEST(ShellTest, IdsAboveTwoToThe31AreNotTruncated)
     page.click("Create");
     page.click("Add to this document");
     page.type_into("Add to the end", "Sow in May.");
+    page.click("Start");
+    page.click("Beans");
+    page.click("Add to this document");
+    EXPECT_TRUE(page.wait_until("document.querySelector('form.add textarea')?.value === 'Sow in May.'")) << "kept";
     page.click("Add");
     EXPECT_TRUE(page.shows("Sow in May."));
     env.cloud.service.change([](testing::Workspace const& workspace) {

@@ -47,18 +47,6 @@ private:
     std::vector<sqlite::Argument> arguments_;
 };
 
-Result<sqlite::Rows> findMatches(
-    Context const& context, DB& cache, std::string columns, WikiScope scope, std::string_view text, std::int64_t limit)
-{
-    if (text.size() > maxQueryBytes)
-        return fail("the query is longer than {} bytes", maxQueryBytes);
-    Query query(std::move(columns) + fromMatches, scope.tenant, text);
-    if (scope.space > 0)
-        query.add(" AND d.doc_space_id = ?", scope.space);
-    query.add(titlesFirst, limit);
-    return query.run(context, cache);
-}
-
 std::optional<std::int64_t> optionalInteger(sqlite::Rows const& rows, int column)
 {
     return rows.isNull(column) ? std::nullopt : std::optional(rows.integer(column));
@@ -103,6 +91,66 @@ bool isOneCharacter(std::string_view word)
     return text::characterCount(word) == 1;
 }
 
+// Chinese, Japanese, Thai and their neighbours are written without spaces.
+bool isWrittenWithoutSpaces(char32_t c)
+{
+    constexpr std::pair<char32_t, char32_t> scripts[] = { { 0x0E00, 0x0EFF }, { 0x1000, 0x109F }, { 0x1780, 0x17FF },
+        { 0x3040, 0x30FF }, { 0x3400, 0x9FFF }, { 0xF900, 0xFAFF }, { 0xFF66, 0xFF9F }, { 0x20000, 0x3FFFF } };
+    return std::ranges::any_of(scripts, [&](auto const& script) { return c >= script.first && c <= script.second; });
+}
+
+bool hasTextWithoutSpaces(std::string_view text)
+{
+    while (!text.empty()) {
+        if (isWrittenWithoutSpaces(text::takeCharacter(text)))
+            return true;
+    }
+    return false;
+}
+
+// The index takes whole sentences of such a text for words, so this looks into the documents themselves: for all words
+// of the query, or for any if they are joined by OR. The rows are those of a search, or of the one document `id`.
+Result<sqlite::Rows> findWithoutIndex(
+    Context const& context, DB& cache, WikiScope scope, std::string_view text, std::int64_t limit, std::int64_t id = 0)
+{
+    constexpr std::size_t maxWords = 20; // each takes time
+    bool const any = text.contains(" OR ");
+    std::vector<std::string> words;
+    while (!text.empty() && words.size() < maxWords) {
+        std::ranges::remove_copy_if(takeWords(text), std::back_inserter(words), isOperator);
+    }
+    auto const first = std::ranges::find_if(words, hasTextWithoutSpaces);
+    if (first == words.end())
+        return fail("the query has no words");
+
+    Query query("SELECT d.id, d.title, replace(substr(d.body_text, max(instr(d.body_text, ?) - 20, 1), 80), ?, "
+                "'[' || ? || ']'), d.doc_space_id, d.updated_at, 0",
+        *first, *first, *first);
+    for (auto const& word : words)
+        query.add(" + (d.title || ' ' || COALESCE(d.body_text, '') LIKE '%' || ? || '%')", word);
+    query.add(" AS matches FROM docs d WHERE d.tenant_id = ? AND matches >= ?", scope.tenant, any ? 1 : words.size());
+    if (scope.space > 0)
+        query.add(" AND d.doc_space_id = ?", scope.space);
+    if (id > 0)
+        query.add(" AND d.id = ?", id);
+    query.add(" ORDER BY instr(d.title, ?) = 0, matches DESC, d.updated_at DESC LIMIT ?", *first, limit);
+    return query.run(context, cache);
+}
+
+Result<sqlite::Rows> findMatches(
+    Context const& context, DB& cache, std::string columns, WikiScope scope, std::string_view text, std::int64_t limit)
+{
+    if (text.size() > maxQueryBytes)
+        return fail("the query is longer than {} bytes", maxQueryBytes);
+    if (hasTextWithoutSpaces(text))
+        return findWithoutIndex(context, cache, scope, text, limit);
+    Query query(std::move(columns) + fromMatches, scope.tenant, text);
+    if (scope.space > 0)
+        query.add(" AND d.doc_space_id = ?", scope.space);
+    query.add(titlesFirst, limit);
+    return query.run(context, cache);
+}
+
 } // namespace
 
 Result<std::vector<docRow>> scanDocs(Result<sqlite::Rows> opened)
@@ -136,7 +184,8 @@ Result<std::optional<docRow>> WikiQueries::readMatch(
     Context const& context, std::uint64_t tenant, std::string_view query, std::int64_t id) const
 {
     static std::string const sql = std::string(selectMatchColumns) + fromMatches + " AND d.id = ?";
-    auto found = TRY(scanDocs(cache_.read(context, sql, tenant, query, id)));
+    auto found = TRY(scanDocs(hasTextWithoutSpaces(query) ? findWithoutIndex(context, cache_, { tenant }, query, 1, id)
+                                                          : cache_.read(context, sql, tenant, query, id)));
     if (found.empty())
         return std::nullopt;
     return std::move(found.front());

@@ -62,6 +62,38 @@ TEST_F(WikiQueriesTest, SnippetsHighlightTheMatch)
     EXPECT_EQ(wiki.readMatch(context, 1, "worms", 1).value(), std::nullopt);
 }
 
+TEST_F(WikiQueriesTest, FindsWordsInTextThatIsWrittenWithoutSpaces)
+{
+    add({
+        { 1, "議事録", "今日の会議は午後三時に始まります。API の資料を忘れないでください。" },
+        { 2, "会議室の予約", "予約は受付で。", { .space = 5, .updated = "2026-03-01T09:00:00Z" } },
+        { 3, "Tea", "no meeting" },
+        { 4, "他社の会議", "秘密", { .tenant = 2 } },
+        { 5, "ตารางเวลา", "การประชุมเริ่มบ่ายสามโมง" },
+    });
+    struct {
+        WikiScope scope;
+        char const* query;
+        Ids found;
+    } const cases[] = {
+        { { 1 }, "会議", { 2, 1 } }, // titles first
+        { { 1 }, "\"会議\" *", { 2, 1 } },
+        { { 1, 5 }, "会議", { 2 } },
+        { { 1 }, "会議 api", { 1 } },
+        { { 1 }, "\"会議\" \"tea\" *", {} },
+        { { 1 }, "会議 OR tea", { 2, 1, 3 } },
+        { { 1 }, "ประชุม", { 5 } },
+        { { 1 }, "電話", {} },
+    };
+    for (auto const& [scope, query, found] : cases) {
+        EXPECT_EQ(ids(wiki.searchFTS(context, scope, query, 10)), found) << query;
+        EXPECT_EQ(wiki.rankFTS(context, scope, query, 10).value(), found) << query;
+    }
+    auto const row = wiki.readMatch(context, 1, "会議", 1).value().value();
+    EXPECT_EQ(row.snippet, "今日の[会議]は午後三時に始まります。API の資料を忘れないでください。");
+    EXPECT_EQ(wiki.readMatch(context, 1, "会議", 3).value(), std::nullopt);
+}
+
 TEST_F(WikiQueriesTest, SanitizesAnyTextIntoAValidQuery)
 {
     struct {

@@ -10,8 +10,9 @@ test.each([
   [2_000, 50_000, '2,000 documents are on this computer. Your team has 50,000.'],
   [120, 118, '120 documents are on this computer.'],
 ])('with %i documents here and %i in the cloud, the page says "%s"', async (stored, total, sentence) => {
-  const status = { running: false, finishedAt: '', last: null, documents: { stored, total } }
-  vi.mocked(requestBridge).mockResolvedValue(status)
+  const last = { documents: { error: '' }, spaces: { error: '' } }
+  vi.mocked(requestBridge).mockResolvedValue({ running: false, finishedAt: '', last, documents: { stored, total } })
   await refreshSync()
   expect(documentsHere(sync.documents)).toBe(sentence)
+  expect(sync.result).toBe(`Up to date. ${sentence}`.trim())
 })

@@ -5,15 +5,10 @@ import { requestBridge, sleep } from './useBridge'
 import { describeError, type UserError } from '../utils/errors'
 import { countOf } from '../utils/quantities'
 
-interface Outcome {
-  count: number
-  error: string
-}
-
 interface SyncStatus {
   running: boolean
   finishedAt: string
-  last: { documents: Outcome; spaces: Outcome } | null
+  last: { documents: { error: string }; spaces: { error: string } } | null
   /** On this computer, and in the cloud (0 if unknown). Changes while a sync is running. */
   documents: { stored: number; total: number }
 }
@@ -45,10 +40,7 @@ export async function refreshSync() {
     finishedAt,
     documents,
     error: failure ? describeError(failure) : undefined,
-    result:
-      last && !failure
-        ? `${countOf(last.documents.count, 'document')} and ${countOf(last.spaces.count, 'space')} are up to date.`
-        : undefined,
+    result: last && !failure ? `Up to date. ${documentsHere(documents)}`.trim() : undefined,
   })
 }
 

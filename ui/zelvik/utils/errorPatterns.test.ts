@@ -24,7 +24,9 @@ const wordsOfOthers = [
   "ambiguous argument 'head'",
   'connect to server',
   'connection refused',
+  'connection reset',
   'disk is full',
+  'empty reply',
   'no space left on device',
   'resolve host',
 ]

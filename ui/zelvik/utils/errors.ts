@@ -25,6 +25,7 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'Sign in on the Start page with a new token or a new link.',
   ],
   [diskFullPattern, 'The disk is full.', 'Free some space, then try again.'],
+  [/^the disk has too little space/, 'There is not enough space on the disk.', 'Free some space, then try again.'],
   [/^sha mismatch/, 'The download was damaged and has been deleted.', 'Try again to download it from the start.'],
   [
     /^could not pull the sandbox image/,
@@ -171,7 +172,7 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'Choose "Sync now" on the Start page, then open it again.',
   ],
   [
-    /resolve host|connect to server|connection refused|timed out|timeout|unreachable/i,
+    /resolve host|connect to server|connection refused|connection reset|empty reply|timed out|timeout|unreachable/i,
     'The Zelvik service cannot be reached.',
     'Check the connection and the service address. Documents on this computer stay readable.',
   ],
@@ -180,7 +181,11 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'The certificate of this service is not trusted.',
     'Check the service address. If it is right, ask whoever runs the service.',
   ],
-  [/^fetch (docs|spaces): /, 'This is not the address of a Zelvik service.', 'Check the service address.'],
+  [
+    /^fetch (docs|spaces): |^parse create response/,
+    'The answer did not come from a Zelvik service.',
+    'Check the service address, and whether this network wants you to sign in to it first.',
+  ],
   [/lifecycle/, 'The planner could not answer.', 'Try again, or choose another planner.'],
   [
     /went away before it answered/,

@@ -23,6 +23,7 @@ export class ToolTerminal {
   private screen?: Terminal
   private fitting?: FitAddon
   private connection?: WebSocket
+  private readonly colourScheme = matchMedia('(prefers-color-scheme: dark)')
 
   constructor(private readonly tool: string) {
     void this.start()
@@ -40,6 +41,7 @@ export class ToolTerminal {
   /** Forgets a shell that has ended, so that the next one is new. */
   remove() {
     terminals.delete(this.tool)
+    this.colourScheme.onchange = null
     this.connection?.close()
     this.screen?.dispose()
   }
@@ -52,6 +54,7 @@ export class ToolTerminal {
       bridgeReady(),
     ])
     const screen = (this.screen = new Terminal({ fontSize: 13, theme: colours(), minimumContrastRatio: 4.5 }))
+    this.colourScheme.onchange = () => void (screen.options.theme = colours())
     screen.loadAddon((this.fitting = new FitAddon()))
     this.connect(screen)
   }
