@@ -312,7 +312,8 @@ Result<> ensureAIRuntimeSessionContextColumns(sqlite::Connection& cache)
 
 Result<> ensurePendingMessageOwnerColumns(sqlite::Connection& cache)
 {
-    return addMissingColumns(cache, "pending_messages", { { "tenant_id", "INTEGER" }, { "owner_user_id", "INTEGER" } });
+    return addMissingColumns(cache, "pending_messages",
+        { { "tenant_id", "INTEGER" }, { "owner_user_id", "INTEGER" }, { "api_base", "TEXT" } });
 }
 
 // The default differs from a new table's, because it is unknown whether an older turn has had side effects.

@@ -74,12 +74,12 @@ void AnswerStore::queuePendingMessage(Message const& message)
 {
     auto const now = formatRfc3339(std::chrono::floor<std::chrono::seconds>(clock_.now()));
     cloud::CloudAccount const account(config_.snapshot());
-    auto const owner = [&](std::uint64_t id) { return account.token.empty() ? std::nullopt : std::optional(id); };
+    auto const owner = [&](auto const& part) { return account.token.empty() ? std::nullopt : std::optional(part); };
     auto const queued = cache_.write(Context::background(), [&](sqlite::Connection& connection) -> Result<> {
         TRY(connection.run("INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, "
-                           "created_at, tenant_id, owner_user_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+                           "created_at, tenant_id, owner_user_id, api_base) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
             message.conversationID, message.Role, message.Content, message.Model, message.ClientMsgID, now,
-            owner(account.tenant), owner(account.user)));
+            owner(account.tenant), owner(account.user), owner(account.base)));
         return {};
     });
     if (!queued)
@@ -106,8 +106,9 @@ Result<std::vector<AnswerStore::Message>> AnswerStore::readPendingMessages(Conte
     auto rows = TRY(within("query",
         cache_.read(context,
             "SELECT id, conversation_id, role, content, model, COALESCE(client_msg_id, '') FROM pending_messages "
-            "WHERE tenant_id IS NULL OR (tenant_id, owner_user_id) = (?, ?) ORDER BY id ASC",
-            account.tenant, account.user)));
+            "WHERE tenant_id IS NULL OR (tenant_id, owner_user_id, COALESCE(api_base, ?3)) = (?1, ?2, ?3) "
+            "ORDER BY id ASC",
+            account.tenant, account.user, account.base)));
     std::vector<Message> messages;
     while (TRY(within("scan", rows.next()))) {
         auto const column = [&](int index) { return std::string(rows.text(index)); };

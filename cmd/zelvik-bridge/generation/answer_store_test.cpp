@@ -106,6 +106,11 @@ TEST_F(Answers, WaitForTheirOwnAccount)
     answers.flushPendingMessages(context);
     EXPECT_THAT(inCloud(), IsEmpty()) << "another organisation would get it";
     signIn(1);
+    testing::Cloud const other;
+    ASSERT_TRUE(config.change([&](Config& changed) { changed.api_base = other.base(); }));
+    answers.flushPendingMessages(context);
+    EXPECT_THAT(other.requests(), IsEmpty()) << "its workspaces have the same numbers";
+    ASSERT_TRUE(config.change([&](Config& changed) { changed.api_base = cloud.base(); }));
     answers.flushPendingMessages(context);
     EXPECT_THAT(inCloud(), ElementsAre("7:private"));
 }
