@@ -186,6 +186,10 @@ TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
     page->click("Deny");
     EXPECT_TRUE(page->shows("Received: ResolveApproval call:1 deny once."));
     page->type_into("Your answer", "Medium");
+    page->click("Documents");
+    EXPECT_TRUE(page->shows("All spaces"));
+    page->click("Chat");
+    EXPECT_TRUE(page->wait_until("document.querySelector('[aria-label=\"Your answer\"]')?.value === 'Medium'"));
     page->click("Answer");
     EXPECT_TRUE(page->shows("Received: ResolveQuestion q1 Medium."));
 }
