@@ -11,7 +11,7 @@ namespace {
 
 constexpr char notReady[] = "provider_not_ready";
 constexpr char notInTime[] = "Provider did not answer in time"; // the pages then ask again
-constexpr Duration healthLifetime = 3s; // as long as the setup probe keeps its answer
+constexpr Duration healthLifetime = 3s;                         // as long as the setup probe keeps its answer
 constexpr Duration discoveryTimeout = 10s;
 constexpr Duration answerTimeout = 10s; // a tool that is only starting can need some seconds
 constexpr Duration catalogueLifetime = 15min;

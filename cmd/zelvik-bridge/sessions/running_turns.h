@@ -43,7 +43,7 @@ private:
     // These never hold a value.
     Queue<bool> started_ { 0 };
     Queue<bool> ended_ { 0 };
-    std::mutex mutex_;        // guards provider_
+    std::mutex mutex_; // guards provider_
     Provider provider_;
 };
 
