@@ -3,11 +3,24 @@ import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { ClaudeProcess, program } from './claude_process.mjs'
 
-let running // several bridges' requests share one process
+export const describe = sharing(askClaude)
 
-export function describe() {
-  running ??= askClaude().finally(() => (running = undefined))
-  return running
+// Requests at the same time share one answer. The bridge gives up after ten seconds and asks again later: on a slow
+// computer it then gets the answer that came too late. One that is not "ready" can have changed by then.
+export function sharing(ask, { patience = 10_000, keptFor = 30_000 } = {}) {
+  let answer
+  const forget = () => (answer = undefined)
+  return () => {
+    if (!answer) {
+      const start = Date.now()
+      answer = ask()
+      answer.then(({ health }) => {
+        if (health === 'ready' && Date.now() - start > patience) setTimeout(forget, keptFor).unref()
+        else forget()
+      }, forget)
+    }
+    return answer
+  }
 }
 
 async function askClaude() {

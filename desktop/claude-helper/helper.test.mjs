@@ -6,7 +6,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, beforeEach, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { ClaudeProcess } from './claude_process.mjs'
+import { sharing } from './describe.mjs'
 import { readJSONLines } from './json_lines.mjs'
 
 const pathOf = (file) => fileURLToPath(new URL(file, import.meta.url))
@@ -121,6 +123,20 @@ test('describes the models and the sign-in', async () => {
   assert.equal((await missing.call('describe')).ok, false)
   assert.equal((await missing.start('say Hi')).ok, false)
   await missing.close()
+})
+
+test('a description that came too late for the bridge is kept for its next request', async () => {
+  for (const [health, patience, asked] of [
+    ['ready', 1, 1],
+    ['ready', 60_000, 2],
+    ['authentication-required', 1, 2],
+  ]) {
+    let count = 0
+    const ask = async () => (await sleep(20), { health, count: ++count })
+    const describe = sharing(ask, { patience })
+    assert.deepEqual(await Promise.all([describe(), describe()]), Array(2).fill({ health, count: 1 }))
+    assert.equal((await describe()).count, asked, `${health}, ${patience}`)
+  }
 })
 
 test('runs turns of one session', async () => {

@@ -186,6 +186,10 @@ TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
     page->click("Deny");
     EXPECT_TRUE(page->shows("Received: ResolveApproval call:1 deny once."));
     page->type_into("Your answer", "Medium");
+    page->click("Documents");
+    EXPECT_TRUE(page->shows("All spaces"));
+    page->click("Chat");
+    EXPECT_TRUE(page->wait_until("document.querySelector('[aria-label=\"Your answer\"]')?.value === 'Medium'"));
     page->click("Answer");
     EXPECT_TRUE(page->shows("Received: ResolveQuestion q1 Medium."));
 }
@@ -331,6 +335,28 @@ TEST_F(ChatPageTest, AfterAFailureThePageSaysWhatTheToolLacks)
     ASSERT_TRUE(removeAll(codex.program()));
     send("Hello");
     EXPECT_TRUE(page->shows("Codex is not ready. The program was not found. Open Assistants"));
+}
+
+TEST_F(ChatPageTest, AProviderIsNotCalledUnreadyWhileItAnswers)
+{
+    env.shell_program = testing::built_shell();
+    auto const engines = env.home / "bin";
+    std::filesystem::create_directory_symlink(testing::fakeEnginesFolder() / "cpu", engines);
+    FakeModel const model(models / "chat.gguf",
+        { .responses
+            = { { .steps = { { .content = "Water" }, { .waitForFile = go_on, .content = " them today." } } } } });
+    open_chat();
+    send("Do the tomatoes need water?");
+    EXPECT_TRUE(page->shows("Water"));
+    std::filesystem::remove(engines);
+    page->evaluate("window.dispatchEvent(new Event('focus'))"); // the page asks the bridge again
+    EXPECT_TRUE(page->wait_until(
+        "document.querySelector('[aria-label=Provider]').selectedOptions[0].text === 'On-device model (not ready)'"));
+    EXPECT_EQ(page->evaluate("document.querySelector('.bottom .notice')"), nullptr);
+
+    ASSERT_TRUE(createFile(go_on, "", Access::Private));
+    EXPECT_TRUE(page->shows("Water them today."));
+    EXPECT_TRUE(page->shows("On-device model is not ready. The program llama-server was not found."));
 }
 
 TEST_F(ChatPageTest, ClosingTheWindowDoesNotEndAnAnswerWithoutAQuestion)

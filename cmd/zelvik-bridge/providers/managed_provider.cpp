@@ -10,7 +10,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr char notReady[] = "provider_not_ready";
-constexpr Duration healthLifetime = 3s; // as long as the setup probe keeps its answer
+constexpr char notInTime[] = "Provider did not answer in time"; // the pages then ask again
+constexpr Duration healthLifetime = 3s;                         // as long as the setup probe keeps its answer
 constexpr Duration discoveryTimeout = 10s;
 constexpr Duration answerTimeout = 10s; // a tool that is only starting can need some seconds
 constexpr Duration catalogueLifetime = 15min;
@@ -63,7 +64,8 @@ AdapterHealth managedProviderAdapter::recentHealth(Context const& context)
     }
     if (health_.ready())
         return health_;
-    return waitFor(lock, context, check_) || health_.CheckedAt != Time() ? health_ : withoutAnswer().Health;
+    (void)waitFor(lock, context, check_);
+    return health_.CheckedAt == Time() ? withoutAnswer().Health : health_;
 }
 
 // Releases the lock while it waits, so it needs a handle of its own. Doesn't wait for a tool that somebody has waited
@@ -81,8 +83,7 @@ bool managedProviderAdapter::waitFor(std::unique_lock<std::mutex>& lock, Context
 ProviderInstance managedProviderAdapter::withoutAnswer() const
 {
     auto instance = provider_.base;
-    instance.Health
-        = { .State = "unavailable", .Message = "Provider did not answer in time", .CheckedAt = clock_.now() };
+    instance.Health = { .State = "unavailable", .Message = notInTime, .CheckedAt = clock_.now() };
     instance.Catalogue = catalogueStatus_;
     return instance;
 }
@@ -185,7 +186,11 @@ std::string managedProviderAdapter::discover(Context const& context, ProviderIns
             "provider_start_failed");
     }
     // Not counting the check above, because a tool that is only starting can need all of this time.
-    auto discovered = (*inner)->Describe(context.withTimeout(discoveryTimeout));
+    auto const timeout = context.withTimeout(discoveryTimeout);
+    auto discovered = (*inner)->Describe(timeout);
+    bool const isReady = discovered && discovered->Health.ready();
+    if (!isReady && timeout.ended()) // whatever the tool's adapter says then
+        return unavailable(notInTime, "discovery_failed");
     if (!discovered || !discovered->Validate())
         return unavailable("Managed provider connection failed", "discovery_failed");
 

@@ -349,6 +349,42 @@ TEST_F(ManagedProviderTest, ListsDoNotWaitTwiceForAToolThatDoesNotAnswer)
     EXPECT_LT(SteadyClock::now() - start, 10s);
 }
 
+// A sign-in to Zelvik closes the providers, and makes new ones.
+TEST_F(ManagedProviderTest, AToolIsNotCalledFaultyWhenItsProviderIsClosedWhileItAnswers)
+{
+    struct Starting final : FakeAdapter {
+        Result<ProviderInstance> Describe(Context const& given) override
+        {
+            isAsked.close();
+            (void)given.sleep(1h);
+            auto instance = testing::sampleProviderInstance("claude-desktop");
+            instance.Health = { .State = "unavailable", .Message = "Claude is unavailable" };
+            return instance;
+        }
+        Queue<bool> isAsked { 0 }; // only closed
+    };
+    auto const tool = std::make_shared<Starting>();
+    auto const closeWhile = [&](std::shared_ptr<managedProviderAdapter> const& closed, auto const& answering) {
+        auto description = std::async(std::launch::async, [&] { return closed->Describe(context).value().Health; });
+        answering();
+        EXPECT_TRUE(closed->Close());
+        return description;
+    };
+    {
+        auto hanging = setup->hang();
+        auto description = closeWhile(provider, [&] {
+            while (setup->calls == 0)
+                ASSERT_TRUE(context.sleep(1ms));
+        });
+        hanging.unlock();
+        EXPECT_EQ(description.get().Message, "Provider did not answer in time");
+    }
+    ManagedProvider described { .base = provider->base(), .setup = setup, .build = [=] { return tool; } };
+    auto const second = std::make_shared<managedProviderAdapter>(std::move(described), clock, silentLog());
+    auto description = closeWhile(second, [&] { (void)tool->isAsked.pop(context); });
+    EXPECT_EQ(description.get().Message, "Provider did not answer in time");
+}
+
 TEST_F(ManagedProviderTest, ManyCanWaitForAToolThatIsNotReady)
 {
     setup->set({ .Installed = true });

@@ -129,8 +129,8 @@ Result<> TurnControls::control(Context const& context, Caller const& caller, std
     if (request.SegmentID.empty())
         return fail(errInvalidRequest);
     bool const steers = operation == "steer";
-    if (auto const turn = running_.find({ caller.scope, std::string(sessionId), request.SegmentID, {} });
-        turn && !steers) {
+    auto const turn = running_.find({ caller.scope, std::string(sessionId), request.SegmentID, {} });
+    if (turn && !steers) {
         turn->stop(request.SegmentID);
         diagnostics_(
             "runtime_control_finish session={} operation={} result=\"stopped\"", quote(sessionId), quote(operation));
@@ -148,6 +148,8 @@ Result<> TurnControls::control(Context const& context, Caller const& caller, std
         return fail(errConflict);
 
     auto const detached = Context::background().withTimeout(localAIRuntimeControlTimeout);
+    if (turn)
+        turn->waitUntilStarted(detached);
     auto const outcome = steers ? provider.adapter->Steer(detached, request.SegmentID, request.Input)
                                 : provider.adapter->Interrupt(detached, request.SegmentID);
     diagnostics_("runtime_control_finish session={} operation={} result={}", quote(sessionId), quote(operation),

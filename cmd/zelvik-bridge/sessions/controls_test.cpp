@@ -122,6 +122,34 @@ TEST_F(Controls, SteersAndInterruptsWhereTheProviderCan)
     EXPECT_EQ(control("interrupt"), 409);
 }
 
+TEST_F(Controls, SteeringWaitsForAProviderThatStillOpensTheSession)
+{
+    struct Slow final : testing::FakeAdapter {
+        Result<SessionHandle> Start(Context const& context, ExecutionRequest const& request) override
+        {
+            isOpening.close();
+            (void)isOpened.pop(context);
+            return FakeAdapter::Start(context, request);
+        }
+        Queue<bool> isOpening { 0 }; // these two are only closed
+        Queue<bool> isOpened { 0 };
+    };
+    auto const tool = std::make_shared<Slow>();
+    tool->setScript([](Turn& turn) { turn.answer(turn.nextControl() ? "Steered" : "Alone"); });
+    runtime.registry.Register(instance.ID, tool);
+    auto running = startTurn("t1");
+    auto const timeout = Context::background().withTimeout(std::chrono::seconds(30));
+    (void)tool->isOpening.pop(timeout);
+    auto steering = std::async(std::launch::async, [&] {
+        return post("steer", { { "SegmentID", session.SegmentID }, { "Input", "in French" } }).status();
+    });
+    EXPECT_EQ(steering.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    tool->isOpened.close();
+    EXPECT_EQ(steering.get(), 200);
+    running.wait();
+    EXPECT_THAT(tool->calls(), ElementsAre("Start", "Steer in French"));
+}
+
 TEST_F(Controls, StopEndsATurnWhateverItsProviderDoes)
 {
     struct Opening final : testing::FakeAdapter { // a tool that hangs before it has opened the session

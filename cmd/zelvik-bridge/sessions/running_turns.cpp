@@ -25,7 +25,7 @@ void RunningTurn::begin(Provider provider)
 void RunningTurn::stop(std::string_view segmentId)
 {
     isStopped_ = true;
-    if (!hasStarted_)
+    if (!started_.closed())
         cancel();
     std::unique_lock lock(mutex_);
     auto const provider = provider_;

@@ -23,8 +23,15 @@ public:
 
     // Before the provider is called, and when it has taken the turn.
     void begin(Provider);
-    void markStarted() { hasStarted_ = true; }
-    void end() { ended_.close(); }
+    void markStarted() { started_.close(); }
+    void end()
+    {
+        started_.close();
+        ended_.close();
+    }
+
+    // Only then can the provider be told something about the turn.
+    void waitUntilStarted(Context const& context) { (void)started_.pop(context); }
 
     // Lets the provider end the turn. One that still opens its session, fails or takes too long loses it.
     void stop(std::string_view segmentId);
@@ -32,10 +39,11 @@ public:
 
 private:
     Cancellation cancellation_;
-    std::atomic<bool> hasStarted_ = false;
     std::atomic<bool> isStopped_ = false;
-    Queue<bool> ended_ { 0 }; // never holds a value
-    std::mutex mutex_;        // guards provider_
+    // These never hold a value.
+    Queue<bool> started_ { 0 };
+    Queue<bool> ended_ { 0 };
+    std::mutex mutex_; // guards provider_
     Provider provider_;
 };
 

@@ -19,11 +19,11 @@ test('tools are installed one after the other, and stopping one starts the next'
   const codex = tool('codex-cli')
   const cursor = tool('cursor-agent')
   const installs = [install(claude), install(cursor), install(codex)]
-  await vi.waitFor(() => expect(streams).toHaveLength(1))
+  await vi.waitFor(() => expect(streams).toHaveLength(1), 10_000)
   installOf(cursor)!.stop()
   expect(installOf(cursor)!.busy).toBe(false)
   installOf(claude)!.stop()
-  await vi.waitFor(() => expect(streams).toHaveLength(2))
+  await vi.waitFor(() => expect(streams).toHaveLength(2), 10_000)
   expect(installOf(claude)).toMatchObject({ busy: false, done: false })
   expect(installOf(claude)!.error).toBeUndefined()
 

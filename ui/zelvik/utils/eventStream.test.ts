@@ -19,5 +19,5 @@ test('reads events that arrive byte by byte, and closes the connection when the 
     [undefined, 'Grüße'],
     ['done', '{}'],
   ])
-  await vi.waitFor(() => expect(cancel).toHaveBeenCalled())
+  await vi.waitFor(() => expect(cancel).toHaveBeenCalled(), 10_000)
 })

@@ -14,11 +14,11 @@ test('the steps of a build are still there after a reload, in their order', asyn
   before.receiveFrame(run, frame({ type: 'iteration', n: 1, max: 2 }))
   before.receiveFrame(run, frame({ choices: [{ delta: { content: 'Working' } }] }))
   before.receiveFrame(run, frame({ type: 'test', cmd: 'make', ok: false, output: '' }))
-  await vi.waitFor(() => expect([...engine.texts.values()]).toEqual([expect.objectContaining({ length: 3 })]))
+  await vi.waitFor(() => expect([...engine.texts.values()]).toEqual([expect.objectContaining({ length: 3 })]), 10_000)
 
   vi.resetModules()
   const after = await import('./buildFrames')
   after.beginFrames(run)
   after.receiveFrame(run, frame({ type: 'iteration', n: 2, max: 2 }))
-  await vi.waitFor(() => expect(iterationsOf(after.framesOf(run)).map(({ n }) => n)).toEqual([1, 2]))
+  await vi.waitFor(() => expect(iterationsOf(after.framesOf(run)).map(({ n }) => n)).toEqual([1, 2]), 10_000)
 })

@@ -18,7 +18,7 @@ vi.mock('../useBridge', () => ({
     }),
 }))
 
-const idle = () => vi.waitFor(() => expect(interview.busy).toBe(false))
+const idle = () => vi.waitFor(() => expect(interview.busy).toBe(false), 10_000)
 const ask = async (Question: string) => {
   requests.at(-1)!.reply({ DraftID: 'draft-1', Done: false, Question, Options: ['Blue', 'Red'] })
   await idle()

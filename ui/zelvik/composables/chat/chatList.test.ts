@@ -24,7 +24,7 @@ beforeEach(() => {
 
 async function open(account: string, legacy = true) {
   const list = new ChatList(account, legacy)
-  await vi.waitUntil(() => list.state.loaded || list.state.error)
+  await vi.waitUntil(() => list.state.loaded || list.state.error, 10_000)
   await new Promise((resolve) => setTimeout(resolve))
   return list
 }

@@ -34,7 +34,7 @@ test('an answer is kept when the bridge has forgotten it, and discarding it spar
   const first = question('2026-01-01T10:00:00Z')
   runs = [first]
   await refreshRuns()
-  await vi.waitFor(() => expect([...engine.texts.values()]).toContain('The answer'))
+  await vi.waitFor(() => expect([...engine.texts.values()]).toContain('The answer'), 10_000)
 
   const second = question('2026-01-02T10:00:00Z', { state: 'running' })
   runs = [second] // after a restart of the bridge

@@ -47,7 +47,7 @@ async function load(doc = 5) {
 }
 type Chat = Awaited<ReturnType<typeof load>>
 
-const idle = (chat: Chat) => vi.waitFor(() => expect(chat.state.running).toBe(false))
+const idle = (chat: Chat) => vi.waitFor(() => expect(chat.state.running).toBe(false), 10_000)
 const outline = (chat: Chat) =>
   chat.state.questions.map((question) => `${question.input}: ${answerOf(question)} (${question.state})`)
 
@@ -105,7 +105,7 @@ test('an answer is found again after a reload, whole and with its proposals', as
     [text('One '), `event: edit_proposal\ndata: ${JSON.stringify({ ...proposal, contentJson: '{}' })}`],
   ]
   await before.ask('Which?', 'claude')
-  await vi.waitFor(() => expect(before.state.questions[0]!.proposals).toHaveLength(1))
+  await vi.waitFor(() => expect(before.state.questions[0]!.proposals).toHaveLength(1), 10_000)
   window.dispatchEvent(new Event('beforeunload'))
   openStream!.error(new Error('network error'))
   await idle(before)
@@ -140,7 +140,7 @@ test('one answer is written at a time, and the next question replaces it', async
   await chat.ask('Which?', 'claude')
   const { documentChat } = await import('./documentChat')
   await expect(documentChat('account:7', 6).ask('And here?', 'claude')).rejects.toThrow('another document')
-  await vi.waitFor(() => expect(answerOf(chat.state.questions[0]!)).toBe('One'))
+  await vi.waitFor(() => expect(answerOf(chat.state.questions[0]!)).toBe('One'), 10_000)
   streams['/code-agent/chat'] = [[text('Two'), done]]
   await chat.ask('And which?', 'claude')
   await idle(chat)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { verdictOf, type BuildReport } from './report'
+import { reviewText, verdictOf, type BuildReport } from './report'
 
 const passed: BuildReport = {
   criteria: [{ id: 'c1', text: 'It is blue', status: 'met', reason: '' }],
@@ -26,4 +26,13 @@ test.each<[Partial<BuildReport>, string]>([
   const verdict = verdictOf({ ...passed, ...change })
   expect(verdict.text).toBe(text)
   expect(verdict.tone === 'good').toBe(!Object.keys(change).length)
+})
+
+test.each([
+  ['anthropic', 'Review by Claude Code passed'],
+  ['openai', 'Review by Codex passed'],
+  ['opencode', 'Review by OpenCode passed'],
+  ['local', 'Review by the on-device model passed'],
+])('the provider %s is named as people know it', (reviewer, text) => {
+  expect(reviewText({ verdict: 'pass', reviewer })).toBe(text)
 })

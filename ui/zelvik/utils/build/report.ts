@@ -69,6 +69,7 @@ export function verdictOf(report: BuildReport): Verdict {
 
 const reviewers: Record<string, string> = {
   ...toolNames,
+  anthropic: 'Claude Code',
   openai: 'Codex',
   cloud: 'the hosted model',
   local: 'the on-device model',

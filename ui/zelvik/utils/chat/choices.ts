@@ -119,8 +119,9 @@ export function reasonOf({ state, message }: Provider['health']): string {
 
 /** Why a provider isn't ready, and the page on which that can be changed. */
 export function whyNotReady(provider: Provider) {
+  const reason = reasonOf(provider.health).replace(/\.?$/, '.')
   return {
-    reason: reasonOf(provider.health).replace(/\.?$/, '.'),
+    reason: isLate(provider) ? `${reason} It may still be starting.` : reason,
     page: isLocal(provider) ? { to: '/models', name: 'Models' } : { to: '/assistants', name: 'Assistants' },
   }
 }
