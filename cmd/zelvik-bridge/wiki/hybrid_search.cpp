@@ -13,6 +13,9 @@ namespace {
 
 constexpr std::size_t maxTextBytes = 256 << 10; // a retry makes several copies
 
+// Fits every embedding model, and takes a slow computer less time than a search waits.
+constexpr std::size_t maxComparedBytes = 1500;
+
 // Runs a full-text search. A document must have all words of a query, and text like "C++" is invalid FTS5 syntax, so a
 // query that fails or finds nothing is repeated with any of its words. What stands in quotes is meant exactly. `query`
 // is updated to the one that was used.
@@ -48,10 +51,9 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
     auto const candidates = std::min(limit, std::numeric_limits<std::int64_t>::max() / 4) * 4;
     auto const matches = TRY(searchWithRetry(
         query, [&](std::string const& words) { return wiki_.rankFTS(context, scope, words, candidates); }));
-    auto const compared = text::isBlank(question) ? text : text::firstBytes(question, maxTextBytes);
+    auto const compared = text::firstBytes(text::trim(text::isBlank(question) ? text : question), maxComparedBytes);
     auto const similar
-        = semanticSearch_
-              .find(context, scope.tenant, { std::string(text::trim(compared)), scope.space, limit, matches })
+        = semanticSearch_.find(context, scope.tenant, { std::string(compared), scope.space, limit, matches })
               .value_or(embeddings::SemanticMatches());
 
     std::vector<docRow> rows;

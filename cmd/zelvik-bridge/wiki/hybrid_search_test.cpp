@@ -158,6 +158,13 @@ TEST_F(HybridSearchTest, ComparesTheQuestionAndNotTheQuery)
     auto const rows = search.searchLocalHybrid(context, { 1 }, "\"watering\" OR \"plants\"", 10, " Who waters them? ");
     EXPECT_THAT(ids(rows), ElementsAre(1, 2));
     EXPECT_THAT(provider->inputs, ElementsAre("Who waters them?"));
+
+    std::string letter = " What about this? ";
+    while (letter.size() < 100'000)
+        letter += "Dear gardeners, ";
+    EXPECT_TRUE(search.searchLocalHybrid(context, { 1 }, letter, 10));
+    EXPECT_THAT(provider->inputs.back(), ::testing::StartsWith("What about this? Dear"));
+    EXPECT_LT(provider->inputs.back().size(), 2000u) << "no model takes long for it, or refuses it";
 }
 
 TEST_F(HybridSearchTest, ReturnsTenRowsByDefault)
