@@ -72,7 +72,7 @@ public:
             return fail(Error(vectors.error().text(), errTextTooLong));
         }
         if (model_.vectorsID() != vectorsID_) // the server may have started with the new file
-            return fail(Error("the embedding model's file was replaced", errModelUnavailable));
+            return fail(Error("the embedding model's file has changed", errModelUnavailable));
         return vectors;
     }
 

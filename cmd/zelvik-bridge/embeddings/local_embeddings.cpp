@@ -56,23 +56,29 @@ struct LocalEmbeddings::Target {
 Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& context)
 {
     auto const provider = TRY(models_.provider());
-    Target const target { config_.snapshot().tenant_id, provider->ModelID(), provider->olderVectors() };
+    auto const settings = config_.snapshot();
+    Target const target { settings.tenant_id, provider->ModelID(), provider->olderVectors() };
+    auto const isOutdated = [&] { // the next refresh is for the account and the model that were chosen since
+        auto const now = config_.snapshot();
+        return embeddingDisabled_ || now.tenant_id != settings.tenant_id
+            || now.embedding_model != settings.embedding_model;
+    };
     auto const unchecked = TRY(within("list local documents for embedding", listUnchecked(context, target)));
 
     std::size_t stored = 0, skipped = 0;
     std::string lastFailure;
-    for (std::span rest(unchecked); !rest.empty() && !embeddingDisabled_;) {
+    for (std::span rest(unchecked); !rest.empty() && !isOutdated();) {
         auto const documents = rest.first(std::min(documentsPerTransaction, rest.size()));
         rest = rest.subspan(documents.size());
         std::vector<Pending> embedded;
         std::optional<Error> failure;
         for (auto& document : TRY(findChanged(context, target, documents))) {
-            if (embeddingDisabled_)
+            if (isOutdated())
                 break;
             if (auto vector = embed(context, *provider, document)) {
                 document.vector = *std::move(vector);
                 embedded.push_back(std::move(document));
-            } else if (embeddingDisabled_) {
+            } else if (isOutdated()) {
                 break; // disabling stops the server in the middle of a request
             } else if (context.ended() || vector.error().is(errModelUnavailable)) {
                 failure = vector.error();

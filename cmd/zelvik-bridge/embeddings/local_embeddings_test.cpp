@@ -289,15 +289,23 @@ TEST_F(LocalEmbeddingsTest, EndsTheRefreshWhenTheModelFileIsReplaced)
     EXPECT_EQ(indexed.refreshLocalEmbeddings(context), 3u);
 }
 
-TEST_F(LocalEmbeddingsTest, StopsAfterTheCurrentRequestWhenDisabled)
+TEST_F(LocalEmbeddingsTest, StopsAfterTheCurrentRequestWhenTheSettingsChange)
 {
     for (std::int64_t id = 1; id <= 17; ++id)
         add({ { id, "a", "" } });
-    provider->handler = [&](http::Request& request, http::Reply& reply) {
-        embeddings.disable(true);
-        respondWithLengths(request, reply);
+    std::function<void()> const changes[] = {
+        [&] { (void)config.change([](Config& values) { values.embedding_model = "chat"; }); },
+        [&] { (void)config.change([](Config& values) { values.tenant_id = 2; }); },
+        [&] { embeddings.disable(true); },
     };
-    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 1u);
+    for (auto const& change : changes) {
+        provider->handler = [&](http::Request& request, http::Reply& reply) {
+            change();
+            respondWithLengths(request, reply);
+        };
+        EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 1u);
+        ASSERT_TRUE(config.change([](Config& values) { values.tenant_id = 1; }));
+    }
 }
 
 TEST_F(LocalEmbeddingsTest, RejectsInvalidResponses)
