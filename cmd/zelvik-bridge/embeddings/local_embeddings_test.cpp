@@ -263,7 +263,7 @@ TEST_F(LocalEmbeddingsTest, AReplacedModelFileGetsVectorsOfItsOwn)
     EXPECT_EQ(found().size(), 1u);
 
     auto const original = readFile(path).value();
-    testing::FakeModel const successor(path, { .responses = { {}, {}, {}, {}, { .steps = { { .pauseMs = 1 } } } } });
+    testing::FakeModel const successor(path, { .loadMs = 1 });
     EXPECT_THAT(found(), IsEmpty());
     EXPECT_EQ(indexed.refreshLocalEmbeddings(context), 3u);
     EXPECT_EQ(found().size(), 1u);
