@@ -179,9 +179,8 @@ Result<> LocalEmbeddings::Target::adoptOlderVector(sqlite::Connection& connectio
                        "chunk_schema_version, text_snippet, created_at FROM embeddings "
                        "WHERE tenant_id = ? AND doc_id = ? AND chunk_index = 0 AND model = ? AND created_at >= ?",
         model, tenant, doc, older.id, formatRfc3339(std::chrono::floor<std::chrono::seconds>(older.fileTime))));
-    TRY(connection.run(
-        "DELETE FROM embeddings WHERE tenant_id = ? AND doc_id = ? AND chunk_index = 0 AND model = ?", tenant, doc,
-        older.id));
+    TRY(connection.run("DELETE FROM embeddings WHERE tenant_id = ? AND doc_id = ? AND chunk_index = 0 AND model = ?",
+        tenant, doc, older.id));
     TRY(connection.run("DELETE FROM embedded_docs WHERE doc_id = ? AND model = ?", doc, older.id));
     return {};
 }

@@ -86,9 +86,8 @@ Result<> Install(Context const& context, std::vector<SourceDir> const& folders, 
         return result;
     };
     TRY(reportError("model", installModel(context, folders, entry, report)));
-    auto const projector = entry.vision
-        ? installProjector(context, folderOf(folders, Source::Registry), entry, report)
-        : Result<>();
+    auto const projector
+        = entry.vision ? installProjector(context, folderOf(folders, Source::Registry), entry, report) : Result<>();
     TRY(reportError("model", checkInstalled(folders, entry))); // deleting the model also fails the projector
     TRY(reportError("mmproj", projector));
     report({ .file = "model", .phase = "done", .percent = 100 });
