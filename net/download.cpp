@@ -92,6 +92,7 @@ private:
     {
         Result<> stored;
         ClientRequest request { .url = download_.url,
+            .maxSilence = download_.maxSilence,
             .bodyLimit = 0, // the body of an error response is not used
             .truncateAtLimit = true,
             .onHeaders = [&](ClientResponse const& response) { onHeaders(response); },

@@ -27,11 +27,13 @@ struct Download {
 
     // Called on the caller's thread: at most every 100 ms while downloading, and at the end of each phase.
     std::function<void(DownloadProgress const&)> onProgress = {};
+
+    Duration maxSilence = std::chrono::minutes(1); // a connection can be dead without anybody telling
 };
 
 // Succeeds without a request if the target already has the digest. The bytes go to the target's path plus ".partial",
 // which is renamed once verified, deleted if the digest differs, and kept after any other error. If resuming fails, the
-// download restarts from the beginning once. There is no timeout other than the context's.
+// download restarts from the beginning once. There is no timeout other than the context's and that for a silence.
 // Downloads to the same target within this process run one after the other.
 Result<> downloadAndVerify(Context const&, Download const&, Clock const& = systemClock());
 

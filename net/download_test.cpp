@@ -16,6 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::StartsWith;
 using Strings = std::vector<std::string>;
 namespace fs = std::filesystem;
@@ -200,6 +201,16 @@ TEST_F(DownloadTest, ReportsProgressWhileDownloading)
     EXPECT_THAT(reports,
         ElementsAre(
             StartsWith("downloading "), "downloading 1500/1500 100%", StartsWith("verifying"), StartsWith("done")));
+}
+
+TEST_F(DownloadTest, ASilentConnectionEndsAndTheNextAttemptResumes)
+{
+    server.put("/model", content, { .pauseAt = 600 });
+    download.maxSilence = 100ms;
+    EXPECT_THAT(run(), HasSubstr("nothing more came"));
+    server.resume();
+    download.maxSilence = 1min;
+    EXPECT_EQ(run(), "ok");
 }
 
 TEST_F(DownloadTest, ASecondDownloadOfTheSameTargetWaits)

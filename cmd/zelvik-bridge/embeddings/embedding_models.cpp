@@ -64,7 +64,16 @@ public:
         auto const endpoint = models_.ensureRunning(context, model_, llmserver::serverMode::Embedding);
         if (!endpoint)
             return fail(Error(endpoint.error().within(errModelUnavailable.message()).text(), errModelUnavailable));
-        return requestLocalEmbeddingVectors(context, endpoint->BaseURL, model_.ID, texts);
+        auto vectors = requestLocalEmbeddingVectors(context, endpoint->BaseURL, model_.ID, texts);
+        if (!vectors && vectors.error().is(Cause::DeadlineExceeded) && !context.ended()) {
+            // It hangs, or the computer is too slow for this text.
+            if (auto const servers = models_.existingManager())
+                servers->StopEmbedding();
+            return fail(Error(vectors.error().text(), errTextTooLong));
+        }
+        if (model_.vectorsID() != vectorsID_) // the server may have started with the new file
+            return fail(Error("the embedding model's file has changed", errModelUnavailable));
+        return vectors;
     }
 
     Result<EmbeddingVector> embedQuery(Context const& context, std::string const& query) override
@@ -76,6 +85,8 @@ public:
     }
 
     std::string const& ModelID() const override { return vectorsID_; }
+
+    OlderVectors olderVectors() const override { return { model_.vectorsIDWithoutFile(), model_.InstalledAt }; }
 
 private:
     llmserver::LocalModels& models_;

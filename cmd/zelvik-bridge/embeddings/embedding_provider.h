@@ -1,6 +1,7 @@
 // Computes embeddings: vectors that are close together when the texts have similar meanings.
 #pragma once
 
+#include "base/clock.h"
 #include "base/context.h"
 
 #include <string>
@@ -18,7 +19,7 @@ public:
     virtual ~localEmbeddingProvider() = default;
 
     // One vector per text, in order. Starts the model's server if necessary. Fails with errModelUnavailable if it
-    // cannot be started, and with errTextTooLong if it refuses a text for its length.
+    // cannot be started, and with errTextTooLong if it refuses a text for its length or takes too long.
     virtual Result<std::vector<EmbeddingVector>> Embed(Context const&, std::vector<std::string> const& texts) = 0;
 
     // The vector of a search query. Never waits for a server to start: fails, and starts it in the background.
@@ -26,6 +27,13 @@ public:
 
     // Vectors are stored under this id; those of different models can't be compared.
     virtual std::string const& ModelID() const = 0;
+
+    // Vectors that were stored when ids didn't tell the model's file yet. They are of this model if the file is older.
+    struct OlderVectors {
+        std::string id; // empty for none
+        Time fileTime {};
+    };
+    virtual OlderVectors olderVectors() const { return {}; }
 };
 
 } // namespace zelvik::embeddings

@@ -46,31 +46,39 @@ struct LocalEmbeddings::Pending {
 struct LocalEmbeddings::Target {
     std::uint64_t tenant = 0;
     std::string model;
+    localEmbeddingProvider::OlderVectors older;
 
     // Returns the documents that need a new vector, and marks the others.
     Result<std::vector<Pending>> check(sqlite::Connection&, std::span<std::int64_t const> documents) const;
+    Result<> adoptOlderVector(sqlite::Connection&, std::int64_t doc) const;
 };
 
 Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& context)
 {
     auto const provider = TRY(models_.provider());
-    Target const target { config_.snapshot().tenant_id, provider->ModelID() };
+    auto const settings = config_.snapshot();
+    Target const target { settings.tenant_id, provider->ModelID(), provider->olderVectors() };
+    auto const isOutdated = [&] { // the next refresh is for the account and the model that were chosen since
+        auto const now = config_.snapshot();
+        return embeddingDisabled_ || now.tenant_id != settings.tenant_id
+            || now.embedding_model != settings.embedding_model;
+    };
     auto const unchecked = TRY(within("list local documents for embedding", listUnchecked(context, target)));
 
     std::size_t stored = 0, skipped = 0;
     std::string lastFailure;
-    for (std::span rest(unchecked); !rest.empty() && !embeddingDisabled_;) {
+    for (std::span rest(unchecked); !rest.empty() && !isOutdated();) {
         auto const documents = rest.first(std::min(documentsPerTransaction, rest.size()));
         rest = rest.subspan(documents.size());
         std::vector<Pending> embedded;
         std::optional<Error> failure;
         for (auto& document : TRY(findChanged(context, target, documents))) {
-            if (embeddingDisabled_)
+            if (isOutdated())
                 break;
             if (auto vector = embed(context, *provider, document)) {
                 document.vector = *std::move(vector);
                 embedded.push_back(std::move(document));
-            } else if (embeddingDisabled_) {
+            } else if (isOutdated()) {
                 break; // disabling stops the server in the middle of a request
             } else if (context.ended() || vector.error().is(errModelUnavailable)) {
                 failure = vector.error();
@@ -141,6 +149,8 @@ Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::Target::check(
 {
     std::vector<Pending> changed;
     for (auto const doc : documents) {
+        if (!older.id.empty())
+            TRY(adoptOlderVector(connection, doc));
         auto rows = TRY(connection.query(
             "SELECT d.title, COALESCE(d.summary, ''), COALESCE(d.body_text, ''), COALESCE(e.content_hash, ''), "
             "d.is_archived FROM docs d LEFT JOIN embeddings e ON e.tenant_id = d.tenant_id AND e.doc_id = d.id "
@@ -158,6 +168,21 @@ Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::Target::check(
                 { doc, std::move(text), std::move(hash), text::ellipsize(text::trim(rows.text(2)), 360), {} });
     }
     return changed;
+}
+
+// Computing the vectors of a large wiki anew takes hours. The adopted one is a new row, see store().
+Result<> LocalEmbeddings::Target::adoptOlderVector(sqlite::Connection& connection, std::int64_t doc) const
+{
+    TRY(connection.run("INSERT OR IGNORE INTO embeddings (tenant_id, doc_id, chunk_index, model, dimensions, vector, "
+                       "content_hash, chunk_schema_version, text_snippet, created_at) "
+                       "SELECT tenant_id, doc_id, chunk_index, ?, dimensions, vector, content_hash, "
+                       "chunk_schema_version, text_snippet, created_at FROM embeddings "
+                       "WHERE tenant_id = ? AND doc_id = ? AND chunk_index = 0 AND model = ? AND created_at >= ?",
+        model, tenant, doc, older.id, formatRfc3339(std::chrono::floor<std::chrono::seconds>(older.fileTime))));
+    TRY(connection.run("DELETE FROM embeddings WHERE tenant_id = ? AND doc_id = ? AND chunk_index = 0 AND model = ?",
+        tenant, doc, older.id));
+    TRY(connection.run("DELETE FROM embedded_docs WHERE doc_id = ? AND model = ?", doc, older.id));
+    return {};
 }
 
 Result<> LocalEmbeddings::store(Context const& context, Target const& target, std::span<Pending const> documents)

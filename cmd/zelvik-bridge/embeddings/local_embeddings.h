@@ -31,7 +31,8 @@ public:
     // Starts a refresh in the background. Any number of calls during a refresh cause exactly one more.
     void scheduleLocalEmbeddingRefresh();
 
-    // While disabled, a running refresh ends after its current request.
+    // While disabled, a running refresh ends after its current request, as it does when another model or account is
+    // chosen.
     void disable(bool disabled) { embeddingDisabled_ = disabled; }
 
 private:

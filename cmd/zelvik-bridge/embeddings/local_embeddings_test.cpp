@@ -1,13 +1,16 @@
 #include "embeddings/local_embeddings.h"
 
+#include "base/crypto.h"
 #include "base/queue.h"
 #include "embeddings/embedding_routes.h"
 #include "net/http_server.h"
 #include "testing/environment_variable.h"
+#include "testing/fake_model.h"
 #include "testing/recorded_log.h"
 #include "testing/test_clock.h"
 #include "wiki/test_wiki.h"
 
+#include <future>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -234,15 +237,75 @@ TEST_F(LocalEmbeddingsTest, EndsTheRefreshWhenTheServerCannotStart)
     EXPECT_THAT(refreshed.error().text(), ::testing::StartsWith("start local embedding model: locate binary"));
 }
 
-TEST_F(LocalEmbeddingsTest, StopsAfterTheCurrentRequestWhenDisabled)
+// The vectors of two models can't be compared, also if their files have the same name.
+TEST_F(LocalEmbeddingsTest, AReplacedModelFileGetsVectorsOfItsOwn)
+{
+    testing::EnvironmentVariable const engines("LLAMA_DIR", testing::fakeEnginesFolder());
+    auto const path = home / "e-Embedding.gguf";
+    testing::FakeModel const model(path);
+    add({ { 1, "kettle", "" }, { 2, "garden", "" }, { 3, "new", "" } });
+    // As they were stored before the id told the file: with this one, and with one that stood there earlier.
+    for (auto const& [doc, title, storedAt] : { std::tuple(1, "kettle", "2999"), std::tuple(2, "garden", "1999") }) {
+        run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, created_at) "
+            "VALUES (1, ?, 'e-Embedding', 1, x'00000000', ?, ?)",
+            doc, crypto::sha256Hex(title), storedAt);
+    }
+    LocalEmbeddings indexed(config, *cache, installedModels, tasks, log, clock);
+    SemanticSearch installedSearch(config, *cache, installedModels);
+    auto const found = [&] {
+        while (true) { // a busy computer may take longer than a search waits
+            if (auto const matches = installedSearch.find(context, 1, { .text = "garden", .limit = 9 }))
+                return matches->rows;
+        }
+    };
+    EXPECT_EQ(indexed.refreshLocalEmbeddings(context), 2u) << "the vector of the first document is still good";
+    EXPECT_THAT(stored(), ::testing::SizeIs(3));
+    EXPECT_EQ(found().size(), 1u);
+
+    auto const original = readFile(path).value();
+    testing::FakeModel const successor(path, { .loadMs = 1 });
+    EXPECT_THAT(found(), IsEmpty());
+    EXPECT_EQ(indexed.refreshLocalEmbeddings(context), 3u);
+    EXPECT_EQ(found().size(), 1u);
+
+    ASSERT_TRUE(replaceFile(path, original, Access::Ordinary));
+    EXPECT_EQ(indexed.refreshLocalEmbeddings(context), 0u) << "a copy of the same file";
+}
+
+TEST_F(LocalEmbeddingsTest, EndsTheRefreshWhenTheModelFileIsReplaced)
+{
+    testing::EnvironmentVariable const engines("LLAMA_DIR", testing::fakeEnginesFolder());
+    auto const path = home / "e-Embedding.gguf";
+    testing::FakeModel const model(
+        path, { .responses = { {}, { .steps = { { .waitForFile = (home / "replaced").string() } } } } });
+    add({ { 1, "a", "" }, { 2, "b", "" }, { 3, "c", "" } });
+    LocalEmbeddings indexed(config, *cache, installedModels, tasks, log, clock);
+    auto refreshed = std::async(std::launch::async, [&] { return indexed.refreshLocalEmbeddings(context); });
+    ASSERT_TRUE(model.waitForRequests(2));
+    testing::FakeModel const successor(path);
+    ASSERT_TRUE(createFile(home / "replaced", "", Access::Ordinary));
+    EXPECT_TRUE(refreshed.get().error().is(errModelUnavailable));
+    EXPECT_THAT(stored(), ::testing::SizeIs(1));
+    EXPECT_EQ(indexed.refreshLocalEmbeddings(context), 3u);
+}
+
+TEST_F(LocalEmbeddingsTest, StopsAfterTheCurrentRequestWhenTheSettingsChange)
 {
     for (std::int64_t id = 1; id <= 17; ++id)
         add({ { id, "a", "" } });
-    provider->handler = [&](http::Request& request, http::Reply& reply) {
-        embeddings.disable(true);
-        respondWithLengths(request, reply);
+    std::function<void()> const changes[] = {
+        [&] { (void)config.change([](Config& values) { values.embedding_model = "chat"; }); },
+        [&] { (void)config.change([](Config& values) { values.tenant_id = 2; }); },
+        [&] { embeddings.disable(true); },
     };
-    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 1u);
+    for (auto const& change : changes) {
+        provider->handler = [&](http::Request& request, http::Reply& reply) {
+            change();
+            respondWithLengths(request, reply);
+        };
+        EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 1u);
+        ASSERT_TRUE(config.change([](Config& values) { values.tenant_id = 1; }));
+    }
 }
 
 TEST_F(LocalEmbeddingsTest, RejectsInvalidResponses)
@@ -314,7 +377,7 @@ TEST_F(LocalEmbeddingsTest, TheRouteSetsTheModel)
 
     add({ { 1, "a", "" } });
     EXPECT_EQ(route("PUT", R"({"model":" chat "})"), "200 {\"available\":true,\"model\":\"chat\"}\n");
-    EXPECT_EQ(installedModels.provider().value()->ModelID(), "chat");
+    EXPECT_THAT(installedModels.provider().value()->ModelID(), ::testing::StartsWith("chat "));
     EXPECT_THAT(tasks.join(10s), IsEmpty());
     EXPECT_THAT(stored(), ElementsAre("1 e-Embedding 2 8 2026-03-14T09:00:00Z"));
     EXPECT_THAT(log.take(), ElementsAre("indexed 1 local document embeddings"));

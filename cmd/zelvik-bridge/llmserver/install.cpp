@@ -86,9 +86,10 @@ Result<> Install(Context const& context, std::vector<SourceDir> const& folders, 
         return result;
     };
     TRY(reportError("model", installModel(context, folders, entry, report)));
-    if (entry.vision)
-        TRY(reportError("mmproj", installProjector(context, folderOf(folders, Source::Registry), entry, report)));
-    TRY(reportError("model", checkInstalled(folders, entry)));
+    auto const projector
+        = entry.vision ? installProjector(context, folderOf(folders, Source::Registry), entry, report) : Result<>();
+    TRY(reportError("model", checkInstalled(folders, entry))); // deleting the model also fails the projector
+    TRY(reportError("mmproj", projector));
     report({ .file = "model", .phase = "done", .percent = 100 });
     return {};
 }

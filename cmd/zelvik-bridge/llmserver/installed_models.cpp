@@ -1,11 +1,13 @@
 #include "llmserver/installed_models.h"
 
+#include "base/crypto.h"
 #include "base/text.h"
 #include "llmserver/gguf_header.h"
 #include "llmserver/system_probes.h"
 
 #include <algorithm>
 #include <array>
+#include <fstream>
 #include <map>
 
 namespace zelvik::llmserver {
@@ -125,6 +127,23 @@ std::string_view toString(Source source)
 {
     constexpr std::string_view names[] = { "bundled", "imported", "registry" };
     return names[std::to_underlying(source)];
+}
+
+std::string sampledDigest(Path const& path)
+{
+    constexpr std::int64_t pieces = 16, pieceSize = 4096;
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    std::int64_t const size = file.tellg(); // -1 if there is no file
+    crypto::Sha256 digest;
+    digest.add(std::to_string(size));
+    std::string piece(pieceSize, '\0');
+    for (std::int64_t i = 0; i < pieces; ++i) {
+        file.clear();
+        file.seekg(std::max<std::int64_t>(0, size - pieceSize) * i / (pieces - 1));
+        file.read(piece.data(), pieceSize);
+        digest.add(std::string_view(piece).substr(0, static_cast<std::size_t>(file.gcount())));
+    }
+    return digest.hex().substr(0, 12);
 }
 
 Result<std::vector<Installed>> ListInstalled(std::vector<SourceDir> const& folders)

@@ -36,6 +36,9 @@ std::string_view toString(Source);       // "bundled", "imported", "registry"
 inline constexpr std::string_view modelSuffix = ".gguf";
 inline constexpr std::string_view projectorSuffix = ".mmproj.gguf";
 
+// Tells model files apart, also copies of the same name, without reading gigabytes: from the size and 16 short pieces.
+std::string sampledDigest(Path const&);
+
 struct Installed {
     std::string ID; // the file name without its suffix
     ModelKind Kind = ModelKind::Llm;
@@ -47,8 +50,10 @@ struct Installed {
     llmserver::Source Source = Source::Registry;
     std::string_view Pooling = "last"; // how it makes one vector of a text, as llama-server's option names it
 
-    // The name that its vectors are stored under. Those of different pooling can't be compared.
-    std::string vectorsID() const { return Pooling == "last" ? ID : fmt::format("{} ({})", ID, Pooling); }
+    // The name that its vectors are stored under. Those of another file or of different pooling can't be compared.
+    std::string vectorsID() const { return fmt::format("{} {}", vectorsIDWithoutFile(), sampledDigest(ModelPath)); }
+    // The name that was used until it included the file.
+    std::string vectorsIDWithoutFile() const { return Pooling == "last" ? ID : fmt::format("{} ({})", ID, Pooling); }
 
     // Embedding models can, though not well.
     bool canChat() const { return Purpose == ModelPurpose::Chat || Purpose == ModelPurpose::Embeddings; }

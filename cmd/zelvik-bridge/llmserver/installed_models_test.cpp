@@ -3,6 +3,7 @@
 #include "testing/temporary_home.h"
 
 #include <gmock/gmock.h>
+#include <set>
 
 namespace zelvik::llmserver {
 namespace {
@@ -119,9 +120,26 @@ TEST(InstalledModels, TheFilesHeaderTellsHowVectorsAreMade)
         auto const installed = ListInstalled({ { home.path(), Source::Registry } }).value();
         ASSERT_EQ(installed.size(), 1u);
         EXPECT_EQ(installed.front().Pooling, pooling);
-        EXPECT_EQ(installed.front().vectorsID(), vectorsID);
+        EXPECT_EQ(installed.front().vectorsIDWithoutFile(), vectorsID);
         ASSERT_TRUE(RemoveFiles(installed.front().ModelPath));
     }
+}
+
+TEST(InstalledModels, ADigestOfSamplesTellsFilesApart)
+{
+    testing::TemporaryHome const home;
+    auto const digest = [&](std::string const& content) {
+        EXPECT_TRUE(replaceFile(home / "m.gguf", content, Access::Ordinary));
+        return sampledDigest(home / "m.gguf");
+    };
+    std::string const model(1 << 20, 'x');
+    auto const original = digest(model);
+    EXPECT_EQ(digest(model), original);
+    auto otherEnd = model;
+    otherEnd.back() = 'y';
+    std::set const digests { original, digest(otherEnd), digest(std::string(1 << 20, 'y')), digest(model + "x"),
+        digest("x"), digest("y"), digest(""), sampledDigest(home / "missing.gguf") };
+    EXPECT_EQ(digests.size(), 8u);
 }
 
 TEST(InstalledModels, ContextSizeFollowsMemoryAndModelSize)

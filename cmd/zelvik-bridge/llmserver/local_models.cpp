@@ -157,7 +157,8 @@ void LocalModels::startInBackground(Installed const& model, serverMode mode)
         starts_->servers.erase(key);
 }
 
-// Servers start one at a time. Whoever asks one model doesn't wait until another, loaded only in advance, is ready.
+// Chat servers start one at a time. Whoever asks one model doesn't wait until another, loaded only in advance, is
+// ready.
 void LocalModels::cancelOtherChatStarts(std::string const& modelID)
 {
     std::vector<std::shared_ptr<Cancellation>> others;

@@ -268,6 +268,17 @@ TEST_F(ManagerTest, AServerThatNeverGetsReadyIsKilledAfter90SecondsAndBlocksNoOt
     EXPECT_EQ(stuck.runningServers(), 0);
 }
 
+TEST_F(ManagerTest, AChatDoesNotWaitUntilAnEmbeddingModelIsLoaded)
+{
+    FakeModel const stuck(home / "stuck.gguf", { .neverReady = true });
+    auto searching = std::async(std::launch::async, [&] { return ensure(stuck, serverMode::Embedding); });
+    ASSERT_TRUE(stuck.waitForStarts(1));
+    EXPECT_TRUE(ensure(model));
+    EXPECT_EQ(stuck.runningServers(), 1);
+    manager.StopEmbedding();
+    EXPECT_TRUE(searching.get().error().is(errServerStopped));
+}
+
 TEST_F(ManagerTest, TheContextLimitsTheStartButNotTheServer)
 {
     Cancellation request(context);

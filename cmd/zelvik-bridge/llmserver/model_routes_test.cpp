@@ -201,7 +201,7 @@ TEST_F(ModelRoutesTest, AModelDeletedDuringItsInstallationLeavesNothing)
         ASSERT_TRUE(timeout.sleep(1ms));
     EXPECT_EQ(call("DELETE", "vision"), R"(200 {"ok":true})");
     server.resume();
-    EXPECT_THAT(installing.get().back(), HasSubstr("error: "));
+    EXPECT_EQ(installing.get().back(), "model error: the model was deleted during its installation");
     EXPECT_TRUE(fs::is_empty(home / "models"));
 }
 

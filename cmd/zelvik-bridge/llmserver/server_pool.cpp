@@ -82,11 +82,16 @@ std::optional<Endpoint> ServerPool::reuse(Key const& key, std::optional<Engine> 
     return endpoint;
 }
 
+Result<KeyedLock::Guard> ServerPool::lockStarts(Context const& context, serverMode mode)
+{
+    return startLock_.acquire(context, std::to_string(std::to_underlying(mode)));
+}
+
 Result<Endpoint> ServerPool::start(Start const& start, Program const& program)
 {
     auto const& key = start.key;
     auto const& context = start.cancellation.context();
-    auto const startLock = TRY(lockStarts(context));
+    auto const startLock = TRY(lockStarts(context, key.mode));
     TRY(context.check());
     if (auto endpoint = reuse(key, program.engine, program.modelPath)) // started by the caller that we waited for
         return *std::move(endpoint);
@@ -97,12 +102,12 @@ Result<Endpoint> ServerPool::start(Start const& start, Program const& program)
     ModelFile file(program.modelPath);
     auto const launch = TRY(program.prepare());
     auto server = TRY(runningServer::spawn(context, launch, log_, clock_));
-    if (!sweeper_)
-        sweeper_ = tasks_.start("idle model server sweeper", std::bind_front(&ServerPool::idleSweeper, this));
 
     auto usage = std::make_shared<Usage>(clock_);
     Endpoint endpoint { server->baseURL(), key.modelID, Usage::hold(usage) };
     std::lock_guard lock(mutex_);
+    if (!sweeper_)
+        sweeper_ = tasks_.start("idle model server sweeper", std::bind_front(&ServerPool::idleSweeper, this));
     if (!start.isStopped)
         servers_.emplace(key, Entry { std::move(server), program.engine, std::move(file), std::move(usage) });
     return endpoint;
@@ -156,8 +161,10 @@ void ServerPool::stop(std::function<bool(Key const&)> const& matches)
 void ServerPool::Shutdown()
 {
     shutdown_.cancel();
-    auto const startLock = lockStarts(Context::background());
-    if (sweeper_) {
+    std::vector<Result<KeyedLock::Guard>> startLocks;
+    for (auto const mode : { serverMode::Chat, serverMode::Embedding, serverMode::Speech })
+        startLocks.push_back(lockStarts(Context::background(), mode));
+    if (sweeper_) { // nothing sets it any more, and the sweeper itself needs mutex_
         sweeper_.cancel();
         (void)sweeper_.join();
     }

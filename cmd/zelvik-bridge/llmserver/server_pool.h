@@ -23,8 +23,8 @@ enum class serverMode { Chat, Embedding, Speech };
 // threads than cores both become many times slower.
 int serverThreads();
 
-// Thread-safe. Servers start one at a time, and a start delays only other starts. A pool that never starts a server has
-// no thread.
+// Thread-safe. Servers of one mode start one at a time, and a start delays no other mode: who asks a chat model doesn't
+// wait for the one that the search uses. A pool that never starts a server has no thread.
 class ServerPool {
 public:
     struct Key {
@@ -93,7 +93,7 @@ private:
         bool isStopped = false; // guarded by the pool's mutex_
     };
 
-    Result<KeyedLock::Guard> lockStarts(Context const& context) { return startLock_.acquire(context, ""); }
+    Result<KeyedLock::Guard> lockStarts(Context const&, serverMode);
     std::optional<Endpoint> reuse(Key const&, std::optional<Engine>, Path const& modelPath);
     Result<Endpoint> start(Start const&, Program const&);
     void stopIf(std::function<bool(Key const&, Entry const&)> const&); // the function runs under mutex_
@@ -105,12 +105,12 @@ private:
     Clock& clock_;
     Cancellation shutdown_ { Context::background() };
 
-    // Held during a start, and by Shutdown(). Taken before mutex_. It has one key; unlike a mutex, its wait can be
-    // cancelled.
+    // Held during a start, and for all modes by Shutdown(). Taken before mutex_. Its keys are the modes; unlike a
+    // mutex, its wait can be cancelled.
     KeyedLock startLock_;
-    Task sweeper_; // guarded by startLock_
 
     mutable std::mutex mutex_; // guards the fields below; never held while waiting
+    Task sweeper_;             // only a start sets it
     std::map<Key, Entry> servers_;
     std::vector<std::weak_ptr<Start>> starts_; // also those that wait for startLock_
     SteadyTime keepWarmUntil_ {};

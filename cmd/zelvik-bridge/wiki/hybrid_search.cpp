@@ -11,7 +11,9 @@ namespace zelvik::wiki {
 
 namespace {
 
-constexpr std::size_t maxTextBytes = 256 << 10; // a retry makes several copies
+// Of a longer text, such as a letter pasted into a chat, the beginning is searched for. A thousand words take many
+// seconds, and more than this doesn't fit every embedding model.
+constexpr std::size_t maxTextBytes = 1500;
 
 // Runs a full-text search. A document must have all words of a query, and text like "C++" is invalid FTS5 syntax, so a
 // query that fails or finds nothing is repeated with any of its words. What stands in quotes is meant exactly. `query`
@@ -36,7 +38,7 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
 {
     if (limit <= 0)
         limit = 10;
-    text = text::firstBytes(text, maxTextBytes);
+    text = text::firstBytes(text::trim(text), maxTextBytes);
     std::string query(text);
 
     if (!semanticSearch_.isAvailable(context, scope.tenant)) {
@@ -48,10 +50,9 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
     auto const candidates = std::min(limit, std::numeric_limits<std::int64_t>::max() / 4) * 4;
     auto const matches = TRY(searchWithRetry(
         query, [&](std::string const& words) { return wiki_.rankFTS(context, scope, words, candidates); }));
-    auto const compared = text::isBlank(question) ? text : text::firstBytes(question, maxTextBytes);
+    auto const compared = text::firstBytes(text::trim(text::isBlank(question) ? text : question), maxTextBytes);
     auto const similar
-        = semanticSearch_
-              .find(context, scope.tenant, { std::string(text::trim(compared)), scope.space, limit, matches })
+        = semanticSearch_.find(context, scope.tenant, { std::string(compared), scope.space, limit, matches })
               .value_or(embeddings::SemanticMatches());
 
     std::vector<docRow> rows;

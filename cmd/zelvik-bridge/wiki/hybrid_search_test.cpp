@@ -160,6 +160,19 @@ TEST_F(HybridSearchTest, ComparesTheQuestionAndNotTheQuery)
     EXPECT_THAT(provider->inputs, ElementsAre("Who waters them?"));
 }
 
+TEST_F(HybridSearchTest, SearchesForTheBeginningOfALongText)
+{
+    add({ { 1, "Watering", "" }, { 2, "Garden", "" }, { 3, "word5000", "" } });
+    std::string letter = " Who does the watering? ";
+    for (int i = 0; i <= 5000; ++i)
+        letter += fmt::format("word{} ", i);
+    EXPECT_THAT(ids(find(letter)), ElementsAre(1)) << "without vectors";
+    embed(2, { 1, 0, 0 });
+    EXPECT_THAT(ids(find(letter)), ElementsAre(1, 2));
+    EXPECT_THAT(provider->inputs.back(), ::testing::StartsWith("Who does the watering? word0"));
+    EXPECT_LT(provider->inputs.back().size(), 2000u) << "more doesn't fit every model";
+}
+
 TEST_F(HybridSearchTest, ReturnsTenRowsByDefault)
 {
     for (std::int64_t id = 1; id <= 50; ++id)
