@@ -12,6 +12,8 @@
 namespace zelvik {
 namespace {
 
+constexpr off_t maxReadSize = 256 << 20;
+
 mode_t filePermissions(Access access)
 {
     return access == Access::Private ? 0600 : 0644;
@@ -157,9 +159,14 @@ bool isFile(Path const& path)
 
 Result<std::string> readFile(Path const& path)
 {
-    auto const file = TRY(openFile(path, O_RDONLY));
+    // In a folder from outside, a link can lead to an endless device, and nobody may ever write to a pipe.
+    auto const file = TRY(openFile(path, O_RDONLY | O_NONBLOCK));
     struct stat status { };
     fstat(file.number(), &status);
+    if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) // reading a folder fails below
+        return fail("read {}: not a regular file", path.native());
+    if (status.st_size > maxReadSize)
+        return fail("read {}: the file is too large", path.native());
 
     // One extra byte, so that the end is found without growing the buffer. Files in /proc report size 0.
     std::string content;
