@@ -64,8 +64,9 @@ TEST(Files, ReadNothingEndless)
     std::filesystem::create_symlink("/dev/zero", home / "device");
     std::ofstream(home / "sparse").close();
     std::filesystem::resize_file(home / "sparse", std::uintmax_t(1) << 40);
-    for (auto const& [name, reason] : std::initializer_list<std::pair<char const*, char const*>> {
-             { "pipe", "not a regular file" }, { "device", "not a regular file" }, { "sparse", "the file is too large" } }) {
+    for (auto const& [name, reason] :
+        std::initializer_list<std::pair<char const*, char const*>> { { "pipe", "not a regular file" },
+            { "device", "not a regular file" }, { "sparse", "the file is too large" } }) {
         auto const path = home / name;
         EXPECT_EQ(readFile(path).error().text(), fmt::format("read {}: {}", path.native(), reason));
     }

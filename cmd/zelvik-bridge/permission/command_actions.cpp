@@ -53,11 +53,11 @@ constexpr std::string_view programsWithCommands[]
 // what the other commands do.
 constexpr std::string_view idlePrograms[] = { ":", "[", "[[", "true", "false", "test", "exit", "return", "break",
     "continue", "shift", "wait", "sleep", "printf" };
-constexpr std::string_view readingPrograms[] = { "read", "date", "basename", "dirname", "realpath", "readlink", "tr",
-    "cut", "paste", "column", "comm", "cmp", "nl", "tac", "rev", "fold", "fmt", "seq", "jq", "which", "type", "stat",
-    "file", "du", "df", "id", "whoami", "uname", "nproc", "md5sum", "sha256sum", "tree", "expr" };
+constexpr std::string_view readingPrograms[] = { "date", "basename", "dirname", "realpath", "readlink", "tr", "cut",
+    "paste", "column", "comm", "cmp", "nl", "tac", "rev", "fold", "fmt", "seq", "jq", "which", "type", "stat", "file",
+    "du", "df", "id", "whoami", "uname", "nproc", "md5sum", "sha256sum", "tree", "expr" };
 constexpr std::string_view settingPrograms[]
-    = { "cd", "pushd", "popd", "set", "export", "local", "declare", "readonly", "unset", "umask" };
+    = { "cd", "pushd", "popd", "set", "export", "local", "declare", "readonly", "unset", "umask", "read" };
 
 // These change or remove every file that they name; the others only the last one.
 constexpr std::string_view fileChangers[]
@@ -100,6 +100,14 @@ std::string joined(Words words)
 Words without(Words words, std::size_t count)
 {
     return words.subspan(std::min(count, words.size()));
+}
+
+// Bash runs the command in an index when these use a variable: test -v 'x[$(command)]', printf -v, wait -p.
+bool mayRunIndex(Words words)
+{
+    auto const& name = words[0].text;
+    bool const printsToVariable = name == "printf" && words.size() > 1 && words[1].text.find_first_of("-$`") == 0;
+    return printsToVariable || text::isOneOf(name, { "test", "wait" });
 }
 
 // What a program is asked to do: "npm run build".
@@ -213,9 +221,9 @@ private:
             return readGit(arguments, step, context);
         if (text::isOneOf(name, { "cd", "pushd", "popd" }))
             changeFolder(arguments);
-        if (isAmong(name, idlePrograms))
+        bool const isSetting = isAmong(name, settingPrograms) || mayRunIndex(words);
+        if (!isSetting && isAmong(name, idlePrograms))
             return;
-        bool const isSetting = isAmong(name, settingPrograms);
         actions_.kinds.insert(context + (isSetting ? step : kindOf(words)));
         if (isSetting || isAmong(name, readingPrograms))
             return;
