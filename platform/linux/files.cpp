@@ -150,6 +150,19 @@ Result<Descriptor> openFile(Path const& path, int flags, mode_t permissions)
     return Descriptor(descriptor);
 }
 
+Result<Descriptor> openRegularFile(Path const& path, struct stat& status)
+{
+    // Without O_NONBLOCK, opening a named pipe would wait for a writer.
+    auto file = TRY(openFile(path, O_RDONLY | O_NONBLOCK));
+    if (fstat(file.number(), &status) != 0)
+        return failSystem("read {}", path.native());
+    if (S_ISDIR(status.st_mode))
+        return fail(systemError(EISDIR).within("read " + path.native()));
+    if (!S_ISREG(status.st_mode))
+        return fail("read {}: not a regular file", path.native());
+    return file;
+}
+
 bool isFile(Path const& path)
 {
     std::error_code missing;
@@ -159,12 +172,8 @@ bool isFile(Path const& path)
 
 Result<std::string> readFile(Path const& path)
 {
-    // In a folder from outside, a link can lead to an endless device, and nobody may ever write to a pipe.
-    auto const file = TRY(openFile(path, O_RDONLY | O_NONBLOCK));
     struct stat status { };
-    fstat(file.number(), &status);
-    if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) // reading a folder fails below
-        return fail("read {}: not a regular file", path.native());
+    auto const file = TRY(openRegularFile(path, status));
     if (status.st_size > maxReadSize)
         return fail("read {}: the file is too large", path.native());
 

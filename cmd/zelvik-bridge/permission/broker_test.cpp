@@ -103,7 +103,9 @@ TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
              // Bash runs the commands in an index, and a loop can have its first command on the same line.
              "git status; test -v 'x[$(rm a)]'", "printf -v 'x[$(rm a)]' 1; git status", "printf -vPATH .; git status",
              "git status & wait -n -p 'x[$(rm a)]'", "git status | xargs -n1 sh -c 'for f do rm $f; done' sh",
-             "for PATH in .; do git status; done" }) {
+             "for PATH in .; do git status; done",
+             // Writing a file is more than looking at the status.
+             "git status > a.c", "printf 'test: ; rm a' > Makefile; git status" }) {
         auto held = ask(inAskPosture(other));
         EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
         EXPECT_EQ(held.get().Reason, "No");

@@ -142,6 +142,14 @@ bool changesCheckout(Words words)
     return !onlyLists;
 }
 
+// A place where nothing is lost.
+bool isScratch(Word const& file)
+{
+    bool const isTemporary = file.isExact() && classifyPath(file.text, "/tmp") == PathScope::insideWorktree
+        && file.text.starts_with("/tmp/");
+    return isTemporary || text::isOneOf(file.text, { "/dev/null", "/dev/stdout", "/dev/stderr", "/dev/tty" });
+}
+
 class Reader {
 public:
     Reader(std::string_view worktree, std::string_view folder)
@@ -168,7 +176,11 @@ private:
             return giveUp();
         ++depth_;
         for (auto const& command : *commands) {
-            std::ranges::for_each(command.outputFiles, [&](auto const& file) { change(file); });
+            for (auto const& file : command.outputFiles) {
+                change(file);
+                if (!isScratch(file))
+                    actions_.kinds.insert("> " + file.text);
+            }
             auto inFront = context;
             for (auto const& assignment : command.assignments)
                 inFront += assignment + " ";
@@ -400,10 +412,7 @@ private:
 
     void change(Word const& file)
     {
-        bool const isDevice = text::isOneOf(file.text, { "/dev/null", "/dev/stdout", "/dev/stderr", "/dev/tty" });
-        bool const isTemporary = file.isExact() && classifyPath(file.text, "/tmp") == PathScope::insideWorktree
-            && file.text.starts_with("/tmp/");
-        auto const scope = isDevice || isTemporary ? std::string_view() : scopeOf(file);
+        auto const scope = isScratch(file) ? std::string_view() : scopeOf(file);
         if (actions_.changedScope != PathScope::secrets && !scope.empty())
             actions_.changedScope = scope;
     }
