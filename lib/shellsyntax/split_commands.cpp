@@ -68,11 +68,11 @@ bool isPlainText(std::string_view text)
 }
 
 // "for x do command" has its first command on the same line. Variables in capitals, such as PATH and PS4, change what
-// other commands do.
+// other commands do, and so does zsh's "path".
 bool isPlainLoop(std::vector<Word> const& words)
 {
     auto const isCapital = [](unsigned char c) { return std::isupper(c); };
-    return words.size() > 1 && std::ranges::none_of(words[1].text, isCapital)
+    return words.size() > 1 && words[1].text != "path" && std::ranges::none_of(words[1].text, isCapital)
         && (words.size() == 2 || words[2].text == "in");
 }
 
@@ -166,6 +166,9 @@ private:
                 continue;
             // {x[index]}>file runs the commands in the index.
             if (std::string_view("<>").contains(next()) && written.starts_with('{') && written.contains('['))
+                return false;
+            // Zsh ends the command here and runs what follows, as in { a } always { b }.
+            if (wordBegin != begin && written == "}")
                 return false;
             if (wordBegin == begin && isReservedWord(written)) {
                 skipBlanks();

@@ -107,6 +107,8 @@ TEST(SplitCommands, RefusesWhatItCanNotFollow)
              "a <<E\n$[x]\nE",
              "for x do a; done",
              "for PATH in b; do a; done",
+             "for path in b; do a; done",
+             "{ a } always { b }",
              "a >! ~/b",
          })
         EXPECT_EQ(outline(text), "?") << text;

@@ -113,6 +113,25 @@ TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
     EXPECT_EQ(broker.request(background, live, notify, inAskPosture("git -C . push")).Verdict, "deny");
 }
 
+TEST_F(BrokerTest, AnApprovalOfAReadingCommandCoversNoChanges)
+{
+    auto const inAskPosture = [](std::string text) {
+        auto request = command(std::move(text));
+        request.Posture = "ask";
+        return request;
+    };
+    auto first = ask(inAskPosture("find . -name a; git diff; sed -n 1p a | sort"));
+    EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
+    EXPECT_EQ(first.get().Verdict, "allow");
+    EXPECT_EQ(ask(inAskPosture("git diff a | sort -u")).get().Reason, "Allowed for this session.");
+    for (auto const* other : { "find . -delete", "find . -fprint a", "git diff --output=a", "sort -o a b",
+             "sed -i 1d a", "/usr/bin/time -o a git diff" }) {
+        auto held = ask(inAskPosture(other));
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
+        EXPECT_EQ(held.get().Reason, "No");
+    }
+}
+
 TEST_F(BrokerTest, AnApprovalInsideTheWorktreeCoversNothingOutside)
 {
     auto const onCodex = [](std::string const& script, std::string folder = "/w/t") {

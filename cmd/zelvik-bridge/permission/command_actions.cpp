@@ -34,7 +34,7 @@ constexpr Wrapper wrappers[] = {
     { .name = "exec", .flags = "cl", .valueOptions = "a" },
     { .name = "nohup" },
     { .name = "setsid", .flags = "cfw" },
-    { .name = "time", .flags = "pv", .valueOptions = "fo" },
+    { .name = "time", .flags = "pv", .valueOptions = "f" },
     { .name = "timeout", .flags = "v", .valueOptions = "ks", .operands = 1 },
     { .name = "nice", .valueOptions = "n" },
     { .name = "xargs", .flags = "0prtx", .valueOptions = "adEILnPs" },
@@ -176,11 +176,7 @@ private:
             return giveUp();
         ++depth_;
         for (auto const& command : *commands) {
-            for (auto const& file : command.outputFiles) {
-                change(file);
-                if (!isScratch(file))
-                    actions_.kinds.insert("> " + file.text);
-            }
+            std::ranges::for_each(command.outputFiles, [&](auto const& file) { overwrite(file); });
             auto inFront = context;
             for (auto const& assignment : command.assignments)
                 inFront += assignment + " ";
@@ -336,10 +332,12 @@ private:
             folders.push_back({ .text = "." });
 
         for (; word != arguments.end(); ++word) {
-            if (word->text == "-delete" || !word->isExact()) // what the shell puts there may be "-delete"
+            if (word->text == "-delete" || !word->isExact()) { // what the shell puts there may be "-delete"
                 std::ranges::for_each(folders, [&](auto const& folder) { change(folder); });
+                actions_.kinds.insert("find " + word->text);
+            }
             if ((word->text.starts_with("-fprint") || word->text == "-fls") && word + 1 != arguments.end())
-                change(word[1]);
+                overwrite(word[1]);
             if (!text::isOneOf(word->text, { "-exec", "-execdir", "-ok", "-okdir" }))
                 continue;
             std::vector<Word> command;
@@ -364,9 +362,9 @@ private:
             bool const isShort = program == "sort" && isOption(arguments[i]) && option[1] != '-';
             auto const mark = isLong ? option.find('=') : isShort ? option.find('o') : option.npos;
             if (mark != option.npos && mark + 1 < option.size())
-                change({ std::string(option.substr(mark + 1)), arguments[i].isExpanded });
+                overwrite({ std::string(option.substr(mark + 1)), arguments[i].isExpanded });
             else if ((option == "--output" || mark != option.npos) && i + 1 < arguments.size())
-                change(arguments[++i]);
+                overwrite(arguments[++i]);
         }
     }
 
@@ -393,9 +391,10 @@ private:
         }
         if (files.empty())
             return;
-        if (program == "sed" && editsInPlace)
+        if (program == "sed" && editsInPlace) {
+            actions_.kinds.insert("sed -i");
             files.erase(files.begin()); // the script
-        else if (isAmong(program, fileWriters) && !hasTargetOption)
+        } else if (isAmong(program, fileWriters) && !hasTargetOption)
             files.erase(files.begin(), files.end() - 1);
         else if (!isAmong(program, fileChangers) && !isAmong(program, fileWriters))
             return;
@@ -408,6 +407,14 @@ private:
         if (folder == arguments.end() || folder->text == "-" || !scopeOf(*folder).empty())
             isElsewhere_ = true;
         hasMoved_ = true;
+    }
+
+    // By a command that the user may have allowed for looking at files.
+    void overwrite(Word const& file)
+    {
+        change(file);
+        if (!isScratch(file))
+            actions_.kinds.insert("> " + file.text);
     }
 
     void change(Word const& file)
