@@ -406,29 +406,40 @@ TEST(Server, ShutsDownGracefully)
             stopping.wait(false);
             EXPECT_TRUE(request.context.sleep(20ms)) << "requests get the grace period";
             reply.send(200, "done");
-        } else if (request.path == "/stuck") {
-            EXPECT_FALSE(request.context.sleep(20s)) << "and are cancelled after it";
         } else {
             reply.send(200, "idle");
         }
     });
     int const port = running.server->port();
-    Client idle(port), stream(port), work(port), stuck(port);
+    Client idle(port), stream(port), work(port);
     idle.send(get("/")).readThrough("idle");
     stream.send(get("/stream")).readThrough("begun");
     work.send(get("/work"));
-    stuck.send(get("/stuck"));
-    while (begun < 4)
+    while (begun < 3)
         std::this_thread::sleep_for(1ms);
 
-    std::jthread shutdown([&] { running.server->shutdown(100ms); });
+    std::jthread shutdown([&] { running.server->shutdown(20s); });
     EXPECT_EQ(idle.readAll(), "");
     EXPECT_EQ(stream.readAll(), "\r\n3\r\nbye\r\n0\r\n\r\n");
     stopping = true;
     stopping.notify_all();
     EXPECT_TRUE(work.readAll().ends_with("done"));
-    EXPECT_EQ(stuck.readAll(), "");
     EXPECT_FALSE(Socket::connect(Context::background(), "127.0.0.1", port));
+}
+
+TEST(Server, ShutdownCancelsRequestsAfterTheGracePeriod)
+{
+    std::atomic<bool> begun = false;
+    TestServer running([&](Request& request, Reply&) {
+        begun = true;
+        begun.notify_all();
+        EXPECT_FALSE(request.context.sleep(20s));
+    });
+    Client stuck(running.server->port());
+    stuck.send(get("/"));
+    begun.wait(false);
+    running.server->shutdown(20ms);
+    EXPECT_EQ(stuck.readAll(), "");
 }
 
 TEST(Server, ShutdownWaitsForHandlersButNotForIdleClients)
