@@ -240,13 +240,18 @@ TEST(HttpClient, RefusesOtherSchemes)
     EXPECT_EQ(peer.requests().size(), 1u);
 }
 
-TEST(HttpClient, EnforcesTheBodyLimit)
+// 100,000 times the letter a.
+std::string packedLetters()
 {
-    // 100,000 times the letter a.
-    auto const packed = crypto::decodeBase64(
+    return crypto::decodeBase64(
         "H4sIAAAAAAACA+3BMQEAAADCoKzrX8IaHkABAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"
         "AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAArwaH+uIboIYBAA==")
-                            .value();
+        .value();
+}
+
+TEST(HttpClient, EnforcesTheBodyLimit)
+{
+    auto const packed = packedLetters();
     RawServer peer([&](auto& request) {
         bool const compressed = request.find("Accept-Encoding: gzip") != std::string::npos;
         return compressed ? response(packed, "Content-Encoding: gzip\r\n") : response(std::string(100'000, 'a'));
@@ -409,6 +414,19 @@ TEST(HttpClient, CanBeCancelledInEveryPhase)
         EXPECT_TRUE(send(cancellation.context(), { .url = url }).error().is(Cause::Cancelled));
         EXPECT_TRUE(send(cancellation.context(), { .url = url }).error().is(Cause::Cancelled)) << "already ended";
     }
+
+    // Decompressing what has arrived can take minutes.
+    RawServer packing([](auto&) { return response(packedLetters(), "Content-Encoding: gzip\r\n"); });
+    Cancellation cancellation(forever);
+    std::size_t taken = 0;
+    ClientRequest request { .url = packing.url() };
+    request.onBody = [&](std::string_view piece) -> Result<> {
+        taken += piece.size();
+        cancellation.cancel();
+        return {};
+    };
+    EXPECT_TRUE(send(cancellation.context(), request).error().is(Cause::Cancelled));
+    EXPECT_LT(taken, 100'000u);
 }
 
 TEST(HttpClient, ReportsTheCauseOfAFailure)

@@ -6,14 +6,25 @@
 #include "platform/peer_user.h"
 #include "platform/thread.h"
 
-#include <atomic>
+#include <array>
 #include <condition_variable>
+#include <optional>
 #include <ranges>
 #include <unordered_map>
 
 namespace zelvik::http {
 
 using namespace std::chrono_literals;
+
+namespace {
+
+// A container that opens more would use up the descriptors of this process.
+constexpr std::size_t maxSocketConnections = 64;
+
+constexpr std::string_view forbidden = "HTTP/1.1 403 Forbidden\r\nContent-Type: text/plain; charset=utf-8\r\n"
+                                       "Content-Length: 10\r\nConnection: close\r\n\r\nforbidden\n";
+
+} // namespace
 
 struct Server::State : std::enable_shared_from_this<State> {
     State(Listener open, Handler requestHandler, Log& destination, Peers allowed)
@@ -26,7 +37,8 @@ struct Server::State : std::enable_shared_from_this<State> {
 
     Result<> start(std::shared_ptr<ServedConnection>);
     void serve(std::uint64_t number);
-    Handler const& handlerFor(Socket const&);
+    bool serves(Socket const&);
+    void waitForRoom();
     void reportHangups();
     bool waitForHandlers(Duration timeout);
     std::shared_ptr<ServedConnection> find(std::uint64_t number);
@@ -36,11 +48,8 @@ struct Server::State : std::enable_shared_from_this<State> {
     Handler const handler;
     Log& log;
     Peers const peers;
-    Handler const forbid = [](Request&, Reply& reply) {
-        reply.headers.set("Connection", "close");
-        writePlainError(reply, 403, "forbidden");
-    };
-    std::atomic_flag refusalLogged;
+    std::size_t maxConnections = SIZE_MAX;
+    bool refusalLogged = false;
     HangupWatch hangups;
     Cancellation watching { Context::background() };
 
@@ -73,7 +82,7 @@ void Server::State::serve(std::uint64_t number)
     try {
         auto const connection = find(number);
         if (auto const watched = hangups.add(connection->socket(), number))
-            connection->serve(handlerFor(connection->socket()));
+            connection->serve(handler);
         else
             log("a connection was dropped: {}", watched.error().text());
     } catch (std::bad_alloc const&) { // drop this connection and keep serving the others
@@ -83,17 +92,21 @@ void Server::State::serve(std::uint64_t number)
     changed.notify_all();
 }
 
-Handler const& Server::State::handlerFor(Socket const& socket)
+bool Server::State::serves(Socket const& client)
 {
     if (peers == Peers::AnyUser)
-        return handler;
-    auto const checked = checkPeerUser(socket);
-    if (checked)
-        return handler;
+        return true;
+    auto const checked = checkPeerUser(client);
     // Only once, so that another user cannot flood the log. A closed peer is usually a harmless port check.
-    if (!checked.error().is(Cause::Closed) && !refusalLogged.test_and_set())
+    if (!checked && !checked.error().is(Cause::Closed) && !std::exchange(refusalLogged, true))
         log("refused a connection: {}", checked.error().text());
-    return forbid;
+    return checked.has_value();
+}
+
+void Server::State::waitForRoom()
+{
+    std::unique_lock lock(mutex);
+    changed.wait(lock, [&] { return stopping || connections.size() < maxConnections; });
 }
 
 void Server::State::reportHangups()
@@ -141,7 +154,10 @@ Result<std::unique_ptr<Server>> Server::listen(int port, Handler handler, Log& l
 
 Result<std::unique_ptr<Server>> Server::listen(Path const& socket, Handler handler, Log& log)
 {
-    return listen(TRY(Listener::open(socket)), std::move(handler), log, Peers::AnyUser);
+    auto listener = TRY(Listener::open(socket));
+    auto server = TRY(listen(std::move(listener), std::move(handler), log, Peers::AnyUser));
+    server->state_->maxConnections = maxSocketConnections;
+    return server;
 }
 
 Result<std::unique_ptr<Server>> Server::listen(Listener listener, Handler handler, Log& log, Peers peers)
@@ -174,10 +190,22 @@ Result<> Server::serve()
             (void)Context::background().sleep(100ms);
         }
     };
+    // Other users get their response before they send anything. If their connections waited for a request, a thousand
+    // of them would use up the descriptors of this process. The last ones stay open for a while, because closing one
+    // that has sent something can destroy the response.
+    std::array<std::optional<Socket>, 16> refused;
+    std::size_t refusals = 0;
     for (;;) {
+        state_->waitForRoom();
         auto client = withRetry([&] { return state_->listener.accept(); });
         if (!client)
             return {};
+        if (!state_->serves(*client)) {
+            (void)client->write({ forbidden });
+            client->shutdownWrite();
+            refused[refusals++ % refused.size()].emplace(*std::move(client));
+            continue;
+        }
         auto const connection = std::make_shared<ServedConnection>(std::move(*client), state_->log);
         (void)withRetry([&] { return state_->start(connection); });
     }
@@ -190,6 +218,7 @@ void Server::shutdown(Duration grace)
         if (std::exchange(state_->stopping, true))
             return;
     }
+    state_->changed.notify_all();
     state_->listener.shutdown();
     for (auto const& connection : state_->all())
         connection->stopGracefully();

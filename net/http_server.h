@@ -14,14 +14,14 @@ namespace zelvik::http {
 // Which users of this computer a server serves.
 enum class Peers {
     AnyUser,
-    SameUser, // and root. Checked once per connection; requests on any other connection get 403 "forbidden".
+    SameUser, // and root. Checked once per connection; any other one gets 403 "forbidden" and is closed.
 };
 
 class Server {
 public:
     // Listens on 127.0.0.1; port 0 takes a free one. Connections wait until serve() is called.
     static Result<std::unique_ptr<Server>> listen(int port, Handler handler, Log& log, Peers = Peers::AnyUser);
-    // Listens on a Unix socket; see Listener::open().
+    // Listens on a Unix socket; see Listener::open(). Serves 64 connections at a time; further ones wait.
     static Result<std::unique_ptr<Server>> listen(Path const& socket, Handler handler, Log& log);
     ~Server(); // shutdown() without a grace period
 

@@ -165,6 +165,24 @@ TEST(Server, RefusesOtherUsersWhenAskedTo)
     EXPECT_EQ(restricted.log.text(), "refused a connection: the peer is user 54321\n");
 }
 
+// Thousands of open connections would leave no descriptors for the user's own.
+TEST(Server, HoldsNoConnectionsOfOtherUsers)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    TestServer running(echo, Peers::SameUser);
+    std::vector<std::unique_ptr<Client>> idle;
+    for (int i = 0; i < 40; ++i) {
+        auto socket = testing::connectAs(testing::otherUser, running.server->port()).value();
+        idle.push_back(std::make_unique<Client>(std::move(socket)));
+        EXPECT_TRUE(idle.back()->readAll().ends_with("forbidden\n")) << "without a request";
+    }
+    bool isOpen = true;
+    for (auto const timeout = Context::background().withTimeout(20s); isOpen && timeout.sleep(1ms);)
+        isOpen = idle.front()->socket().write({ "x" }).has_value();
+    EXPECT_FALSE(isOpen);
+}
+
 TEST(Server, ListensOnAUnixSocket)
 {
     testing::TemporaryHome const home;
@@ -184,6 +202,19 @@ TEST(Server, ListensOnAUnixSocket)
         return std::pair(std::move(client), connected);
     };
     EXPECT_TRUE(Client(connect().first).send(get("/here", "Connection: close\r\n")).readAll().ends_with("GET /here "));
+
+    // A container can't use up the descriptors of this process.
+    std::vector<std::unique_ptr<Client>> idle;
+    for (int i = 0; i < 64; ++i)
+        idle.push_back(std::make_unique<Client>(connect().first));
+    for (auto const& client : idle)
+        EXPECT_TRUE(client->send(get("/first")).readThrough("GET /first ").ends_with("GET /first "));
+    Client waiting(connect().first);
+    char byte = 0;
+    EXPECT_FALSE(waiting.send(get("/next")).socket().read(&byte, 1, Context::background().withTimeout(50ms)));
+    idle.pop_back();
+    EXPECT_TRUE(waiting.readThrough("GET /next ").ends_with("GET /next "));
+
     server->shutdown(0s);
     serving.join();
     EXPECT_FALSE(connect().second);
@@ -375,29 +406,40 @@ TEST(Server, ShutsDownGracefully)
             stopping.wait(false);
             EXPECT_TRUE(request.context.sleep(20ms)) << "requests get the grace period";
             reply.send(200, "done");
-        } else if (request.path == "/stuck") {
-            EXPECT_FALSE(request.context.sleep(20s)) << "and are cancelled after it";
         } else {
             reply.send(200, "idle");
         }
     });
     int const port = running.server->port();
-    Client idle(port), stream(port), work(port), stuck(port);
+    Client idle(port), stream(port), work(port);
     idle.send(get("/")).readThrough("idle");
     stream.send(get("/stream")).readThrough("begun");
     work.send(get("/work"));
-    stuck.send(get("/stuck"));
-    while (begun < 4)
+    while (begun < 3)
         std::this_thread::sleep_for(1ms);
 
-    std::jthread shutdown([&] { running.server->shutdown(100ms); });
+    std::jthread shutdown([&] { running.server->shutdown(20s); });
     EXPECT_EQ(idle.readAll(), "");
     EXPECT_EQ(stream.readAll(), "\r\n3\r\nbye\r\n0\r\n\r\n");
     stopping = true;
     stopping.notify_all();
     EXPECT_TRUE(work.readAll().ends_with("done"));
-    EXPECT_EQ(stuck.readAll(), "");
     EXPECT_FALSE(Socket::connect(Context::background(), "127.0.0.1", port));
+}
+
+TEST(Server, ShutdownCancelsRequestsAfterTheGracePeriod)
+{
+    std::atomic<bool> begun = false;
+    TestServer running([&](Request& request, Reply&) {
+        begun = true;
+        begun.notify_all();
+        EXPECT_FALSE(request.context.sleep(20s));
+    });
+    Client stuck(running.server->port());
+    stuck.send(get("/"));
+    begun.wait(false);
+    running.server->shutdown(20ms);
+    EXPECT_EQ(stuck.readAll(), "");
 }
 
 TEST(Server, ShutdownWaitsForHandlersButNotForIdleClients)

@@ -84,8 +84,10 @@ private:
 class Transfer {
 public:
     // An empty list allows any address.
-    Transfer(Session& session, ClientRequest const& request, std::vector<std::string> const& addresses)
-        : session_(session)
+    Transfer(Context const& context, Session& session, ClientRequest const& request,
+        std::vector<std::string> const& addresses)
+        : context_(context)
+        , session_(session)
         , request_(request)
         , addresses_(addresses)
         , headers_(nullptr, session.curl.slist_free_all)
@@ -94,12 +96,12 @@ public:
     }
     Transfer(Transfer const&) = delete;
 
-    Result<ClientResponse> run(Context const&, RequestAttempt const&);
+    Result<ClientResponse> run(RequestAttempt const&);
 
 private:
     void setRequestOptions(RequestAttempt const&);
     void setConnectionOptions(CurlAddress const&);
-    Result<CURLcode> perform(Context const&);
+    Result<CURLcode> perform();
     curl_off_t transferred() const; // the bytes sent and received so far
     Error failure(CURLcode) const;
 
@@ -133,6 +135,7 @@ private:
         list.reset(session_.curl.slist_append(list.release(), line.c_str()));
     }
 
+    Context const& context_;
     Session& session_;
     ClientRequest const& request_;
     std::vector<std::string> const& addresses_;
@@ -279,7 +282,7 @@ int Transfer::checkServer(void* self, char*, char*, int, int)
     return checked ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
 }
 
-Result<ClientResponse> Transfer::run(Context const& context, RequestAttempt const& attempt)
+Result<ClientResponse> Transfer::run(RequestAttempt const& attempt)
 {
     auto& session = session_;
     session.curl.easy_reset(session.easy);
@@ -295,7 +298,7 @@ Result<ClientResponse> Transfer::run(Context const& context, RequestAttempt cons
     setConnectionOptions(attempt.address);
 
     session.curl.multi_add_handle(session.multi, session.easy);
-    auto const code = perform(context);
+    auto const code = perform();
     session.curl.multi_remove_handle(session.multi, session.easy);
     if (error_)
         return fail(*error_);
@@ -310,22 +313,22 @@ Result<ClientResponse> Transfer::run(Context const& context, RequestAttempt cons
     return std::move(response_);
 }
 
-Result<CURLcode> Transfer::perform(Context const& context)
+Result<CURLcode> Transfer::perform()
 {
     auto const& curl = session_.curl;
     auto* const multi = session_.multi;
-    OnCancel const wake(context, [&] { curl.multi_wakeup(multi); });
+    OnCancel const wake(context_, [&] { curl.multi_wakeup(multi); });
     curl_off_t known = 0;
     auto lastProgress = SteadyClock::now();
     for (int running = 1;;) {
-        TRY(context.check());
+        TRY(context_.check());
         if (auto const code = curl.multi_perform(multi, &running); code != CURLM_OK)
             return fail("libcurl reports {}", static_cast<int>(code));
         if (!running)
             break;
         auto const now = SteadyClock::now();
         auto until = now + std::chrono::hours(1);
-        if (auto const deadline = context.deadline())
+        if (auto const deadline = context_.deadline())
             until = std::min(until, *deadline);
         if (request_.maxSilence > Duration::zero()) {
             if (auto const count = transferred(); count != known) {
@@ -390,6 +393,11 @@ void Transfer::onHeaderLine(std::string_view line)
 
 bool Transfer::onBody(std::string_view piece)
 {
+    // A few compressed kilobytes can become gigabytes before libcurl returns to perform().
+    if (auto const checked = context_.check(); !checked) {
+        error_ = checked.error();
+        return false;
+    }
     if (willFollowRedirect()) {
         skipped_ += piece.size();
         stoppedEarly_ = skipped_ > maxSkippedBody;
@@ -430,13 +438,13 @@ Result<ClientResponse> transfer(Context const& context, Curl const& curl, Client
 {
     if (!onlyAddresses.empty()) {
         Session session(curl);
-        return Transfer(session, request, onlyAddresses).run(context, attempt);
+        return Transfer(context, session, request, onlyAddresses).run(attempt);
     }
     // Never destroyed: other threads may still use it while the process ends.
     static auto& idle = *new IdleSessions;
     auto const origin = attempt.address.origin() + (request.onlyOwnServer ? " (own)" : "");
     auto session = idle.take(curl, origin);
-    auto response = Transfer(*session, request, onlyAddresses).run(context, attempt);
+    auto response = Transfer(context, *session, request, onlyAddresses).run(attempt);
     if (response)
         idle.put(origin, std::move(session));
     return response;

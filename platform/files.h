@@ -18,7 +18,7 @@ enum class Access {
 
 bool isFile(Path const&); // exists and is not a folder
 
-// A missing file is an error with Cause::NotFound.
+// A missing file is an error with Cause::NotFound. Reads only regular files, of up to 256 MB.
 Result<std::string> readFile(Path const&);
 
 // Also creates the parents. An existing folder keeps its permissions.

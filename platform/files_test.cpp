@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -53,6 +54,22 @@ TEST(Files, ReadWhatWasWritten)
     ASSERT_TRUE(replaceFile(home / "file", "", Access::Private));
     EXPECT_EQ(readFile(home / "file").value(), "");
     EXPECT_FALSE(readFile("/proc/self/status").value().empty()) << "a file whose size reads as 0";
+}
+
+// A repository or a container can put any of these where a program expects a small file.
+TEST(Files, ReadNothingEndless)
+{
+    TemporaryHome const home;
+    ASSERT_EQ(mkfifo((home / "pipe").c_str(), 0600), 0);
+    std::filesystem::create_symlink("/dev/zero", home / "device");
+    std::ofstream(home / "sparse").close();
+    std::filesystem::resize_file(home / "sparse", std::uintmax_t(1) << 40);
+    for (auto const& [name, reason] :
+        std::initializer_list<std::pair<char const*, char const*>> { { "pipe", "not a regular file" },
+            { "device", "not a regular file" }, { "sparse", "the file is too large" } }) {
+        auto const path = home / name;
+        EXPECT_EQ(readFile(path).error().text(), fmt::format("read {}: {}", path.native(), reason));
+    }
 }
 
 TEST(Files, ErrorsNameThePathAndTheCause)

@@ -31,6 +31,51 @@ bool isReservedWord(std::string_view word)
     return text::isOneOf(word, { "!", "{", "}", "if", "then", "elif", "else", "fi", "while", "until", "do", "done" });
 }
 
+// What stands in ${…}. Shells run the commands in the value of x for ${x@P}, ${!x}, ${y:x} and ${y[x]}, so only a
+// number may be an offset or an index. The other operators are followed by plain text.
+bool isPlainParameter(std::string_view text)
+{
+    if (text.find_first_of("$`'\"\\{@\n") != text.npos)
+        return false;
+    if (text.size() > 1 && text.starts_with('#'))
+        text.remove_prefix(1);
+    auto const nameEnd = std::ranges::find_if_not(text, isNameCharacter);
+    bool const isSpecial = nameEnd == text.begin() && !text.empty();
+    text.remove_prefix(isSpecial ? 1 : std::size_t(nameEnd - text.begin()));
+    if (text.starts_with('[')) {
+        auto const end = std::min(text.find(']'), text.size() - 1);
+        auto const index = text.substr(1, end - 1);
+        if (index != "*" && (index.empty() || index.find_first_not_of("0123456789") != index.npos))
+            return false;
+        text.remove_prefix(end + 1);
+    }
+    if (text.starts_with(':') && !std::string_view("-=?+").contains(text.substr(1, 1)))
+        return text.find_first_not_of(": -0123456789") == text.npos;
+    return text.empty() || std::string_view(":-=?+%#/^,").contains(text[0]);
+}
+
+// Whether the shell runs nothing when it replaces the variables in a text.
+bool isPlainText(std::string_view text)
+{
+    if (text.contains("$(") || text.contains("$[") || text.contains('`'))
+        return false;
+    for (auto at = text.find("${"); at != text.npos; at = text.find("${", at + 2)) {
+        auto const end = text.find('}', at);
+        if (end == text.npos || !isPlainParameter(text.substr(at + 2, end - at - 2)))
+            return false;
+    }
+    return true;
+}
+
+// "for x do command" has its first command on the same line. Variables in capitals, such as PATH and PS4, change what
+// other commands do, and so does zsh's "path".
+bool isPlainLoop(std::vector<Word> const& words)
+{
+    auto const isCapital = [](unsigned char c) { return std::isupper(c); };
+    return words.size() > 1 && words[1].text != "path" && std::ranges::none_of(words[1].text, isCapital)
+        && (words.size() == 2 || words[2].text == "in");
+}
+
 class Splitter {
 public:
     Splitter(std::string_view text, std::vector<SimpleCommand>& found, int depth)
@@ -119,6 +164,12 @@ private:
                 = std::string_view("<>").contains(next()) && written.find_first_not_of("0123456789") == written.npos;
             if (isDescriptor) // of the redirection that follows
                 continue;
+            // {x[index]}>file runs the commands in the index.
+            if (std::string_view("<>").contains(next()) && written.starts_with('{') && written.contains('['))
+                return false;
+            // Zsh ends the command here and runs what follows, as in { a } always { b }.
+            if (wordBegin != begin && written == "}")
+                return false;
             if (wordBegin == begin && isReservedWord(written)) {
                 skipBlanks();
                 begin = at_;
@@ -131,8 +182,11 @@ private:
             else
                 command.words.push_back(std::move(word));
         }
-        if (!command.words.empty() && command.words[0].text == "for") // its words are values
+        if (!command.words.empty() && command.words[0].text == "for") { // its words are values
+            if (!isPlainLoop(command.words))
+                return false;
             command.words.clear();
+        }
         command.source = text_.substr(begin, std::max(begin, end) - begin);
         if (!command.words.empty() || !command.assignments.empty() || !command.outputFiles.empty())
             found_.push_back(std::move(command));
@@ -191,7 +245,7 @@ private:
                 auto line = text_.substr(at_, text_.find('\n', at_) - at_);
                 at_ = std::min(at_ + line.size() + 1, text_.size());
                 // The shell would run substitutions, and join the line with the next one.
-                if (!document.isLiteral && (line.contains("$(") || line.contains('`') || line.ends_with('\\')))
+                if (!document.isLiteral && (!isPlainText(line) || line.ends_with('\\')))
                     return false;
                 while (document.isIndented && line.starts_with('\t'))
                     line.remove_prefix(1);
@@ -285,12 +339,11 @@ private:
             if (!readSubstitution())
                 return false;
         } else if (skip("${")) {
-            // A value may hold commands, as in ${x:-$(command)}, and ${x@P} runs those in the variable.
             auto const end = text_.find('}', at_);
-            if (end == text_.npos || text_.substr(at_, end - at_).find_first_of("$`'\"\\{@\n") != text_.npos)
+            if (end == text_.npos || !isPlainParameter(text_.substr(at_, end - at_)))
                 return false;
             at_ = end + 1;
-        } else if (!isQuoted && startsWith("$'")) { // with escapes for any character
+        } else if (startsWith("$[") || (!isQuoted && startsWith("$'"))) { // arithmetic; escapes for any character
             return false;
         } else {
             ++at_;

@@ -45,6 +45,8 @@ TEST(SplitCommands, FindsEverySimpleCommand)
         // Quotes
         { R"(g"i"t 'pu''sh' \a "" 'a;b' "c|\"\d")", R"([git][push][a][][a;b][c|"\d])" },
         { R"("$x" '$x' \$x $5 "5$" ${x%.c} *.c {a,b} {})", R"([$x]$[$x][$x][$5]$[5$][${x%.c}]$[*.c]$[{a,b}]$[{}])" },
+        { "a ${#x} ${x:1:2} ${x[0]} ${#x[*]} ${?} ${x:-b c}",
+            "[a][${#x}]$[${x:1:2}]$[${x[0]}]$[${#x[*]}]$[${?}]$[${x:-b c}]$" },
 
         // Substitutions and compound commands
         { "a $(b; c) `d 'e f'`", "[b]\n[c]\n[d][e f]\n[a][$(b; c)]$[`d 'e f'`]$" },
@@ -52,6 +54,7 @@ TEST(SplitCommands, FindsEverySimpleCommand)
         { "(a; (b)) && { c; }", "[a]\n[b]\n[c]" },
         { "if a; then ! b; else c; fi > x", "[a]\n[b]\n[c]\n>x" },
         { "for f in a $(b); do c $f; done", "[b]\n[c][$f]$" },
+        { "for f\ndo c; done", "[c]" },
         { "while read x; do a; done < <(b)", "[read][x]\n[a]\n[b]" },
         { "diff <(a) <(b)", "[a]\n[b]\n[diff][]$[]$" },
 
@@ -59,6 +62,7 @@ TEST(SplitCommands, FindsEverySimpleCommand)
         { "a >b 2>>c <d 2>&1 >&- e", "[a][e]>b>c" },
         { "a &>b; a&>>'c d'; a >&e; >|f; a <>g", "[a]>b\n[a]>c d\n[a]>e\n>f\n[a]>g" },
         { "a <<< 'b; c' d > >(e)", "[e]\n[a][d]" },
+        { "a <<E\n$x ${x%.c} ${x:-b}\nE", "[a]" },
         { "a <<'E F' >b <<-G; c\n$(d)\nE F \nE F\n\te $f\n\tG\ng", "[a]>b\n[c]\n[g]" },
         { "a \"$(b <<\\E\n)`\nE\n)\"", "[b]\n[a][$(b <<\\E\n)`\nE\n)]$" },
     };
@@ -91,7 +95,20 @@ TEST(SplitCommands, RefusesWhatItCanNotFollow)
              "((a))",
              "a $'\\x3b'",
              "a ${x:-$(b)}",
+             // Bash runs the commands in the value of x.
              "a ${x@P}",
+             "a ${!x}",
+             "a ${y:x}",
+             "a ${y[x]}",
+             "a $[x]",
+             "a \"$[x]\"",
+             "a {y[x]}>b",
+             "a <<E\n${x@P}\nE",
+             "a <<E\n$[x]\nE",
+             "for x do a; done",
+             "for PATH in b; do a; done",
+             "for path in b; do a; done",
+             "{ a } always { b }",
              "a >! ~/b",
          })
         EXPECT_EQ(outline(text), "?") << text;

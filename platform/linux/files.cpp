@@ -12,6 +12,8 @@
 namespace zelvik {
 namespace {
 
+constexpr off_t maxReadSize = 256 << 20;
+
 mode_t filePermissions(Access access)
 {
     return access == Access::Private ? 0600 : 0644;
@@ -148,6 +150,19 @@ Result<Descriptor> openFile(Path const& path, int flags, mode_t permissions)
     return Descriptor(descriptor);
 }
 
+Result<Descriptor> openRegularFile(Path const& path, struct stat& status)
+{
+    // Without O_NONBLOCK, opening a named pipe would wait for a writer.
+    auto file = TRY(openFile(path, O_RDONLY | O_NONBLOCK));
+    if (fstat(file.number(), &status) != 0)
+        return failSystem("read {}", path.native());
+    if (S_ISDIR(status.st_mode))
+        return fail(systemError(EISDIR).within("read " + path.native()));
+    if (!S_ISREG(status.st_mode))
+        return fail("read {}: not a regular file", path.native());
+    return file;
+}
+
 bool isFile(Path const& path)
 {
     std::error_code missing;
@@ -157,9 +172,10 @@ bool isFile(Path const& path)
 
 Result<std::string> readFile(Path const& path)
 {
-    auto const file = TRY(openFile(path, O_RDONLY));
     struct stat status { };
-    fstat(file.number(), &status);
+    auto const file = TRY(openRegularFile(path, status));
+    if (status.st_size > maxReadSize)
+        return fail("read {}: the file is too large", path.native());
 
     // One extra byte, so that the end is found without growing the buffer. Files in /proc report size 0.
     std::string content;

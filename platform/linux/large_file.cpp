@@ -5,7 +5,6 @@
 #include "platform/program.h"
 
 #include <algorithm>
-#include <sys/stat.h>
 
 namespace zelvik {
 
@@ -20,11 +19,8 @@ constexpr std::size_t writebackInterval = 8 << 20;
 Result<> readInPieces(
     Context const& context, Path const& path, std::function<Result<>(std::string_view)> const& onPiece)
 {
-    // Without O_NONBLOCK, opening a named pipe would wait for a writer.
-    auto const file = TRY(openFile(path, O_RDONLY | O_NONBLOCK));
     struct stat status { };
-    if (fstat(file.number(), &status) != 0 || !S_ISREG(status.st_mode))
-        return fail("read {}: not a regular file", path.native());
+    auto const file = TRY(openRegularFile(path, status));
 
     // No larger than the file, as clearing the buffer would take most of the time for a small one.
     std::string buffer(std::clamp(std::size_t(status.st_size), minPieceSize, pieceSize), '\0');

@@ -99,12 +99,37 @@ TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
     EXPECT_EQ(first.get().Verdict, "allow");
     EXPECT_EQ(ask(inAskPosture("git status -s || true")).get().Reason, "Allowed for this session.");
     for (auto const* other : { "git stash drop", "git branch -D work", "git status; git add a",
-             "git status; cut -c1- a", "git -C .. status", "export GIT_PAGER=x; git status", "git status $(rm a)" }) {
+             "git status; cut -c1- a", "git -C .. status", "export GIT_PAGER=x; git status", "git status $(rm a)",
+             // Bash runs the commands in an index, and a loop can have its first command on the same line.
+             "git status; test -v 'x[$(rm a)]'", "printf -v 'x[$(rm a)]' 1; git status", "printf -vPATH .; git status",
+             "git status & wait -n -p 'x[$(rm a)]'", "git status | xargs -n1 sh -c 'for f do rm $f; done' sh",
+             "for PATH in .; do git status; done",
+             // Writing a file is more than looking at the status.
+             "git status > a.c", "printf 'test: ; rm a' > Makefile; git status" }) {
         auto held = ask(inAskPosture(other));
         EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
         EXPECT_EQ(held.get().Reason, "No");
     }
     EXPECT_EQ(broker.request(background, live, notify, inAskPosture("git -C . push")).Verdict, "deny");
+}
+
+TEST_F(BrokerTest, AnApprovalOfAReadingCommandCoversNoChanges)
+{
+    auto const inAskPosture = [](std::string text) {
+        auto request = command(std::move(text));
+        request.Posture = "ask";
+        return request;
+    };
+    auto first = ask(inAskPosture("find . -name a; git diff; sed -n 1p a | sort"));
+    EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
+    EXPECT_EQ(first.get().Verdict, "allow");
+    EXPECT_EQ(ask(inAskPosture("git diff a | sort -u")).get().Reason, "Allowed for this session.");
+    for (auto const* other : { "find . -delete", "find . -fprint a", "git diff --output=a", "sort -o a b",
+             "sed -i 1d a", "/usr/bin/time -o a git diff" }) {
+        auto held = ask(inAskPosture(other));
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
+        EXPECT_EQ(held.get().Reason, "No");
+    }
 }
 
 TEST_F(BrokerTest, AnApprovalInsideTheWorktreeCoversNothingOutside)

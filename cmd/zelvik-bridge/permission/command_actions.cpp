@@ -34,7 +34,7 @@ constexpr Wrapper wrappers[] = {
     { .name = "exec", .flags = "cl", .valueOptions = "a" },
     { .name = "nohup" },
     { .name = "setsid", .flags = "cfw" },
-    { .name = "time", .flags = "pv", .valueOptions = "fo" },
+    { .name = "time", .flags = "pv", .valueOptions = "f" },
     { .name = "timeout", .flags = "v", .valueOptions = "ks", .operands = 1 },
     { .name = "nice", .valueOptions = "n" },
     { .name = "xargs", .flags = "0prtx", .valueOptions = "adEILnPs" },
@@ -53,11 +53,11 @@ constexpr std::string_view programsWithCommands[]
 // what the other commands do.
 constexpr std::string_view idlePrograms[] = { ":", "[", "[[", "true", "false", "test", "exit", "return", "break",
     "continue", "shift", "wait", "sleep", "printf" };
-constexpr std::string_view readingPrograms[] = { "read", "date", "basename", "dirname", "realpath", "readlink", "tr",
-    "cut", "paste", "column", "comm", "cmp", "nl", "tac", "rev", "fold", "fmt", "seq", "jq", "which", "type", "stat",
-    "file", "du", "df", "id", "whoami", "uname", "nproc", "md5sum", "sha256sum", "tree", "expr" };
+constexpr std::string_view readingPrograms[] = { "date", "basename", "dirname", "realpath", "readlink", "tr", "cut",
+    "paste", "column", "comm", "cmp", "nl", "tac", "rev", "fold", "fmt", "seq", "jq", "which", "type", "stat", "file",
+    "du", "df", "id", "whoami", "uname", "nproc", "md5sum", "sha256sum", "tree", "expr" };
 constexpr std::string_view settingPrograms[]
-    = { "cd", "pushd", "popd", "set", "export", "local", "declare", "readonly", "unset", "umask" };
+    = { "cd", "pushd", "popd", "set", "export", "local", "declare", "readonly", "unset", "umask", "read" };
 
 // These change or remove every file that they name; the others only the last one.
 constexpr std::string_view fileChangers[]
@@ -102,6 +102,14 @@ Words without(Words words, std::size_t count)
     return words.subspan(std::min(count, words.size()));
 }
 
+// Bash runs the command in an index when these use a variable: test -v 'x[$(command)]', printf -v, wait -p.
+bool mayRunIndex(Words words)
+{
+    auto const& name = words[0].text;
+    bool const printsToVariable = name == "printf" && words.size() > 1 && words[1].text.find_first_of("-$`") == 0;
+    return printsToVariable || text::isOneOf(name, { "test", "wait" });
+}
+
 // What a program is asked to do: "npm run build".
 std::string kindOf(Words words)
 {
@@ -134,6 +142,14 @@ bool changesCheckout(Words words)
     return !onlyLists;
 }
 
+// A place where nothing is lost.
+bool isScratch(Word const& file)
+{
+    bool const isTemporary = file.isExact() && classifyPath(file.text, "/tmp") == PathScope::insideWorktree
+        && file.text.starts_with("/tmp/");
+    return isTemporary || text::isOneOf(file.text, { "/dev/null", "/dev/stdout", "/dev/stderr", "/dev/tty" });
+}
+
 class Reader {
 public:
     Reader(std::string_view worktree, std::string_view folder)
@@ -160,7 +176,7 @@ private:
             return giveUp();
         ++depth_;
         for (auto const& command : *commands) {
-            std::ranges::for_each(command.outputFiles, [&](auto const& file) { change(file); });
+            std::ranges::for_each(command.outputFiles, [&](auto const& file) { overwrite(file); });
             auto inFront = context;
             for (auto const& assignment : command.assignments)
                 inFront += assignment + " ";
@@ -213,9 +229,9 @@ private:
             return readGit(arguments, step, context);
         if (text::isOneOf(name, { "cd", "pushd", "popd" }))
             changeFolder(arguments);
-        if (isAmong(name, idlePrograms))
+        bool const isSetting = isAmong(name, settingPrograms) || mayRunIndex(words);
+        if (!isSetting && isAmong(name, idlePrograms))
             return;
-        bool const isSetting = isAmong(name, settingPrograms);
         actions_.kinds.insert(context + (isSetting ? step : kindOf(words)));
         if (isSetting || isAmong(name, readingPrograms))
             return;
@@ -316,10 +332,12 @@ private:
             folders.push_back({ .text = "." });
 
         for (; word != arguments.end(); ++word) {
-            if (word->text == "-delete" || !word->isExact()) // what the shell puts there may be "-delete"
+            if (word->text == "-delete" || !word->isExact()) { // what the shell puts there may be "-delete"
                 std::ranges::for_each(folders, [&](auto const& folder) { change(folder); });
+                actions_.kinds.insert("find " + word->text);
+            }
             if ((word->text.starts_with("-fprint") || word->text == "-fls") && word + 1 != arguments.end())
-                change(word[1]);
+                overwrite(word[1]);
             if (!text::isOneOf(word->text, { "-exec", "-execdir", "-ok", "-okdir" }))
                 continue;
             std::vector<Word> command;
@@ -344,9 +362,9 @@ private:
             bool const isShort = program == "sort" && isOption(arguments[i]) && option[1] != '-';
             auto const mark = isLong ? option.find('=') : isShort ? option.find('o') : option.npos;
             if (mark != option.npos && mark + 1 < option.size())
-                change({ std::string(option.substr(mark + 1)), arguments[i].isExpanded });
+                overwrite({ std::string(option.substr(mark + 1)), arguments[i].isExpanded });
             else if ((option == "--output" || mark != option.npos) && i + 1 < arguments.size())
-                change(arguments[++i]);
+                overwrite(arguments[++i]);
         }
     }
 
@@ -373,9 +391,10 @@ private:
         }
         if (files.empty())
             return;
-        if (program == "sed" && editsInPlace)
+        if (program == "sed" && editsInPlace) {
+            actions_.kinds.insert("sed -i");
             files.erase(files.begin()); // the script
-        else if (isAmong(program, fileWriters) && !hasTargetOption)
+        } else if (isAmong(program, fileWriters) && !hasTargetOption)
             files.erase(files.begin(), files.end() - 1);
         else if (!isAmong(program, fileChangers) && !isAmong(program, fileWriters))
             return;
@@ -390,12 +409,17 @@ private:
         hasMoved_ = true;
     }
 
+    // By a command that the user may have allowed for looking at files.
+    void overwrite(Word const& file)
+    {
+        change(file);
+        if (!isScratch(file))
+            actions_.kinds.insert("> " + file.text);
+    }
+
     void change(Word const& file)
     {
-        bool const isDevice = text::isOneOf(file.text, { "/dev/null", "/dev/stdout", "/dev/stderr", "/dev/tty" });
-        bool const isTemporary = file.isExact() && classifyPath(file.text, "/tmp") == PathScope::insideWorktree
-            && file.text.starts_with("/tmp/");
-        auto const scope = isDevice || isTemporary ? std::string_view() : scopeOf(file);
+        auto const scope = isScratch(file) ? std::string_view() : scopeOf(file);
         if (actions_.changedScope != PathScope::secrets && !scope.empty())
             actions_.changedScope = scope;
     }
