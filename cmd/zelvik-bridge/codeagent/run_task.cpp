@@ -62,11 +62,31 @@ private:
         if (auto const branch = run_.record().Branch; codebranch::isProtectedBranch(branch))
             return fail("refusing to operate on protected branch {}", text::quote(branch));
         run_.change([](runs::RunRecord& record) { record.Mode = "simple"; });
+        TRY(saveEarlierWork(base));
         TRY(prepareFolder(base));
 
         auto const record = run_.record();
         progress(fmt::format("Running {} on the task", record.Cli));
         return toolResult(runTool(record));
+    }
+
+    // The run that this one continues can have changes that could not be committed, for example on a full disk.
+    Result<> saveEarlierWork(std::string const& base)
+    {
+        auto const workspace = run_.record().Workspace;
+        for (auto const& earlier : services_.runs.codeAgents().all()) {
+            auto const record = earlier->record();
+            // A shared folder can hold changes of the user by now.
+            if (!record.Uncommitted || !record.Location.empty() || record.Branch != base
+                || record.Workspace != workspace)
+                continue;
+            if (auto const lock = TRY(earlier->tryLockResume(context_))) {
+                if (auto const saved = runs::guarded([&] { return runs::saveRunWork(*earlier); }); !saved)
+                    progress("Some changes of the earlier run still can't be committed: " + saved.error().text());
+                (void)services_.runs.store.persistRunManifest(*earlier);
+            }
+        }
+        return {};
     }
 
     // A tool on the command line says only in its last line why it exits.

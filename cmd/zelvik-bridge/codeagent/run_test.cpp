@@ -112,6 +112,23 @@ TEST_F(Runs, AStoppedRunSaysIfItsWorkCouldNotBeSaved)
         << "what it has printed is no answer";
 }
 
+TEST_F(Runs, ARunContinuesWithWorkThatCouldNotBeCommittedBefore)
+{
+    auto const room = home / "room";
+    write(source / ".git/info/attributes", "draft filter=disk\n");
+    git(source, { "config", "filter.disk.clean", fmt::format("test -e {} && /bin/cat", room.native()) });
+    git(source, { "config", "filter.disk.smudge", "/bin/cat" });
+    git(source, { "config", "filter.disk.required", "true" });
+    tools.add("codex", { .script = "[ -e draft ] && cat draft || echo hours of work > draft" });
+    auto const first = finished(start());
+    EXPECT_TRUE(first.Uncommitted);
+
+    write(room, "");
+    auto const second = finished(start({ { "BaseBranch", first.Branch } }));
+    EXPECT_EQ(output(second.ID), "hours of work\n") << second.Error;
+    EXPECT_FALSE(runs.codeAgents().get(first.ID)->record().Uncommitted);
+}
+
 TEST_F(Runs, ATimeLimitIsAnError)
 {
     tools.add("codex", { .script = "exec sleep 1000" });

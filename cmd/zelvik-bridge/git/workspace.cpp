@@ -8,8 +8,20 @@
 
 namespace zelvik::git {
 
+Result<> checkAnswers(Context const& context, Path const& folder)
+{
+    auto const limit = context.withTimeout(std::chrono::seconds(10));
+    // Git goes there itself: before a program is started in a folder, we look at it.
+    (void)gitRun(limit, "/", { "-C", folder.native(), "rev-parse", "--git-dir" });
+    TRY(context.check());
+    if (limit.ended())
+        return fail("{} does not answer; check the drive that it is on", folder.native());
+    return {};
+}
+
 Result<> validateWorkspace(std::string const& path)
 {
+    TRY(checkAnswers(Context::background(), path));
     std::error_code failure;
     auto const status = std::filesystem::status(path, failure);
     if (!std::filesystem::exists(status))

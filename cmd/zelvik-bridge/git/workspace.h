@@ -5,7 +5,11 @@
 
 namespace zelvik::git {
 
-// Fails unless the path is a folder.
+// Fails if git can't look at the folder within ten seconds. On a network drive that doesn't answer, neither git nor our
+// own file operations would ever return.
+Result<> checkAnswers(Context const&, Path const& folder);
+
+// Fails unless the path is a folder that answers.
 Result<> validateWorkspace(std::string const& path);
 
 // Whether both paths name the same folder. The case of letters is ignored, and symbolic links are followed.

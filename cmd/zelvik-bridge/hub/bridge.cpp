@@ -161,12 +161,12 @@ void Bridge::startDaemonTasks()
     providers.start();
     if (isOwner) {
         sessions.start();
-        tasks.start("run clean-up", [this](Context const& context) {
+        tasks.start("run recovery", [this](Context const& context) {
             removeLeftFiles(foundation.config->snapshot().local_data_dir); // or they would be committed
             sandbox.engine.removeLeftContainers(); // they could still change the files of the runs
             runs.recoverRuns(context);
-            runs.deleteExpiredRuns(context);
         });
+        tasks.start("run clean-up", std::bind_front(&runs::Runs::deleteExpiredRuns, &runs));
     }
     generation.start();
     if (isDesktop()) {

@@ -23,6 +23,44 @@ bool isDepLink(Path const& link, Path const& folder)
     return target.is_absolute() && git::sameWorkspacePath(target, folder);
 }
 
+// "npm ci" deletes all that it finds in "node_modules", also behind a link. So such a folder is made anew, with a link
+// to each package, which npm replaces. Only if there is a lock file: without one, npm would write the links into a new
+// one. Other package managers can't work with such links.
+bool needsLinkForEachPackage(Path const& worktree, Path const& path)
+{
+    auto const usesNpm = [](Path const& project) {
+        return fileExists(project / "package-lock.json") && detectNodePM(project) == "npm";
+    };
+    return path.filename() == "node_modules" && (usesNpm(worktree) || usesNpm((worktree / path).parent_path()));
+}
+
+// Whether the worktree has such a folder, and npm has not installed packages of its own there.
+bool hasPackageLinks(Path const& worktree, Path const& path)
+{
+    std::error_code failure;
+    auto const folder = worktree / path;
+    return needsLinkForEachPackage(worktree, path) && fs::is_directory(fs::symlink_status(folder, failure))
+        && !fileExists(worktree / "node_modules/.package-lock.json") && !fileExists(folder / ".package-lock.json");
+}
+
+// Links the packages in a "node_modules" folder, the programs in its ".bin", and so on. Keeps what is there.
+void linkPackages(Path const& source, Path const& target)
+{
+    std::error_code failure;
+    if (fs::is_symlink(target, failure) || !makeFolder(target, Access::Ordinary))
+        return;
+    for (fs::directory_iterator entry(source, failure), end; !failure && entry != end; entry.increment(failure)) {
+        std::error_code ignored;
+        auto const name = entry->path().filename();
+        bool const isLink = entry->is_symlink(ignored);
+        bool const isFolder = !isLink && entry->is_directory(ignored);
+        if (isFolder && (name.native().starts_with('@') || name.native().starts_with('.')))
+            linkPackages(entry->path(), target / name);
+        else if (isLink || isFolder || source.filename() == ".bin") // other files say what is installed in the folder
+            fs::create_symlink(entry->path(), target / name, ignored);
+    }
+}
+
 // A path as a pattern that matches only this path.
 std::string anchoredPattern(std::string_view path)
 {
@@ -59,7 +97,10 @@ void linkIgnoredDeps(
     std::vector<std::string> patterns;
     for (auto const& path : ignoredPaths) {
         std::error_code failure;
-        if (!dirExists(source / path) || fs::exists(fs::symlink_status(worktree / path, failure)))
+        // The links of an earlier run may lack packages that were installed since.
+        bool const hasOwn
+            = fs::exists(fs::symlink_status(worktree / path, failure)) && !hasPackageLinks(worktree, path);
+        if (!dirExists(source / path) || hasOwn)
             continue;
         if (path.contains('\n')) // no pattern can match it
             continue;
@@ -72,7 +113,9 @@ void linkIgnoredDeps(
     for (auto const& path : links) {
         Path const link = worktree / path;
         std::error_code failure;
-        if (makeFolder(link.parent_path(), Access::Ordinary))
+        if (needsLinkForEachPackage(worktree, path))
+            linkPackages(fs::absolute(source / path), link);
+        else if (makeFolder(link.parent_path(), Access::Ordinary))
             fs::create_directory_symlink(fs::absolute(source / path), link, failure);
     }
 }
@@ -83,7 +126,7 @@ std::vector<Path> linkedDepDirs(Context const& context, Path const& source, Path
     for (auto const& path : ignoredDepPaths(context, source)) {
         Path const link = worktree / path;
         std::error_code failure;
-        if (!isDepLink(link, source / path))
+        if (!isDepLink(link, source / path) && !hasPackageLinks(worktree, path))
             continue;
         if (link.filename() == "target")
             fs::remove(link, failure);

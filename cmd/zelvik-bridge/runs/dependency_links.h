@@ -1,5 +1,5 @@
 // Lets the worktree of a run use the dependencies that are installed in the source checkout, such as node_modules,
-// through symbolic links.
+// through symbolic links: one to each folder, or to each package if npm may install others there.
 #pragma once
 
 #include "base/context.h"
@@ -23,7 +23,7 @@ void linkIgnoredDeps(
 // Links to folders that every build writes to are removed, so that it makes its own.
 std::vector<Path> linkedDepDirs(Context const&, Path const& source, Path const& worktree);
 
-// Removes the links again, and nothing else.
+// Removes the links to whole folders again, and nothing else: npm replaces those to packages.
 void unlinkDepDirs(Context const&, Path const& source, Path const& worktree);
 
 } // namespace zelvik::runs

@@ -43,6 +43,7 @@ std::string ghPRCreate(Context const& context, RunRecord const& run)
 Result<Promotion> promoteRun(Context const& context, RunRecord const& run)
 {
     TRY(checkPromotable(run));
+    TRY(git::checkAnswers(context, run.Workspace));
     // All this happens in the user's own checkout, because hooks and other programs run here. Those in the worktree may
     // have been written by the coding tool.
     auto const origin = git::gitRun(context, run.Workspace, { "remote", "get-url", "origin" });

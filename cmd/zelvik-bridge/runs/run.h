@@ -87,7 +87,9 @@ public:
 private:
     friend class codeAgentRegistry;
     std::string const id_;
-    std::string const workspaceKey_; // the same for every path of one folder
+    // The same for every path of one folder. Only for a run in the user's own checkout: the list of runs must not look
+    // at other projects, because one can be on a drive that doesn't answer.
+    std::string const workspaceKey_;
 
     KeyedLock lifecycle_;      // taken before mutex_
     mutable std::mutex mutex_; // guards the fields below

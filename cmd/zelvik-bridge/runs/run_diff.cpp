@@ -39,7 +39,10 @@ void finalizeDiff(Context const& context, codeAgentRun& run, std::string const& 
 Result<std::string> committedPatch(Context const& context, RunRecord const& record)
 {
     auto const base = text::trim(record.BaseBranch);
-    return base.empty() ? Result<std::string>("") : diff(context, record, base);
+    if (base.empty())
+        return "";
+    TRY(git::checkAnswers(context, record.Workspace));
+    return diff(context, record, base);
 }
 
 } // namespace zelvik::runs

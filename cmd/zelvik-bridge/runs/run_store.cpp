@@ -179,6 +179,24 @@ Result<> RunStore::removeWorktree(RunRecord const& record)
     return removeWorktreeBy(record, [&](Path const& folder) { return deleteWorktree(record.Workspace, folder); });
 }
 
+void RunStore::finishRemovals()
+{
+    std::error_code failure;
+    std::vector<Path> records;
+    for (auto const& entry : fs::directory_iterator(worktreesFolder(), failure)) {
+        if (entry.path().extension() == ".json")
+            records.push_back(entry.path());
+    }
+    for (auto const& file : records) {
+        auto const folder = file.parent_path() / file.stem();
+        if (fs::exists(fs::symlink_status(folder, failure)))
+            continue;
+        // If the project isn't there, it may be on a drive that is missing for now.
+        if (auto const record = readRunRecord(folder); record && fs::is_directory(record->Workspace, failure))
+            (void)removeWorktree(*record);
+    }
+}
+
 Result<> RunStore::moveWorktreeToTrash(RunRecord const& record)
 {
     return removeWorktreeBy(record, [&](Path const& folder) -> Result<> {

@@ -42,7 +42,11 @@ public:
     // Refuses any folder that is not a worktree of its own.
     Result<> removeWorktree(RunRecord const&);
 
-    // The same, but leaves the files to emptyTrash(), which can take minutes. The run's lock is not needed for that.
+    // Removes the rest of runs whose folder is gone, because the bridge was killed while it deleted them. Git would
+    // refuse to check out their branches anywhere else.
+    void finishRemovals();
+
+    // As removeWorktree(), but leaves the files to emptyTrash(). That can take minutes, and needs no lock of the run.
     Result<> moveWorktreeToTrash(RunRecord const&);
     void emptyTrash();
 

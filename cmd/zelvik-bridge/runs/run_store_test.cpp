@@ -6,6 +6,7 @@
 
 #include <future>
 #include <set>
+#include <sys/stat.h>
 #include <thread>
 
 namespace zelvik::runs {
@@ -285,6 +286,46 @@ TEST_F(RunStoreTest, DeletesRunsThatExpireWhileTheBridgeRuns)
     EXPECT_EQ(runs.codeAgents().list().size(), 3u);
     EXPECT_EQ(git(source, { "worktree", "list", "--porcelain" }).find("run-1"), std::string::npos);
     EXPECT_NE(git(source, { "branch", "--list", "work-1" }), "");
+}
+
+TEST_F(RunStoreTest, AProjectThatDoesNotAnswerKeepsOnlyItsOwnRuns)
+{
+    finishedRun("run-1", "work-1");
+    finishedRun("run-2", "work-2");
+    auto const other = repository("z"); // after the first
+    auto const folder = runs.worktrees.setupWorktree(forever, other, "work", "main", "run-3").value();
+    auto const run = makeRun(
+        { .ID = "run-3", .Workspace = other, .Branch = "work", .FinishedAt = clock.now(), .WorktreeDir = folder });
+    ASSERT_TRUE(runs.store.persistRunManifest(*run));
+    runs.codeAgents().put(run);
+    clock.advance(15 * 24h);
+    fs::rename(source / ".git/HEAD", source / "moved");
+    ASSERT_EQ(mkfifo((source / ".git/HEAD").c_str(), 0600), 0); // git waits there for somebody who writes
+
+    Cancellation stop(forever);
+    std::jthread const cleanUp([&] { runs.deleteExpiredRuns(stop.context()); });
+    auto const limit = forever.withTimeout(60s);
+    while (fs::exists(folder) && limit.sleep(5ms)) { }
+    EXPECT_FALSE(fs::exists(folder));
+    EXPECT_TRUE(fs::exists(worktrees / "run-1/README"));
+    EXPECT_TRUE(fs::exists(worktrees / "run-2/README"));
+    stop.cancel();
+}
+
+TEST_F(RunStoreTest, FinishesWhatAKilledProcessHasBegunToDelete)
+{
+    auto const run = finishedRun();
+    Path const folder = run->record().WorktreeDir;
+    git(folder, { "checkout", "-q", "--detach" });
+    auto const aside = commit(folder, "aside");
+    fs::remove_all(folder);
+    fs::rename(source, home / "moved"); // as on a drive that isn't mounted
+    EXPECT_TRUE(recoveredRuns().empty());
+    fs::rename(home / "moved", source);
+    EXPECT_TRUE(recoveredRuns().empty());
+    EXPECT_FALSE(fs::exists(worktrees / "run-1.json"));
+    EXPECT_EQ(git(source, { "worktree", "list", "--porcelain" }).find("run-1"), std::string::npos);
+    EXPECT_NE(git(source, { "branch", "--contains", aside }), "");
 }
 
 TEST_F(RunStoreTest, DiscardKeepsARunWhoseFolderIsStillThere)

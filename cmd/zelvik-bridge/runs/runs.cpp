@@ -7,6 +7,7 @@
 #include "runs/worktree_removal.h"
 
 #include <map>
+#include <set>
 #include <thread>
 
 namespace zelvik::runs {
@@ -57,7 +58,10 @@ void Runs::recoverRuns(Context const& context)
 
     // A project can be on a drive that doesn't answer. The others don't wait for it.
     std::vector<std::jthread> threads;
-    threads.emplace_back([this] { deleteUnfinishedWorktrees(store.worktreesFolder(), registry_); });
+    threads.emplace_back([this] {
+        store.finishRemovals();
+        deleteUnfinishedWorktrees(store.worktreesFolder(), registry_);
+    });
     for (auto const& project : projects) {
         threads.emplace_back([&] {
             for (auto const& run : project.second) {
@@ -95,10 +99,16 @@ void Runs::deleteExpiredRuns(Context const& context)
 {
     do {
         store.emptyTrash(); // the last process may have been killed while it did that
+        std::set<std::string> silentProjects;
         for (auto const& run : codeAgents().all()) {
             if (context.ended())
                 return;
-            if (store.isExpired(run->record()) && removeIfExpired(context, *run))
+            auto const record = run->record();
+            if (!store.isExpired(record) || silentProjects.contains(record.Workspace))
+                continue;
+            if (!git::checkAnswers(context, record.Workspace))
+                silentProjects.insert(record.Workspace); // its runs are looked at again tomorrow
+            else if (removeIfExpired(context, *run))
                 store.emptyTrash();
         }
     } while (clock_.sleep(context, std::chrono::days(1)));
@@ -132,6 +142,7 @@ Result<> Runs::discardCodeAgentWorktree(codeAgentRun& run)
     auto const lock = TRY(run.tryLockResume());
     if (!lock)
         return fail(errRunIsRunning);
+    TRY(git::checkAnswers(Context::background(), run.record().Workspace));
     TRY(store.removeWorktree(run.record()));
     codeAgents().remove(run.id());
     return {};

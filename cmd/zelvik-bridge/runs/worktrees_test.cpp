@@ -570,6 +570,46 @@ TEST_F(DependenciesTest, LinksWhatGitIgnoresAndNeverCommitsIt)
     EXPECT_EQ(readFile(source / "node_modules/left/index.js").value(), "left");
 }
 
+// "npm ci" deletes what it finds in "node_modules", and then installs the packages of the lock file.
+TEST_F(DependenciesTest, NpmCannotDeleteThePackagesOfTheUser)
+{
+    auto const users = source / "node_modules";
+    commit(source, "package-lock.json", "{}");
+    write(users / "@team/up/index.js", "up");
+    write(users / ".package-lock.json", "{}");
+    fs::create_directory(users / ".bin");
+    fs::create_symlink("../left/index.js", users / ".bin/left");
+
+    auto const folder = setup("work").value();
+    auto const modules = folder / "node_modules";
+    auto const content = [](Path const& file) { return readFile(file).value_or("missing"); };
+    std::pair<char const*, char const*> const files[]
+        = { { "left/index.js", "left" }, { "@team/up/index.js", "up" }, { ".bin/left", "left" } };
+    for (auto const& [file, expected] : files)
+        EXPECT_EQ(content(modules / file), expected);
+    EXPECT_EQ(content(folder / "packages/web/node_modules/left/index.js"), "left");
+    EXPECT_EQ(git(folder, { "status", "--porcelain" }), "");
+    EXPECT_THAT(linkedDepDirs(forever, source, folder), ElementsAre(users, source / "packages/web/node_modules"));
+
+    write(users / "later/index.js", "later");
+    auto const linkAgain = [&] { linkIgnoredDeps(forever, source, folder, ignoredDepPaths(forever, source)); };
+    linkAgain();
+    EXPECT_EQ(content(modules / "later/index.js"), "later") << "installed between two runs in the folder";
+
+    std::vector<Path> found;
+    for (auto const& entry : fs::directory_iterator(modules))
+        found.push_back(entry.path());
+    for (auto const& path : found)
+        fs::remove_all(path);
+    for (auto const& [file, expected] : files)
+        EXPECT_EQ(content(users / file), expected);
+
+    write(modules / ".package-lock.json", "{}");
+    linkAgain();
+    EXPECT_EQ(content(modules / "later/index.js"), "missing") << "the folder has packages of its own";
+    EXPECT_TRUE(linkedDepDirs(forever, source, folder).empty());
+}
+
 TEST_F(DependenciesTest, RemovesOnlyItsOwnLinks)
 {
     auto const folder = setup("work").value();
