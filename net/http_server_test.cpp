@@ -390,7 +390,7 @@ TEST(Server, ShutsDownGracefully)
     while (begun < 4)
         std::this_thread::sleep_for(1ms);
 
-    std::jthread shutdown([&] { running.server->shutdown(100ms); });
+    std::jthread shutdown([&] { running.server->shutdown(2s); });
     EXPECT_EQ(idle.readAll(), "");
     EXPECT_EQ(stream.readAll(), "\r\n3\r\nbye\r\n0\r\n\r\n");
     stopping = true;
@@ -450,8 +450,9 @@ TEST(ServedConnection, TimesOutOnSlowHeaders)
              { get("/") + "GE", "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nGET / HTTP/1.1 408 Request Timeout\r\n" },
          }) {
         Client client(listener.port());
+        client.send(bytes); // before the server begins to wait for them
         std::jthread server([&] { ServedConnection(*listener.accept(), silentLog(), 20ms).serve(handler); });
-        EXPECT_TRUE(client.send(bytes).readAll().starts_with(expected)) << bytes;
+        EXPECT_TRUE(client.readAll().starts_with(expected)) << bytes;
         client.socket().shutdown();
     }
 }

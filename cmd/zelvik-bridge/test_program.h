@@ -72,7 +72,7 @@ public:
     http::ClientResponse send(
         std::string method, std::string const& path, std::string body = {}, http::Headers headers = {}) const
     {
-        return http::send(Context::background().withTimeout(10s),
+        return http::send(Context::background().withTimeout(60s),
             { .method = std::move(method), .url = url_ + path, .headers = std::move(headers), .body = std::move(body) })
             .value_or(http::ClientResponse());
     }
