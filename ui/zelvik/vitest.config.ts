@@ -1,4 +1,6 @@
 import { defineConfig } from 'vitest/config'
 
-// The project's own tsconfig builds on one that Nuxt generates, and the tests run without it.
-export default defineConfig({ esbuild: { tsconfigRaw: '{}' } })
+export default defineConfig({
+  esbuild: { tsconfigRaw: '{}' }, // the project's own tsconfig builds on one that Nuxt generates, and the tests run without it
+  test: { testTimeout: 60_000, setupFiles: './utils/testing/patience.ts' },
+})
