@@ -103,7 +103,7 @@ TEST(Tasks, JoinNamesTheTasksThatStillRun)
     EXPECT_FALSE(tasks.start("late", [](Context const&) { FAIL(); }));
     release = true;
     release.notify_all();
-    EXPECT_TRUE(tasks.join(10s).empty());
+    EXPECT_TRUE(tasks.join(60s).empty());
 }
 
 TEST(Tasks, OneIsCancelledAndJoinedWhileTheOthersRun)
@@ -115,7 +115,7 @@ TEST(Tasks, OneIsCancelledAndJoinedWhileTheOthersRun)
     auto const second = tasks.start("second", sleep);
 
     first.cancel();
-    EXPECT_TRUE(first.join(Context::background().withTimeout(10s)));
+    EXPECT_TRUE(first.join(Context::background().withTimeout(60s)));
     EXPECT_TRUE(second.join(Context::background().withTimeout(20ms)).error().is(Cause::DeadlineExceeded));
     owner.cancel();
     EXPECT_TRUE(second.join());

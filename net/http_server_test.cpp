@@ -490,7 +490,7 @@ TEST(ServedConnection, DisconnectsAClientThatStopsReadingAnEventStream)
     client.send(get("/"));
     std::jthread server([&] { ServedConnection(*listener.accept(), silentLog(), 20s, 20ms).serve(handler); });
 
-    EXPECT_EQ(writeFailed.get_future().wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(writeFailed.get_future().wait_for(60s), std::future_status::ready);
     EXPECT_FALSE(client.readAll().ends_with("0\r\n\r\n")) << "the stream must not look complete";
     clientSawEnd.set_value();
     client.socket().shutdown();

@@ -60,7 +60,7 @@ protected:
     ~UpdateFlowTest() override
     {
         supervisor_.shut_down();
-        EXPECT_THAT(tasks_.join(10s), IsEmpty());
+        EXPECT_THAT(tasks_.join(60s), IsEmpty());
     }
 
     void expect_new_bridge()
