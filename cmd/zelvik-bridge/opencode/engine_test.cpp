@@ -91,8 +91,13 @@ TEST_F(EngineTest, TriesAgainWhenAModelStalls)
         while (turn.nextSteering()) { }
         aborted = true;
     });
+    auto const stall = [&] {
+        while (turns == 0) // until the model has the task, no time may pass
+            std::this_thread::yield();
+        advanceUntil([&] { return aborted.load(); });
+    };
     auto outcome = start();
-    advanceUntil([&] { return aborted.load(); });
+    stall();
     EXPECT_EQ(outcome.get(), "");
     EXPECT_THAT(output, HasSubstr("\nThe model stalled; retrying this step...\nNow."));
     EXPECT_THAT(output, Not(HasSubstr("reported an error")));
@@ -103,7 +108,7 @@ TEST_F(EngineTest, TriesAgainWhenAModelStalls)
     turns = 0;
     aborted = false;
     outcome = start();
-    advanceUntil([&] { return aborted.load(); });
+    stall();
     EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 1m30s idle (model local/scripted, events="));
 }
 

@@ -169,7 +169,7 @@ TEST_F(BridgeSupervisorTest, ShutsTheBridgeDownGracefully)
     log_.take();
 
     {
-        auto const time = auto_advance_clock(10ms);
+        auto const time = auto_advance_clock(1ms); // faster, a busy computer would miss the time limits
         supervisor_.shut_down();
     }
     EXPECT_TRUE(all_ended());
