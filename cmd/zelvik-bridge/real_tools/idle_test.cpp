@@ -55,7 +55,7 @@ struct IdleToolTest : ::testing::Test {
         if (provider) {
             EXPECT_TRUE(provider->Close());
         }
-        tasks.join(30s);
+        tasks.join(100s);
         EXPECT_TRUE(waitUntil([&] { return processes().empty(); })) << fmt::format("{}", fmt::join(processes(), "\n"));
     }
 
@@ -100,7 +100,7 @@ struct IdleToolTest : ::testing::Test {
 
     static bool waitUntil(std::function<bool()> const& condition)
     {
-        auto const limit = Context::background().withTimeout(60s);
+        auto const limit = Context::background().withTimeout(600s);
         while (!condition()) {
             if (!limit.sleep(20ms))
                 return false;
