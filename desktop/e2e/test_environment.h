@@ -49,7 +49,10 @@ public:
     Exit terminate_shell(); // sends SIGTERM and waits
 
     // The page whose URL ends with `url_suffix`.
-    BrowserPage page(std::string_view url_suffix = "localhost/") const { return { debugging_port_.number(), url_suffix }; }
+    BrowserPage page(std::string_view url_suffix = "localhost/") const
+    {
+        return { debugging_port_.number(), url_suffix };
+    }
 
     // The processes whose HOME is this environment's, optionally filtered by program name. Unordered.
     std::vector<ProcessInfo> processes(std::string_view name = {}) const;
