@@ -127,7 +127,7 @@ TEST_F(EngineTest, ALocalModelMayReadItsFirstPromptForTenMinutes)
     EXPECT_EQ(callsTo("/abort").size(), 0);
     do
         clock.advance(15s);
-    while (outcome.wait_for(100ms) == std::future_status::timeout); // slowly, or the turn's own limit passes too
+    while (outcome.wait_for(1s) == std::future_status::timeout); // slowly, or the turn's own limit passes too
     EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 10m0s idle"));
 }
 
