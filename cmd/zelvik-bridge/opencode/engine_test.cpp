@@ -30,7 +30,7 @@ struct EngineTest : TestEngine {
     {
         auto const limit = Context::background().withTimeout(20s);
         while (!condition() && limit.sleep(1ms))
-            clock.advance(1s);
+            clock.advance(200ms); // slowly, or the limit of the whole turn passes too
     }
 
     FakeOpencode server;
