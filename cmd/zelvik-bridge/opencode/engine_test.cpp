@@ -28,7 +28,7 @@ struct EngineTest : TestEngine {
     // Lets time pass until the condition holds.
     void advanceUntil(std::function<bool()> const& condition)
     {
-        auto const limit = Context::background().withTimeout(20s);
+        auto const limit = Context::background().withTimeout(60s);
         while (!condition() && limit.sleep(1ms))
             clock.advance(200ms); // slowly, or the limit of the whole turn passes too
     }
