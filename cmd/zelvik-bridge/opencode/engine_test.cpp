@@ -30,7 +30,7 @@ struct EngineTest : TestEngine {
     {
         auto const limit = Context::background().withTimeout(60s);
         while (!condition() && limit.sleep(1ms))
-            clock.advance(200ms); // slowly, or the limit of the whole turn passes too
+            clock.advance(200ms); // slowly, because the server's events have to arrive meanwhile
     }
 
     FakeOpencode server;
@@ -82,6 +82,7 @@ TEST_F(EngineTest, LetsTheBrokerDecideAndRemember)
 
 TEST_F(EngineTest, TriesAgainWhenAModelStalls)
 {
+    variables.emplace_back("OPENCODE_PROMPT_TIMEOUT_SECS=100000");
     std::atomic<int> turns = 0;
     std::atomic<bool> aborted = false;
     server.setScript([&](Turn& turn) {
@@ -115,6 +116,7 @@ TEST_F(EngineTest, TriesAgainWhenAModelStalls)
 TEST_F(EngineTest, ALocalModelMayReadItsFirstPromptForTenMinutes)
 {
     variables.emplace_back("OPENCODE_PROMPT_ATTEMPTS=1");
+    variables.emplace_back("OPENCODE_PROMPT_TIMEOUT_SECS=100000"); // events may arrive late and begin the wait again
     server.setScript([](Turn& turn) {
         while (turn.nextSteering()) { }
     });
@@ -127,7 +129,7 @@ TEST_F(EngineTest, ALocalModelMayReadItsFirstPromptForTenMinutes)
     EXPECT_EQ(callsTo("/abort").size(), 0);
     do
         clock.advance(15s);
-    while (outcome.wait_for(1s) == std::future_status::timeout); // slowly, or the turn's own limit passes too
+    while (outcome.wait_for(10ms) == std::future_status::timeout);
     EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 10m0s idle"));
 }
 
