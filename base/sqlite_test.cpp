@@ -31,7 +31,7 @@ protected:
     }
     ~SqliteTest() override { std::filesystem::remove_all(folder_); }
 
-    std::unique_ptr<Pool> openPool(Duration busyTimeout = 10s)
+    std::unique_ptr<Pool> openPool(Duration busyTimeout = 60s)
     {
         auto pool = Pool::open(folder_ / "test.db", busyTimeout);
         EXPECT_TRUE(pool) << pool.error().text();

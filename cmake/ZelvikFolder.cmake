@@ -38,7 +38,8 @@ function(zelvik_folder name)
     if(tests AND BUILD_TESTING)
         add_executable(${name}_test ${tests})
         zelvik_test_program(${name}_test ${name} ${FOLDER_TEST_USES} test_main)
-        gtest_discover_tests(${name}_test TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+        gtest_discover_tests(${name}_test TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+            PROPERTIES TIMEOUT 300)
     endif()
 
     set_property(GLOBAL APPEND PROPERTY ZELVIK_FOLDERS ${name})

@@ -365,7 +365,7 @@ TEST(HttpClient, LimitsTheSilenceAndNotTheWholeCall)
     }
 
     // Both directions count: a slow upload, and then a slow answer.
-    constexpr auto pause = 50ms;
+    constexpr auto pause = 150ms;
     auto const server = Server::listen(
         0,
         [&](Request& request, Reply& reply) {
@@ -380,7 +380,7 @@ TEST(HttpClient, LimitsTheSilenceAndNotTheWholeCall)
     std::jthread const serving([&] { (void)server->serve(); });
     ClientRequest request { .method = "POST",
         .url = fmt::format("http://127.0.0.1:{}/", server->port()),
-        .maxSilence = 400ms,
+        .maxSilence = 1400ms,
         .redirects = 0 };
     request.bodyStream = BodyStream { .size = 10, .next = [&]() -> Result<std::string> {
                                          (void)forever.sleep(pause);

@@ -492,8 +492,9 @@ TEST(ServedConnection, TimesOutOnSlowHeaders)
              { get("/") + "GE", "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nGET / HTTP/1.1 408 Request Timeout\r\n" },
          }) {
         Client client(listener.port());
+        client.send(bytes); // before the server begins to wait for them
         std::jthread server([&] { ServedConnection(*listener.accept(), silentLog(), 20ms).serve(handler); });
-        EXPECT_TRUE(client.send(bytes).readAll().starts_with(expected)) << bytes;
+        EXPECT_TRUE(client.readAll().starts_with(expected)) << bytes;
         client.socket().shutdown();
     }
 }
@@ -531,7 +532,7 @@ TEST(ServedConnection, DisconnectsAClientThatStopsReadingAnEventStream)
     client.send(get("/"));
     std::jthread server([&] { ServedConnection(*listener.accept(), silentLog(), 20s, 20ms).serve(handler); });
 
-    EXPECT_EQ(writeFailed.get_future().wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(writeFailed.get_future().wait_for(60s), std::future_status::ready);
     EXPECT_FALSE(client.readAll().ends_with("0\r\n\r\n")) << "the stream must not look complete";
     clientSawEnd.set_value();
     client.socket().shutdown();

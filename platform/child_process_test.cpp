@@ -35,7 +35,7 @@ public:
 
     std::string variable() const { return "FIFO=" + path().native(); }
     void waitForFirst() { descriptor_ = open(path().c_str(), O_RDONLY | O_CLOEXEC); }
-    bool waitUntilAllExit(Duration timeout = 10s)
+    bool waitUntilAllExit(Duration timeout = 60s)
     {
         return LineReader(descriptor_).next(forever.withTimeout(timeout)).error().is(Cause::Closed);
     }
@@ -46,7 +46,7 @@ public:
         LineReader reader(descriptor_);
         std::string line;
         while (count-- > 0)
-            line = reader.next(forever.withTimeout(10s)).value();
+            line = reader.next(forever.withTimeout(60s)).value();
         return line;
     }
 
@@ -197,7 +197,7 @@ TEST(ChildProcess, DeliversLinesImmediately)
     } }).value();
     for (std::string const line : { "first", "", "last" }) {
         ASSERT_TRUE(child->write(line + "\r\n"));
-        EXPECT_EQ(lines.pop(forever.withTimeout(10s)).value(), line) << "while the child still runs";
+        EXPECT_EQ(lines.pop(forever.withTimeout(60s)).value(), line) << "while the child still runs";
     }
     EXPECT_TRUE(child->wait(forever.withTimeout(1ms)).error().is(Cause::DeadlineExceeded));
     ASSERT_TRUE(child->write("no line end"));

@@ -45,7 +45,7 @@ TEST(TerminationWatch, CallsOnceForTheFirstSignal)
     {
         TerminationWatch const watch([&] { calls.tryPush(1); });
         kill(getpid(), SIGTERM);
-        EXPECT_TRUE(calls.pop(Context::background().withTimeout(10s)));
+        EXPECT_TRUE(calls.pop(Context::background().withTimeout(60s)));
         for (int const signal : { SIGINT, SIGHUP, SIGTERM })
             kill(getpid(), signal);
     }

@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 
 Context soon()
 {
-    return Context::background().withTimeout(10s);
+    return Context::background().withTimeout(60s);
 }
 
 Command script(std::string text)
@@ -46,7 +46,7 @@ bool isRunning(int processId)
 // A killed process takes a moment to disappear.
 bool hasEnded(int processId)
 {
-    for (auto const limit = SteadyClock::now() + 10s; isRunning(processId) && SteadyClock::now() < limit;)
+    for (auto const limit = SteadyClock::now() + 60s; isRunning(processId) && SteadyClock::now() < limit;)
         (void)Context::background().sleep(1ms);
     return !isRunning(processId);
 }

@@ -18,7 +18,7 @@ protected:
         // Longer than a socket address can hold.
         Path const folder = home_ / std::string(100, 'a');
         (void)makeFolder(folder, Access::Private);
-        return SingleInstance::claim(Context::background().withTimeout(10s), folder, name, message);
+        return SingleInstance::claim(Context::background().withTimeout(60s), folder, name, message);
     }
 
     testing::TemporaryHome home_;

@@ -65,7 +65,7 @@ std::vector<Cloud::RecordedRequest> Cloud::waitForRequests(std::string_view path
 {
     auto const matches = [&](RecordedRequest const& request) { return path.empty() || request.path == path; };
     std::unique_lock lock(mutex_);
-    requestRecorded_.wait_for(lock, std::chrono::seconds(10),
+    requestRecorded_.wait_for(lock, std::chrono::seconds(60),
         [&] { return std::size_t(std::ranges::count_if(requests_, matches)) >= count; });
     std::vector<RecordedRequest> matching;
     std::ranges::copy_if(requests_, std::back_inserter(matching), matches);

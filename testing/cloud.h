@@ -53,7 +53,7 @@ public:
 
     // The requests received so far, optionally only those for one path.
     std::vector<RecordedRequest> requests(std::string_view path = {}) const;
-    // Like requests(), but first waits up to 10 s for `count` of them.
+    // Like requests(), but first waits up to 60 s for `count` of them.
     std::vector<RecordedRequest> waitForRequests(std::string_view path, std::size_t count) const;
 
     CloudService service;

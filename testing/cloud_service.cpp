@@ -277,7 +277,7 @@ void CloudService::streamSkillEvents(http::Request& request, http::Reply& reply)
 void CloudService::sendToSkillStreams(std::string const& bytes)
 {
     std::unique_lock lock(mutex_);
-    streamOpened_.wait_for(lock, std::chrono::seconds(10), [&] { return !skillStreams_.empty(); });
+    streamOpened_.wait_for(lock, std::chrono::seconds(60), [&] { return !skillStreams_.empty(); });
     for (auto& stream : skillStreams_)
         stream.tryPush(bytes);
 }

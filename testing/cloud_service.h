@@ -21,7 +21,7 @@ public:
     // Calls the function with the workspace locked.
     void change(std::function<void(Workspace&)> const&);
 
-    // Writes to every open skill event stream. Waits up to 10 s for one to be opened.
+    // Writes to every open skill event stream. Waits up to 60 s for one to be opened.
     void sendToSkillStreams(std::string const& bytes);
     void endSkillStreams();
 

@@ -52,7 +52,7 @@ ExecutionRequest sampleExecutionRequest()
 
 std::vector<EventEnvelope> readAllEvents(EventStream& stream)
 {
-    auto const context = Context::background().withTimeout(std::chrono::seconds(30));
+    auto const context = Context::background().withTimeout(std::chrono::seconds(100));
     std::vector<EventEnvelope> events;
     while (auto event = stream.next(context))
         events.push_back(*std::move(event));

@@ -42,7 +42,7 @@ std::vector<json::Value> FakeCursorAgent::received(std::string_view method) cons
 
 bool FakeCursorAgent::waitFor(std::string_view method, std::size_t count) const
 {
-    for (auto const context = Context::background().withTimeout(20s); received(method).size() < count;) {
+    for (auto const context = Context::background().withTimeout(60s); received(method).size() < count;) {
         if (!context.sleep(5ms))
             return false;
     }

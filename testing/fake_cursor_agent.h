@@ -22,7 +22,7 @@ public:
     // The params of the messages with this method.
     std::vector<json::Value> received(std::string_view method) const;
 
-    // Waits until there are so many of them. Returns false if that takes more than 20 s.
+    // Waits until there are so many of them. Returns false if that takes more than 60 s.
     bool waitFor(std::string_view method, std::size_t count = 1) const;
 
 private:

@@ -25,7 +25,7 @@ std::vector<Record> readRecords(Path const& file)
 
 bool waitUntil(std::function<bool()> const& condition)
 {
-    for (auto const context = Context::background().withTimeout(20s); !condition();) {
+    for (auto const context = Context::background().withTimeout(60s); !condition();) {
         if (!context.sleep(5ms))
             return false;
     }

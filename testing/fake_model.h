@@ -28,7 +28,7 @@ public:
     std::vector<ModelRequest> requests() const; // each is recorded before its response begins
     int runningServers() const;
 
-    // These return false if it doesn't happen within 20 s.
+    // These return false if it doesn't happen within 60 s.
     bool waitForStarts(std::size_t count) const;
     bool waitForRequests(std::size_t count) const;
     bool waitForRunningServers(int count) const;

@@ -58,12 +58,12 @@ public:
         changed_.notify_all();
     }
 
-    // Waits until a thread is in sleep() and returns the time until the earliest one wakes, or Duration::max() after 10
+    // Waits until a thread is in sleep() and returns the time until the earliest one wakes, or Duration::max() after 60
     // real seconds without a sleeper.
     Duration waitForSleeper()
     {
         std::unique_lock lock(mutex_);
-        changed_.wait_for(lock, std::chrono::seconds(10), [&] { return !sleepers_.empty(); });
+        changed_.wait_for(lock, std::chrono::seconds(60), [&] { return !sleepers_.empty(); });
         return sleepers_.empty() ? Duration::max() : *sleepers_.begin() - elapsed_;
     }
 

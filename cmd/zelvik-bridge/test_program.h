@@ -36,7 +36,7 @@ protected:
 
     Output runToEnd(std::vector<std::string> arguments, std::string input = {}) const
     {
-        return run(Context::background().withTimeout(30s), command(std::move(arguments), std::move(input))).value();
+        return run(Context::background().withTimeout(100s), command(std::move(arguments), std::move(input))).value();
     }
 
     Config config() const { return json::decode<Config>(readFile(configPath).value()).value(); }
@@ -65,14 +65,14 @@ public:
                     },
                 .onExit = [this](Exit) { address_.close(); } })
                        .value())
-        , url_(address_.pop(Context::background().withTimeout(30s)).value_or(""))
+        , url_(address_.pop(Context::background().withTimeout(100s)).value_or(""))
     {
     }
 
     http::ClientResponse send(
         std::string method, std::string const& path, std::string body = {}, http::Headers headers = {}) const
     {
-        return http::send(Context::background().withTimeout(10s),
+        return http::send(Context::background().withTimeout(100s),
             { .method = std::move(method), .url = url_ + path, .headers = std::move(headers), .body = std::move(body) })
             .value_or(http::ClientResponse());
     }
@@ -81,7 +81,7 @@ public:
     ChildProcess& process() { return *process_; }
     int waitForExit()
     {
-        auto const exit = process_->wait(Context::background().withTimeout(30s));
+        auto const exit = process_->wait(Context::background().withTimeout(100s));
         return exit ? exit->status : -1;
     }
 

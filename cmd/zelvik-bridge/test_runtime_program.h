@@ -13,7 +13,7 @@ class RuntimeProgram : public Program {
 protected:
     using Events = std::vector<airuntimeprotocol::EventEnvelope>;
 
-    explicit RuntimeProgram(Workspace const& workspace = {}, Duration requestTimeout = 40s)
+    explicit RuntimeProgram(Workspace const& workspace = {}, Duration requestTimeout = 200s)
         : cloud(workspace)
         , tenantId_(workspace.tenantId)
         , userId_(workspace.userId)

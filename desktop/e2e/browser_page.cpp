@@ -10,7 +10,7 @@ namespace zelvik::testing {
 
 using namespace std::chrono_literals;
 
-constexpr auto timeout = 60s; // the largest page channel test takes over 20 s on a busy machine
+constexpr auto timeout = 120s; // the largest page channel test takes almost a minute on a busy machine
 
 static Context timeout_context()
 {

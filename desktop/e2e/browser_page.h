@@ -20,7 +20,7 @@ public:
     void crash();              // crashes the renderer process
     void fill_disk(bool full); // as far as the page's own database sees it
 
-    // These poll for up to 60 s; the failure message contains the page's text.
+    // These poll for up to two minutes; the failure message contains the page's text.
     ::testing::AssertionResult wait_until(std::string const& expression);
     ::testing::AssertionResult shows(std::string_view text);
 

@@ -20,12 +20,12 @@ Screen::Screen()
         { .onOutputLine = [&](std::string_view line) {
             (void)numbers.tryPush(std::string(line));
         } }).value();
-    display_ = ":" + numbers.pop(Context::background().withTimeout(20s)).value();
+    display_ = ":" + numbers.pop(Context::background().withTimeout(60s)).value();
 }
 
 std::string Screen::run_xdotool(std::vector<std::string> arguments) const
 {
-    auto const output = run(Context::background().withTimeout(20s),
+    auto const output = run(Context::background().withTimeout(60s),
         { .program = "xdotool", .arguments = std::move(arguments), .environment = { "DISPLAY=" + display_ } })
                             .value();
     EXPECT_TRUE(output.exit.succeeded()) << output.err;

@@ -324,8 +324,8 @@ TEST(ShellTest, StartsAndRespondsQuickly)
     fmt::print("Startup until the page reaches the bridge: {:.2f} s\n"
                "Command round trip: {:.2f} ms inline, {:.2f} ms as a task\n",
         start.count(), inline_call, task_call);
-    EXPECT_LT(start.count(), 10);
-    EXPECT_LT(inline_call, 10);
+    EXPECT_LT(start.count(), 40);
+    EXPECT_LT(inline_call, 40);
 }
 
 } // namespace

@@ -1,9 +1,10 @@
 #include "e2e/test_environment.h"
 
 #include "base/percent.h"
-#include "platform/socket.h"
 #include "testing/sample_workspace.h"
 
+#include <netinet/in.h>
+#include <sys/socket.h>
 #include <thread>
 
 namespace zelvik::testing {
@@ -20,16 +21,22 @@ Path scripted_shell()
     return ZELVIK_SCRIPTED_SHELL;
 }
 
-// The kernel doesn't reuse an ephemeral port right away, so it stays free long enough.
-static int free_port()
+ReservedPort::ReservedPort()
+    : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
 {
-    return Listener::open(0).value().port();
+    int const on = 1;
+    EXPECT_EQ(setsockopt(socket_.descriptor(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on), 0);
+    sockaddr_in address { .sin_family = AF_INET, .sin_addr = { htonl(INADDR_LOOPBACK) } };
+    auto* const generic = reinterpret_cast<sockaddr*>(&address);
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(socket_.descriptor(), generic, size), 0);
+    EXPECT_EQ(getsockname(socket_.descriptor(), generic, &size), 0);
+    number_ = ntohs(address.sin_port);
 }
 
 TestEnvironment::TestEnvironment()
     : workspace(readSampleWorkspace().value())
     , cloud(workspace)
-    , debugging_port_(free_port())
 {
 }
 
@@ -76,7 +83,7 @@ Command TestEnvironment::shell_command(std::vector<std::string> arguments) const
         .arguments = std::move(arguments),
         .environment = { "HOME=" + home.path().native(), "PATH=" + (home / "bin").native(), "LANG=C.UTF-8",
             "DISPLAY=" + screen.display(), "QT_QPA_PLATFORM=xcb", "QTWEBENGINE_DISABLE_SANDBOX=1",
-            fmt::format("QTWEBENGINE_REMOTE_DEBUGGING={}", debugging_port_) },
+            fmt::format("QTWEBENGINE_REMOTE_DEBUGGING={}", debugging_port_.number()) },
         .inheritEnvironment = false };
 }
 

@@ -3,6 +3,7 @@
 
 #include "e2e/browser_page.h"
 #include "e2e/screen.h"
+#include "platform/socket.h"
 #include "testing/cloud.h"
 #include "testing/recorded_log.h"
 #include "testing/temporary_home.h"
@@ -11,6 +12,17 @@ namespace zelvik::testing {
 
 Path built_shell();
 Path scripted_shell(); // its bridge has scripted providers
+
+// A free port that no other process gets before the web engine listens on it: this socket has it, but doesn't listen.
+class ReservedPort {
+public:
+    ReservedPort();
+    int number() const { return number_; }
+
+private:
+    Socket socket_;
+    int number_ = 0;
+};
 
 class TestEnvironment {
 public:
@@ -37,14 +49,17 @@ public:
     Exit terminate_shell(); // sends SIGTERM and waits
 
     // The page whose URL ends with `url_suffix`.
-    BrowserPage page(std::string_view url_suffix = "localhost/") const { return { debugging_port_, url_suffix }; }
+    BrowserPage page(std::string_view url_suffix = "localhost/") const
+    {
+        return { debugging_port_.number(), url_suffix };
+    }
 
     // The processes whose HOME is this environment's, optionally filtered by program name. Unordered.
     std::vector<ProcessInfo> processes(std::string_view name = {}) const;
     void expect_no_processes() const;
 
 private:
-    int const debugging_port_;
+    ReservedPort const debugging_port_;
     RecordedLog shell_log_; // shown when a test has failed
     std::unique_ptr<ChildProcess> shell_;
 };

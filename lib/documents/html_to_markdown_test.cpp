@@ -1,6 +1,5 @@
 #include "lib/documents/html_to_markdown.h"
 
-#include <chrono>
 #include <ctime>
 #include <gtest/gtest.h>
 
@@ -158,7 +157,7 @@ TEST(HtmlToMarkdown, AcceptsAnyBytes)
 TEST(HtmlToMarkdown, StaysLinearOnHostilePages)
 {
     constexpr int many = 30'000;
-    auto const start = std::chrono::steady_clock::now();
+    auto const start = std::clock();
     for (std::string_view const piece : { "<div>", "<b>", "<p>a", "<b><p>", "<i><b><p></b>", "<blockquote>a<br>",
              "<ul><li>a", "<table><tr><td>|", "<table>a<br>", "<a href=x><p>", "<svg><g>", "<x-a></x-b>", "</b>", "<<",
              "&", "<!--", "<a b='", "<font a=b>x</i>", "<form><div></form>" }) {
@@ -168,7 +167,7 @@ TEST(HtmlToMarkdown, StaysLinearOnHostilePages)
         EXPECT_LT(result->size(), 5 * page.size() + 100'000) << piece;
     }
     EXPECT_EQ(*HTMLToMarkdown(repeat("<div>", many) + "a" + repeat("</div>", many) + "b"), "ab\n");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+    EXPECT_LT(std::clock() - start, 30 * CLOCKS_PER_SEC);
 }
 
 // Each page has one long or deep part that a naive parser would scan again for every later tag.

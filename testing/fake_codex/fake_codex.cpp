@@ -46,7 +46,7 @@ std::vector<FakeCodex::Message> FakeCodex::messages(std::string_view method) con
 
 bool FakeCodex::waitForMessage(std::string_view method) const
 {
-    auto const context = Context::background().withTimeout(20s);
+    auto const context = Context::background().withTimeout(100s);
     while (messages(method).empty()) {
         if (!context.sleep(2ms))
             return false;

@@ -32,7 +32,7 @@ public:
     std::vector<Message> messages() const;
     std::vector<Message> messages(std::string_view method) const;
 
-    // Returns false if there is none within 20 s.
+    // Returns false if there is none within 100 s.
     bool waitForMessage(std::string_view method) const;
 
 private:

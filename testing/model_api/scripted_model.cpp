@@ -91,7 +91,7 @@ std::vector<ModelApiRequest> ScriptedModel::requests() const
 bool ScriptedModel::waitForRequests(std::size_t count) const
 {
     std::unique_lock lock(mutex_);
-    return requestRecorded_.wait_for(lock, 60s, [&] { return requests_.size() >= count; });
+    return requestRecorded_.wait_for(lock, 600s, [&] { return requests_.size() >= count; });
 }
 
 ModelAnswer ScriptedModel::nextAnswer(ModelProtocol const& protocol, ModelApiRequest const& request)

@@ -29,7 +29,7 @@ public:
     void script(std::vector<ModelAnswer>); // replaces the answers that are left
 
     std::vector<ModelApiRequest> requests() const;
-    // False if there aren't that many requests within 60 s.
+    // False if there aren't that many requests within 600 s.
     bool waitForRequests(std::size_t count) const;
 
 private:

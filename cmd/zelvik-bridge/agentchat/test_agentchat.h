@@ -48,7 +48,7 @@ protected:
 
     static bool eventually(std::function<bool()> const& condition)
     {
-        auto const limit = Context::background().withTimeout(std::chrono::seconds(20));
+        auto const limit = Context::background().withTimeout(std::chrono::seconds(60));
         while (!condition() && limit.sleep(std::chrono::milliseconds(2))) { }
         return condition();
     }

@@ -210,7 +210,7 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
         { "out of time during the last judgement",
             [](auto& b) {
                 b.maxIter = 1;
-                b.context = b.context.withTimeout(std::chrono::milliseconds(20));
+                b.context = b.context.withTimeout(std::chrono::seconds(1));
                 b.deps.judge = [&b](auto&&...) {
                     (void)b.context.sleep(std::chrono::hours(1));
                     return fail(rateLimit);

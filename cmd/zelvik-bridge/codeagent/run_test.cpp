@@ -86,9 +86,8 @@ TEST_F(Runs, AStopKillsTheToolWithItsChildrenAndKeepsTheWork)
 {
     tools.add("codex", { .script = "echo half > made; (sleep 1000; echo late > late) & echo working; wait" });
     auto const id = start();
-    auto const watched = generations.registry.get(id)->subscribe();
-    for (auto frame = watched.frames->pop(forever); frame && !(*frame)->contains("working");)
-        frame = watched.frames->pop(forever.withTimeout(std::chrono::seconds(20)));
+    while (!output(id).contains("working"))
+        (void)forever.sleep(std::chrono::milliseconds(2));
     EXPECT_EQ(post("/code-agent/stop", { { "RunID", id } }), R"(200 {"stopped":true})");
     auto const record = finished(id);
     EXPECT_EQ(record.State, "stopped") << record.Error;

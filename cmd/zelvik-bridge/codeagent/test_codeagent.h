@@ -54,7 +54,7 @@ struct TestCodeAgent : ::testing::Test, testing::GitSandbox {
     {
         auto const run = runs.codeAgents().get(id);
         auto const generation = generations.registry.get(id);
-        for (auto const limit = forever.withTimeout(std::chrono::seconds(30));
+        for (auto const limit = forever.withTimeout(std::chrono::seconds(100));
              !generation->isDone() && limit.sleep(std::chrono::milliseconds(2));) { }
         EXPECT_TRUE(generation->isDone());
         (void)run->lockLifecycle(); // the task holds it until the session has been told

@@ -357,7 +357,7 @@ TEST_F(LocalEmbeddingsTest, RequestsDuringARefreshCauseOneMore)
         embeddings.scheduleLocalEmbeddingRefresh();
     for (int i = 0; i < 2; ++i)
         (void)answered.push(context, 0);
-    EXPECT_THAT(tasks.join(10s), IsEmpty());
+    EXPECT_THAT(tasks.join(60s), IsEmpty());
     EXPECT_EQ(requests, 2);
     EXPECT_THAT(
         log.take(), ElementsAre(EndsWith("local embeddings HTTP 500: no"), EndsWith("local embeddings HTTP 500: no")));
@@ -378,7 +378,7 @@ TEST_F(LocalEmbeddingsTest, TheRouteSetsTheModel)
     add({ { 1, "a", "" } });
     EXPECT_EQ(route("PUT", R"({"model":" chat "})"), "200 {\"available\":true,\"model\":\"chat\"}\n");
     EXPECT_THAT(installedModels.provider().value()->ModelID(), ::testing::StartsWith("chat "));
-    EXPECT_THAT(tasks.join(10s), IsEmpty());
+    EXPECT_THAT(tasks.join(60s), IsEmpty());
     EXPECT_THAT(stored(), ElementsAre("1 e-Embedding 2 8 2026-03-14T09:00:00Z"));
     EXPECT_THAT(log.take(), ElementsAre("indexed 1 local document embeddings"));
 }

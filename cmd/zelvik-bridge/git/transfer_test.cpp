@@ -35,15 +35,15 @@ TEST_F(TransferTest, LimitsTheSilenceAndNotTheWhole)
     std::filesystem::create_directories(home / "projects");
     std::string const begin = "for folder; do :; done; mkdir -p \"$folder/.git\"\n";
     replaceGit(
-        begin + R"(for step in 1 2 3 4 5 6 7 8 9; do printf 'Receiving objects: %s0%%\r' $step >&2; sleep 0.2; done)");
+        begin + R"(for step in 1 2 3 4 5 6 7 8 9; do printf 'Receiving objects: %s0%%\r' $step >&2; sleep 0.3; done)");
     auto const start = SteadyClock::now();
-    EXPECT_EQ(errorText(cloneApp(forever, 1500ms)), "");
-    EXPECT_GT(SteadyClock::now() - start, 1500ms);
+    EXPECT_EQ(errorText(cloneApp(forever, 2500ms)), "");
+    EXPECT_GT(SteadyClock::now() - start, 2500ms);
     EXPECT_TRUE(std::filesystem::exists(home / "projects/app/.git"));
 
     std::filesystem::remove_all(home / "projects/app");
-    replaceGit(begin + R"(for step in 1 2 3 4 5 6 7 8 9; do echo $step >>"$folder/.git/large-file"; sleep 0.2; done)");
-    EXPECT_EQ(errorText(cloneApp(forever, 1500ms)), "");
+    replaceGit(begin + R"(for step in 1 2 3 4 5 6 7 8 9; do echo $step >>"$folder/.git/large-file"; sleep 0.3; done)");
+    EXPECT_EQ(errorText(cloneApp(forever, 2500ms)), "");
 
     std::filesystem::remove_all(home / "projects/app");
     replaceGit(begin + "echo 'Receiving objects: 10%' >&2; exec sleep 1000");

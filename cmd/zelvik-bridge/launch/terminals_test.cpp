@@ -37,7 +37,7 @@ protected:
     std::string started() const
     {
         auto const file = tools.home() / "started";
-        for (auto const limit = SteadyClock::now() + 10s; !isFile(file) && SteadyClock::now() < limit;)
+        for (auto const limit = SteadyClock::now() + 60s; !isFile(file) && SteadyClock::now() < limit;)
             (void)Context::background().sleep(1ms);
         auto const text = readFile(file).value_or("nothing");
         EXPECT_TRUE(removeAll(file));

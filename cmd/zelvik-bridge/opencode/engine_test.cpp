@@ -28,9 +28,9 @@ struct EngineTest : TestEngine {
     // Lets time pass until the condition holds.
     void advanceUntil(std::function<bool()> const& condition)
     {
-        auto const limit = Context::background().withTimeout(20s);
+        auto const limit = Context::background().withTimeout(60s);
         while (!condition() && limit.sleep(1ms))
-            clock.advance(1s);
+            clock.advance(200ms); // slowly, because the server's events have to arrive meanwhile
     }
 
     FakeOpencode server;
@@ -82,6 +82,7 @@ TEST_F(EngineTest, LetsTheBrokerDecideAndRemember)
 
 TEST_F(EngineTest, TriesAgainWhenAModelStalls)
 {
+    variables.emplace_back("OPENCODE_PROMPT_TIMEOUT_SECS=100000");
     std::atomic<int> turns = 0;
     std::atomic<bool> aborted = false;
     server.setScript([&](Turn& turn) {
@@ -91,8 +92,13 @@ TEST_F(EngineTest, TriesAgainWhenAModelStalls)
         while (turn.nextSteering()) { }
         aborted = true;
     });
+    auto const stall = [&] {
+        while (turns == 0) // until the model has the task, no time may pass
+            std::this_thread::yield();
+        advanceUntil([&] { return aborted.load(); });
+    };
     auto outcome = start();
-    advanceUntil([&] { return aborted.load(); });
+    stall();
     EXPECT_EQ(outcome.get(), "");
     EXPECT_THAT(output, HasSubstr("\nThe model stalled; retrying this step...\nNow."));
     EXPECT_THAT(output, Not(HasSubstr("reported an error")));
@@ -103,13 +109,14 @@ TEST_F(EngineTest, TriesAgainWhenAModelStalls)
     turns = 0;
     aborted = false;
     outcome = start();
-    advanceUntil([&] { return aborted.load(); });
+    stall();
     EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 1m30s idle (model local/scripted, events="));
 }
 
 TEST_F(EngineTest, ALocalModelMayReadItsFirstPromptForTenMinutes)
 {
     variables.emplace_back("OPENCODE_PROMPT_ATTEMPTS=1");
+    variables.emplace_back("OPENCODE_PROMPT_TIMEOUT_SECS=100000"); // events may arrive late and begin the wait again
     server.setScript([](Turn& turn) {
         while (turn.nextSteering()) { }
     });
@@ -122,7 +129,7 @@ TEST_F(EngineTest, ALocalModelMayReadItsFirstPromptForTenMinutes)
     EXPECT_EQ(callsTo("/abort").size(), 0);
     do
         clock.advance(15s);
-    while (outcome.wait_for(100ms) == std::future_status::timeout); // slowly, or the turn's own limit passes too
+    while (outcome.wait_for(10ms) == std::future_status::timeout);
     EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 10m0s idle"));
 }
 

@@ -35,10 +35,10 @@ struct BrokerTest : ::testing::Test {
             [this, context, request = std::move(request)] { return broker.request(context, live, notify, request); });
     }
 
-    // The request that is held next; empty after ten seconds without one.
+    // The request that is held next; empty after a minute without one.
     pendingPermission nextHeld()
     {
-        for (auto const limit = background.withTimeout(10s); limit.sleep(1ms);) {
+        for (auto const limit = background.withTimeout(60s); limit.sleep(1ms);) {
             if (auto held = broker.pendingFor("run-1"); !held.empty())
                 return held[0];
         }
@@ -67,7 +67,7 @@ TEST_F(BrokerTest, AnApprovalForTheSessionCoversTheSameKindOfCall)
     auto const watched = live->subscribe();
     auto first = ask(command("rm a"));
     auto const held = nextHeld();
-    EXPECT_EQ(*watched.frames->pop(background.withTimeout(10s)).value(), held.frame());
+    EXPECT_EQ(*watched.frames->pop(background.withTimeout(60s)).value(), held.frame());
     EXPECT_EQ(held.frame(),
         R"(event: permission_request)"
         "\n"
@@ -233,10 +233,10 @@ TEST_F(BrokerTest, NotifiesTheCloudTwiceWhileNobodyWatches)
         held.ReqID);
     EXPECT_EQ(clock.waitForSleeper(), 25s);
     clock.advance(25s);
-    EXPECT_EQ(posts.pop(background.withTimeout(10s)).value(), expected);
+    EXPECT_EQ(posts.pop(background.withTimeout(60s)).value(), expected);
     EXPECT_EQ(clock.waitForSleeper(), 10min);
     clock.advance(10min);
-    EXPECT_EQ(posts.pop(background.withTimeout(10s)).value(), expected);
+    EXPECT_EQ(posts.pop(background.withTimeout(60s)).value(), expected);
     broker.cancelGen("run-1");
     request.get();
 
@@ -248,7 +248,7 @@ TEST_F(BrokerTest, NotifiesTheCloudTwiceWhileNobodyWatches)
     broker.cancelGen("run-1");
     request.get();
     root.cancel();
-    EXPECT_THAT(tasks.join(10s), IsEmpty());
+    EXPECT_THAT(tasks.join(60s), IsEmpty());
     EXPECT_FALSE(posts.tryPop());
     (*cloud)->shutdown(1s);
 }

@@ -55,7 +55,7 @@ struct IdleToolTest : ::testing::Test {
         if (provider) {
             EXPECT_TRUE(provider->Close());
         }
-        tasks.join(30s);
+        tasks.join(100s);
         EXPECT_TRUE(waitUntil([&] { return processes().empty(); })) << fmt::format("{}", fmt::join(processes(), "\n"));
     }
 
@@ -98,9 +98,22 @@ struct IdleToolTest : ::testing::Test {
     // The command lines of the tool, of its helpers and of the commands that it runs.
     std::vector<std::string> processes() const { return testing::processesWithHome(home.path()); }
 
+    // Whether one of the tool's files has the text.
+    bool isSaved(std::string_view text) const
+    {
+        std::error_code vanished;
+        for (std::filesystem::recursive_directory_iterator file(home.path(), vanished), end; file != end;
+             file.increment(vanished)) {
+            if (!file->is_symlink(vanished) && file->is_regular_file(vanished)
+                && readFile(file->path()).value_or("").contains(text))
+                return true;
+        }
+        return false;
+    }
+
     static bool waitUntil(std::function<bool()> const& condition)
     {
-        auto const limit = Context::background().withTimeout(60s);
+        auto const limit = Context::background().withTimeout(600s);
         while (!condition()) {
             if (!limit.sleep(20ms))
                 return false;
@@ -108,7 +121,7 @@ struct IdleToolTest : ::testing::Test {
         return true;
     }
 
-    Context const context = Context::background().withTimeout(3min);
+    Context const context = Context::background().withTimeout(20min);
     testing::TemporaryHome home;
     testing::TemporaryHome temporary;
     testing::ScriptedModel model;
@@ -136,6 +149,8 @@ TEST_P(IdleTool, ContinuesItsConversationInANewProcess)
     EXPECT_THAT(ask("Why is the kettle slow?"), Contains("message.completed It needs descaling."));
     EXPECT_THAT(processes(), Not(IsEmpty()));
 
+    // In six minutes the tool has long saved its answer.
+    EXPECT_TRUE(waitUntil([&] { return isSaved("It needs descaling."); }));
     clock.skip(6min);
     EXPECT_TRUE(waitUntil([&] { return processes().empty(); })) << fmt::format("{}", fmt::join(processes(), "\n"));
     auto const instance = provider->Describe(context).value();

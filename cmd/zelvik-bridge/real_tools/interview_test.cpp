@@ -32,7 +32,7 @@ protected:
     {
         Object const body { { "Workspace", project.native() },
             { "Answers", Array { Object { { "A", "Mend the clock" } } } } };
-        auto const context = Context::background().withTimeout(120s);
+        auto const context = Context::background().withTimeout(600s);
         while (true) {
             auto reply = json::decode(send("POST", "/code-agent/interview", json::encode(body)).value().body).value();
             auto const* const evidence = reply.find("LifecycleEvidence");

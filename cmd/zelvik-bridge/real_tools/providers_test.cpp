@@ -262,7 +262,7 @@ TEST_F(RealOpenCode, AnswersNobodyWithoutThePassword)
     ASSERT_NE(port, "");
     for (auto const* path : { "/session", "/event", "/doc", "/config/providers" }) {
         auto const answer = http::send(
-            Context::background().withTimeout(10s), { .url = fmt::format("http://127.0.0.1:{}{}", port, path) });
+            Context::background().withTimeout(60s), { .url = fmt::format("http://127.0.0.1:{}{}", port, path) });
         EXPECT_EQ(answer.value().status, 401) << path;
     }
 }

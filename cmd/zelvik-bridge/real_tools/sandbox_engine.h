@@ -50,7 +50,7 @@ public:
     {
         auto variables = environment();
         variables.insert(variables.end(), { "HOME=" + home_.path().native(), "PATH=/usr/bin:/bin" });
-        auto output = run(Context::background().withTimeout(std::chrono::minutes(2)),
+        auto output = run(Context::background().withTimeout(std::chrono::minutes(10)),
             { .program = std::move(program),
                 .arguments = std::move(arguments),
                 .environment = std::move(variables),

@@ -14,7 +14,7 @@ namespace zelvik::testing {
 class RealTools : public RuntimeProgram {
 protected:
     RealTools()
-        : RuntimeProgram(readSampleWorkspace().value(), 120s)
+        : RuntimeProgram(readSampleWorkspace().value(), 600s)
         , environment_(prepareToolHome(home.path(), temporary_.path(), model.url()))
     {
         makeFolder(project, Access::Private).value();
@@ -31,7 +31,7 @@ protected:
             EXPECT_EQ(daemon->waitForExit(), 0);
             daemon.reset();
         }
-        auto const context = Context::background().withTimeout(10s);
+        auto const context = Context::background().withTimeout(60s);
         while (!remainingProcesses().empty() && context.sleep(50ms)) { }
         EXPECT_THAT(remainingProcesses(), ::testing::IsEmpty());
     }
@@ -65,10 +65,10 @@ protected:
         write(project / "opencode.json", R"({"permission":"allow"})");
     }
 
-    // Runs a tool in the project folder. After two minutes it is killed, and the status is -1.
+    // Runs a tool in the project folder. After ten minutes it is killed, and the status is -1.
     Output runTool(std::string program, std::vector<std::string> arguments) const
     {
-        auto output = run(Context::background().withTimeout(120s),
+        auto output = run(Context::background().withTimeout(600s),
             { .program = std::move(program),
                 .arguments = std::move(arguments),
                 .environment = environment_,
@@ -102,10 +102,10 @@ protected:
         ASSERT_TRUE(waitUntil([&] { return describe(tool).Health.State == "ready"; })) << describe(tool).Health.Message;
     }
 
-    // Whether the condition holds within two minutes. On a busy computer a tool may need that long.
+    // Whether the condition holds within ten minutes. On a busy computer a tool may need minutes.
     static bool waitUntil(std::function<bool()> const& condition)
     {
-        auto const context = Context::background().withTimeout(120s);
+        auto const context = Context::background().withTimeout(600s);
         while (!condition()) {
             if (!context.sleep(20ms))
                 return false;

@@ -54,7 +54,7 @@ TEST_F(RegistryTest, TheLifecycleLockMayBeReleasedByAnotherThread)
     auto waiting = std::async(std::launch::async, [run] { return run->tryLockResume(); });
     std::thread([lock = std::move(claimed)]() mutable { lock.reset(); }).join();
     EXPECT_FALSE(waiting.get().value()) << "it is running by now";
-    EXPECT_TRUE(run->lockLifecycle(forever.withTimeout(10s))) << "the refused claim has released the lock";
+    EXPECT_TRUE(run->lockLifecycle(forever.withTimeout(60s))) << "the refused claim has released the lock";
 }
 
 TEST_F(RegistryTest, StopsARunningRunOnce)

@@ -25,7 +25,7 @@ TEST(ShellCommand, EndsWithEverythingItStarted)
         forever, home.path(), " exec 3>pipe; sleep 1000 >/dev/null 2>&1 & echo out; echo err >&2; echo end; exit 3 ");
     EXPECT_EQ(result.output, "out\nerr\nend\n");
     EXPECT_FALSE(result.ok);
-    EXPECT_TRUE(waitForHangup(forever.withTimeout(10s), pipe)) << "the background process still has the pipe open";
+    EXPECT_TRUE(waitForHangup(forever.withTimeout(60s), pipe)) << "the background process still has the pipe open";
     close(pipe);
 
     EXPECT_FALSE(runShellCommand(forever.withTimeout(50ms), home.path(), "sleep 1000").ok);

@@ -83,11 +83,11 @@ TEST_F(OfflineGrant, IsReusedUntilTwoHoursBeforeItExpiresAndCoversAnOutage)
 
 TEST_F(OfflineGrant, ACloudThatNeverAnswersHoldsUpNothingThatTheCachedGrantAllows)
 {
-    OfflineGrants const impatient("install-1", clock, 100ms);
+    OfflineGrants const impatient("install-1", clock, 250ms);
     auto const ensureSoon = [&](std::string_view posture) {
         return testing::errorText(impatient.ensureOfflineRuntimeGrant(Context::background(), config, posture));
     };
-    EXPECT_EQ(ensureSoon("ask"), "");
+    EXPECT_EQ(ensure("ask"), "");
     cloud.script(grantRoute, { .sent = testing::Cloud::Script::Nothing });
     clock.advance(23h);
     EXPECT_EQ(ensureSoon("ask"), "");

@@ -66,7 +66,7 @@ TEST_F(Recovery, ATurnThatCannotGoOnDoesNotBlockItsSession)
     {
         Cancellation shutdown(Context::background());
         TurnEnvironment const environment { runtime, builderEvents, diagnostics, shutdown.context(),
-            std::chrono::milliseconds(200) };
+            std::chrono::seconds(1) };
         TurnRecovery recovery(environment, config, log);
         recovery.start();
         EXPECT_TRUE(eventually([&] { return turnStatus("endless") == "interrupted"; }));

@@ -74,7 +74,7 @@ protected:
 
     static bool eventually(std::function<bool()> const& condition)
     {
-        auto const context = Context::background().withTimeout(std::chrono::seconds(30));
+        auto const context = Context::background().withTimeout(std::chrono::seconds(60));
         while (!condition() && context.sleep(std::chrono::milliseconds(2))) { }
         return condition();
     }

@@ -105,7 +105,7 @@ protected:
     testing::EnvironmentVariable const path { "PATH", home.path() };
     testing::EnvironmentVariable const engines { "WHISPER_DIR", testing::fakeEnginesFolder() };
     FakeModel const base { home / "base.bin" };
-    Context const context = Context::background().withTimeout(40s);
+    Context const context = Context::background().withTimeout(100s);
     testing::TestClock clock;
     testing::RecordedLog log;
     Tasks tasks { Context::background(), log };

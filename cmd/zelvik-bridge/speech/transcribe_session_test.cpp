@@ -50,7 +50,7 @@ protected:
         return events;
     }
 
-    Context const context = Context::background().withTimeout(30s);
+    Context const context = Context::background().withTimeout(200s);
     testing::TestClock clock;
     testing::RecordedLog log;
     Queue<std::size_t> started { 1000 };

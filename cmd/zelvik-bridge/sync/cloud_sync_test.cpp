@@ -177,8 +177,9 @@ TEST_F(CloudSyncTest, ANewerTextFromAnAssistantStays)
             { .body = R"({"rows": [{"ID": 7, "Body": "Tea", "UpdatedAt": "2026-01-02T03:04:05Z"}]})",
                 .delay = 300ms,
                 .times = 1 });
+        auto const before = cloud.requests("/document/datatable").size();
         std::jthread syncing([&] { EXPECT_TRUE(sync.SyncDocuments(context)); });
-        cloud.waitForRequests("/document/datatable", cloud.requests("/document/datatable").size() + 1);
+        cloud.waitForRequests("/document/datatable", before + 1);
         clock.advance(passed);
         ASSERT_TRUE(tools.call(context, "zelvik_append_to_doc", { { "id", 7 }, { "content", "Milk" } })->has_value());
         syncing.join();
@@ -216,7 +217,7 @@ TEST_F(CloudSyncTest, TheDocumentsOfAnotherCloudReplaceTheOldOnes)
 
 TEST_F(CloudSyncTest, ASyncOfThePreviousSignInStoresNothing)
 {
-    cloud.script("/document/datatable", { .body = hundredRows(101), .delay = 30ms });
+    cloud.script("/document/datatable", { .body = hundredRows(101), .delay = 1s });
     std::jthread syncing(
         [&] { EXPECT_EQ(failure(sync.syncWiki(context).documents), "the sign-in was changed during the sync"); });
     cloud.waitForRequests("/document/datatable", 1);

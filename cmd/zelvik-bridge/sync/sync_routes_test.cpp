@@ -82,7 +82,7 @@ TEST_F(SyncRoutesTest, ContinuesWhenTheClientDisconnects)
     cloud.waitForRequests("/document/datatable", 1);
     caller.cancel();
     calling.join();
-    EXPECT_THAT(tasks.join(10s), IsEmpty());
+    EXPECT_THAT(tasks.join(60s), IsEmpty());
     EXPECT_THAT(column("SELECT id FROM docs"), ElementsAre("5"));
     EXPECT_THAT(column("SELECT id FROM spaces"), ElementsAre("3"));
     EXPECT_EQ(send(), "503 {\"error\":\"the bridge is stopping\"}\n");

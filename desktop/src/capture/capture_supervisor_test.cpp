@@ -29,7 +29,7 @@ struct Capture : ::testing::Test {
     testing::TestIngest ingest;
     testing::TestWindow window;
     std::shared_ptr<TestDevices> const devices = std::make_shared<TestDevices>();
-    CaptureSupervisor capture { window, devices };
+    CaptureSupervisor capture { window, devices, { .end = 60s } }; // sending the rest takes long on a busy computer
 
     // Returns the error text, or "" on success.
     std::string start(std::vector<std::string> channels, bool include_system = true)

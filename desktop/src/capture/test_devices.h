@@ -74,7 +74,7 @@ private:
     void for_each_feed(Device device, std::function<void(AudioFeed&)> const& action)
     {
         std::unique_lock lock(mutex_);
-        ASSERT_TRUE(changed_.wait_for(lock, std::chrono::seconds(10), [&] { return feeds_.contains(device); }));
+        ASSERT_TRUE(changed_.wait_for(lock, std::chrono::seconds(60), [&] { return feeds_.contains(device); }));
         for (auto [feed, end] = feeds_.equal_range(device); feed != end; ++feed)
             action(*feed->second);
     }

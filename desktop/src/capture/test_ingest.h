@@ -36,12 +36,12 @@ public:
         std::lock_guard const lock(mutex_);
         return events_;
     }
-    // Returns false if the event isn't recorded that many times within 10 s.
+    // Returns false if the event isn't recorded that many times within 60 s.
     bool wait_for(std::string const& event, int times = 1) const
     {
         std::unique_lock lock(mutex_);
         return recorded_.wait_for(
-            lock, std::chrono::seconds(10), [&] { return std::ranges::count(events_, event) >= times; });
+            lock, std::chrono::seconds(60), [&] { return std::ranges::count(events_, event) >= times; });
     }
     std::vector<std::int16_t> samples(int channel) const
     {

@@ -19,12 +19,12 @@ public:
         std::lock_guard const lock(mutex_);
         return std::exchange(calls_, {});
     }
-    // Returns false if the call isn't recorded within 10 s.
+    // Returns false if the call isn't recorded within 60 s.
     bool wait_for(std::string const& call)
     {
         std::unique_lock lock(mutex_);
         return recorded_.wait_for(
-            lock, std::chrono::seconds(10), [&] { return std::ranges::find(calls_, call) != calls_.end(); });
+            lock, std::chrono::seconds(60), [&] { return std::ranges::find(calls_, call) != calls_.end(); });
     }
 
     void emit(std::string event, json::Value payload) override { record(event + " " + json::encode(payload)); }

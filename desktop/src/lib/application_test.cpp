@@ -35,7 +35,7 @@ TEST(ApplicationTest, SetupContinuesAfterAStepFails)
     EXPECT_TRUE(shell.window.wait_for(R"(web-bundle://unavailable {"reason":"fetch manifest: no network"})"));
 
     shell.application.handle_run_event();
-    shell.application.join_tasks(std::chrono::seconds(10));
+    shell.application.join_tasks(std::chrono::seconds(60));
     EXPECT_THAT(shell.errors.take(),
         IsSupersetOf({ "[chrome] menu/tray setup failed: default window icon missing",
             "[quick-capture] global shortcut registration failed: another program has Ctrl+Shift+N" }));
@@ -54,7 +54,7 @@ TEST(ApplicationTest, AnMsixInstallOnlyChecksForWebBundles)
     EXPECT_EQ(shell.call("check_for_updates_now"), "null");
     EXPECT_TRUE(shell.window.wait_for(R"(web-bundle://unavailable {"reason":"fetch manifest: no network"})"));
 
-    shell.application.join_tasks(std::chrono::seconds(10));
+    shell.application.join_tasks(std::chrono::seconds(60));
     EXPECT_THAT(shell.requested_urls.take(), Each(BUNDLE_MANIFEST_URL));
     EXPECT_THAT(shell.errors.take(),
         IsSupersetOf({ "[updater] skipping launch update check (running as MSIX/Microsoft Store install)",
@@ -113,7 +113,7 @@ TEST(ApplicationTest, AsksBeforeItClosesWhileSomethingRuns)
         auto const question = "ask Zelvik is still working: Still running: " + work
             + ".\n\nClosing Zelvik ends that. [Close anyway|Keep running]";
         EXPECT_TRUE(shell.window.wait_for(work.empty() ? "exit 0" : question));
-        shell.application.join_tasks(std::chrono::seconds(10));
+        shell.application.join_tasks(std::chrono::seconds(60));
         auto const exits = shell.window.take();
         EXPECT_EQ(std::ranges::count(exits, "exit 0"), work.empty() || confirms) << activity;
     }
@@ -166,7 +166,7 @@ TEST(ApplicationTest, NoBridgeStartsAfterShutdownHasBegun)
     shell.application.handle_run_event();
     shell.application.setup_app({ "Zelvik" });
     std::this_thread::sleep_for(std::chrono::milliseconds(200)); // join_tasks() would also cancel a pending start
-    shell.application.join_tasks(std::chrono::seconds(10));
+    shell.application.join_tasks(std::chrono::seconds(60));
     EXPECT_THAT(shell.errors.take(), Not(Contains("[bridge] started")));
 }
 

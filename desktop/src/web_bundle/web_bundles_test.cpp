@@ -274,11 +274,11 @@ TEST_F(WebBundlesTest, TimesOutSeparatelyForHeadersAndBody)
         if (sends_headers) {
             clock.advance(19s);
             request.onHeaders({ .status = 200 });
-            for (auto const limit = context.withTimeout(10s); clock.waitForSleeper() == 1s && limit.sleep(1ms);) { }
+            for (auto const limit = context.withTimeout(60s); clock.waitForSleeper() == 1s && limit.sleep(1ms);) { }
             EXPECT_EQ(clock.waitForSleeper(), 20s);
         }
         clock.advance(20s);
-        TRY(context.sleep(10s));
+        TRY(context.sleep(60s));
         return fail("never given up");
     };
     WebBundles bundles(home_.path(), window_, tasks_, log_, stalling, clock);
@@ -309,7 +309,7 @@ TEST_F(WebBundlesTest, ChecksAreSerialised)
     channel_.publish("1");
     bundles_.web_bundle_check_now();
     bundles_.web_bundle_check_now();
-    EXPECT_THAT(tasks_.join(10s), IsEmpty());
+    EXPECT_THAT(tasks_.join(60s), IsEmpty());
     EXPECT_THAT(window_.take(),
         ElementsAre("web-bundle://checking null", HasSubstr("updated"), "web-bundle://checking null",
             "web-bundle://up-to-date null"));

@@ -2,11 +2,12 @@ import { expect, test, vi } from 'vitest'
 import type { TranscribeEvent } from '../utils/transcript'
 import { captureDevices, recording, startRecording, usableSources } from './useRecording'
 
-const shell = vi.hoisted(() => ({ calls: [] as string[], report: (_: object) => {} }))
+const shell = vi.hoisted(() => ({ calls: [] as string[], report: (_: object) => {}, onContinue: async () => {} }))
 vi.mock('./useShell', () => ({
   invoke: async (command: string, { sessionId = '' } = {}) => {
     shell.calls.push(`${command} ${sessionId}`.trim())
     if (command === 'capture_start') shell.report({ state: 'recording' })
+    if (command === 'capture_continue') await shell.onContinue()
     return { state: 'idle', channels: ['mic'] }
   },
   listen: (_: string, handler: (status: object) => void) => (shell.report = handler),
@@ -77,5 +78,20 @@ test('a recording goes on in a new session, also if that fails at first, and its
   expect(Math.abs(start - (3 * 3_600_000 + 75_000))).toBeLessThanOrEqual(10_000)
   expect(recording.sessions).toHaveLength(1)
   expect(shell.calls).not.toContain('capture_stop')
+  vi.useRealTimers()
+})
+
+test('a recording goes on if the old session ends before the shell has answered', async () => {
+  vi.useFakeTimers()
+  const old = sockets.at(-1)!
+  shell.onContinue = async () => {
+    old.send({ Type: 'done' })
+    await new Promise((resolve) => setTimeout(resolve, 10))
+  }
+  old.send({ Type: 'status', State: 'expiring' })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(shell.calls).not.toContain('capture_stop')
+  expect(recording.transcript!.interrupted).toBeFalsy()
+  expect(recording.sessions).toMatchObject([{ SessionID: `session-${sessions.requests.length}` }])
   vi.useRealTimers()
 })

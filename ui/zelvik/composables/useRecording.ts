@@ -116,11 +116,13 @@ export const startRecording = useTask(async (model: string, addToTranscript = fa
 
 export const stopRecording = useTask(() => invoke('capture_stop'))
 
+let switching: Promise<void> | undefined
+
 /** Goes on in a new session before this one ends. */
 const continueRecording = useTask(async (expiring: FollowedSession) => {
   while (capture.running && isCurrent(expiring)) {
     try {
-      return await switchSession(expiring)
+      return await (switching = switchSession(expiring))
     } catch {
       await sleep(CONTINUE_RETRY_MS)
     }
@@ -185,6 +187,7 @@ async function followSession(session: FollowedSession) {
   const { transcript } = recording
   let outcome
   while ((outcome = await receiveEvents(session, transcript)) === 'dropped') await sleep(RECONNECT_DELAY_MS)
+  await switching?.catch(() => {}) // the old session may end before the new one is known here
   // A silent device sends nothing, so the shell may not have noticed that the session is gone.
   const cutShort = capture.running && isCurrent(session) && !stopRecording.busy
   if (outcome === 'refused' || cutShort) transcript.interrupted = true

@@ -33,7 +33,7 @@ TEST_F(StopBridgeGracefully, WaitsUntilThePortIsClosed)
     EXPECT_EQ(clock_.waitForSleeper(), 100ms);
     bridge_.stop_soon();
     while (stopped.wait_for(1ms) != std::future_status::ready)
-        clock_.advance(10ms);
+        clock_.advance(1ms);
     EXPECT_TRUE(stopped.get());
 }
 

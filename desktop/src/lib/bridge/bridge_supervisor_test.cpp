@@ -28,7 +28,7 @@ protected:
     ~BridgeSupervisorTest() override
     {
         supervisor_.shut_down();
-        EXPECT_THAT(tasks_.join(10s), IsEmpty());
+        EXPECT_THAT(tasks_.join(60s), IsEmpty());
         EXPECT_TRUE(all_ended());
     }
 
@@ -51,7 +51,7 @@ protected:
     // Killed processes need a moment to exit.
     bool all_ended() const
     {
-        for (auto const deadline = SteadyClock::now() + 10s; running() > 0; std::this_thread::sleep_for(1ms)) {
+        for (auto const deadline = SteadyClock::now() + 60s; running() > 0; std::this_thread::sleep_for(1ms)) {
             if (SteadyClock::now() > deadline)
                 return false;
         }
@@ -169,7 +169,7 @@ TEST_F(BridgeSupervisorTest, ShutsTheBridgeDownGracefully)
     log_.take();
 
     {
-        auto const time = auto_advance_clock(10ms);
+        auto const time = auto_advance_clock(1ms); // faster, a busy computer would miss the time limits
         supervisor_.shut_down();
     }
     EXPECT_TRUE(all_ended());
@@ -178,7 +178,7 @@ TEST_F(BridgeSupervisorTest, ShutsTheBridgeDownGracefully)
 
     supervisor_.shut_down();
     supervisor_.start_bridge_sidecar();
-    EXPECT_THAT(tasks_.join(10s), IsEmpty());
+    EXPECT_THAT(tasks_.join(60s), IsEmpty());
     EXPECT_THAT(bridge.requests.take(), IsEmpty());
     EXPECT_THAT(log_.take(), IsEmpty());
 }
@@ -223,7 +223,7 @@ TEST_F(BridgeSupervisorTest, ShutdownDuringStartupLeavesNoProcesses)
         std::this_thread::sleep_for(delay);
         supervisor.shut_down();
         EXPECT_TRUE(all_ended()) << delay.count();
-        EXPECT_THAT(tasks.join(10s), IsEmpty());
+        EXPECT_THAT(tasks.join(60s), IsEmpty());
     }
 }
 
@@ -233,7 +233,7 @@ TEST_F(BridgeSupervisorTest, StopsWhenTheShellsTasksAreCancelled)
     supervisor_.start_bridge_sidecar();
     ASSERT_TRUE(window_.wait_for("bridge-log \"ready\""));
     shell_.cancel();
-    EXPECT_THAT(tasks_.join(10s), IsEmpty());
+    EXPECT_THAT(tasks_.join(60s), IsEmpty());
     EXPECT_TRUE(all_ended());
 }
 

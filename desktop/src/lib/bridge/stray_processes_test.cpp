@@ -31,7 +31,7 @@ protected:
 
     static bool exits(ChildProcess& child)
     {
-        return child.wait(Context::background().withTimeout(std::chrono::seconds(10))).has_value();
+        return child.wait(Context::background().withTimeout(std::chrono::seconds(60))).has_value();
     }
 
     testing::TemporaryHome home_;

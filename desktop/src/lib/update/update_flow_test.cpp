@@ -60,7 +60,7 @@ protected:
     ~UpdateFlowTest() override
     {
         supervisor_.shut_down();
-        EXPECT_THAT(tasks_.join(10s), IsEmpty());
+        EXPECT_THAT(tasks_.join(60s), IsEmpty());
     }
 
     void expect_new_bridge()
@@ -82,7 +82,7 @@ protected:
     }
 
     // Runs the flow and returns its error text. The clock advances by `step` every millisecond.
-    std::string update(Duration step = 100ms)
+    std::string update(Duration step = 10ms)
     {
         std::jthread const time([&](std::stop_token const& stop) {
             for (; !stop.stop_requested(); std::this_thread::sleep_for(1ms))
@@ -163,7 +163,7 @@ TEST_F(UpdateFlowTest, StartsTheInstallerAndExits)
 
 TEST_F(UpdateFlowTest, RestartsTheBridgeAfterAFailure)
 {
-    auto const run = [&](std::string const& error, Duration step = 100ms) {
+    auto const run = [&](std::string const& error, Duration step = 10ms) {
         EXPECT_THAT(update(step), StartsWith(error));
         expect_new_bridge();
     };

@@ -89,7 +89,7 @@ struct CodexAdapterTest : ::testing::Test {
     // The next event of this kind.
     static EventData next(SessionHandle& handle, std::string_view kind)
     {
-        while (auto event = handle.Events.next(Context::background().withTimeout(20s))) {
+        while (auto event = handle.Events.next(Context::background().withTimeout(100s))) {
             if (event->Kind == kind)
                 return event->Data;
         }
@@ -99,7 +99,7 @@ struct CodexAdapterTest : ::testing::Test {
 
     void createFile(Path const& name) const { ASSERT_TRUE(zelvik::createFile(home / name, "", Access::Private)); }
 
-    Context const context = Context::background().withTimeout(40s);
+    Context const context = Context::background().withTimeout(200s);
     Cancellation lifetime { Context::background() };
     testing::TemporaryHome home;
     testing::TestClock clock;

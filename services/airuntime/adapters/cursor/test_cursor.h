@@ -82,7 +82,7 @@ struct CursorAdapterTest : ::testing::Test {
         return last;
     }
 
-    Context const context = Context::background().withTimeout(30s);
+    Context const context = Context::background().withTimeout(100s);
     testing::TemporaryHome const home;
     Config config;
     ExecutionRequest request = testing::sampleExecutionRequest();

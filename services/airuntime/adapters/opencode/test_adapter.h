@@ -48,7 +48,7 @@ struct OpencodeAdapterTest : ::testing::Test {
     // Waits for the next event of a kind.
     static EventData next(SessionHandle& handle, std::string_view kind)
     {
-        auto const limit = Context::background().withTimeout(30s);
+        auto const limit = Context::background().withTimeout(100s);
         while (auto event = handle.Events.next(limit)) {
             if (event->Kind == kind)
                 return event->Data;
