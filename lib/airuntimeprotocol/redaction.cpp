@@ -188,9 +188,8 @@ std::string withoutMiddle(std::string text)
         return text;
     for (auto half = maxApprovalCommand / 2 - 100;; half /= 2) { // the warning needs some room too
         auto const begin = text::firstBytes(text, half);
-        auto end = std::string_view(text).substr(text.size() - std::min(half, text.size() - begin.size()));
-        while (!end.empty() && (end.front() & 0xC0) == 0x80) // the rest of a character
-            end.remove_prefix(1);
+        auto const rest = std::string_view(text).substr(begin.size());
+        auto const end = rest.substr(text::firstBytes(rest, rest.size() - std::min(half, rest.size())).size());
         auto shown = fmt::format("[warning: {} bytes are left out in the middle, at the mark] {}\n[left out]\n{}",
             text.size() - begin.size() - end.size(), begin, end);
         if (fits(shown))

@@ -2,19 +2,17 @@
 
 #include "base/text.h"
 
+#include <algorithm>
 #include <fmt/core.h>
 
 namespace zelvik::generation {
 
 namespace {
 
-// Where the last bytes of the text begin, without a part of a character.
+// Where the last bytes of the text begin, or a little earlier if that would split a character.
 std::size_t startOfEnd(std::string_view text, std::size_t bytes)
 {
-    auto start = text.size() > bytes ? text.size() - bytes : 0;
-    while (start > 0 && start < text.size() && (static_cast<unsigned char>(text[start]) & 0xc0) == 0x80)
-        ++start;
-    return start;
+    return text::firstBytes(text, text.size() - std::min(text.size(), bytes)).size();
 }
 
 } // namespace

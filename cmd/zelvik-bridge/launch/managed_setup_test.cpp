@@ -112,19 +112,24 @@ TEST_F(ManagedToolTest, AnAnswerIsKeptForThreeSecondsUnlessTheCallerGaveUp)
     EXPECT_EQ(runs, 3);
 }
 
-TEST_F(ManagedToolTest, AToolThatDoesNotSayInTimeWhetherItIsSignedInIsNotCalledSignedOut)
+TEST_F(ManagedToolTest, AToolThatDoesNotAnswerInTimeIsCalledNeitherBrokenNorSignedOut)
 {
     tools.add("codex");
     testing::TestClock const clock;
-    cliManagedSetupProbe probe(launcher, { .executable = resolveManagedCLIExecutable(forever, launcher, "codex") },
-        clock, [&](Context const&, Command const& command) -> Result<std::string> {
-            if (command.arguments.front() == "--version")
+    for (auto const& [late, message] : {
+             std::pair("--version", "CLI version check did not finish in time"),
+             std::pair("login", "CLI authentication check did not finish in time"),
+         }) {
+        cliManagedSetupProbe probe(launcher, { .executable = resolveManagedCLIExecutable(forever, launcher, "codex") },
+            clock, [&](Context const&, Command const& command) -> Result<std::string> {
+                if (command.arguments.front() == late)
+                    return fail(Error("out of time", Cause::DeadlineExceeded));
                 return "1.9";
-            return fail(Error("out of time", Cause::DeadlineExceeded));
-        });
-    auto const status = probe.Status(forever);
-    EXPECT_TRUE(status.Unanswered);
-    EXPECT_EQ(status.Message, "CLI authentication check did not finish in time");
+            });
+        auto const status = probe.Status(forever);
+        EXPECT_TRUE(status.Unanswered);
+        EXPECT_EQ(status.Message, message);
+    }
 }
 
 TEST_F(ManagedToolTest, RunsAToolWithItsPrivateEnvironmentInItsFolder)

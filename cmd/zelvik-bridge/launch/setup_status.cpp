@@ -31,22 +31,23 @@ managedSetupStatus cliManagedSetupProbe::Status(Context const& context)
         return cache(status);
     }
 
+    auto const ask = [&](Context const& limited, Command const& question) {
+        auto answer = runner_(limited, question);
+        status.Unanswered = !answer && answer.error().is(Cause::DeadlineExceeded);
+        return answer;
+    };
     auto const command = managedCLICommandIn(launcher_, { "--version" }, settings_.homeEnv, {}, tool);
-    auto const version = command ? runner_(context.withTimeout(8s), *command) : fail(command.error());
+    auto const version = command ? ask(context.withTimeout(8s), *command) : fail(command.error());
     if (!version) {
         // The answer for a caller that gave up says nothing about the tool.
-        status.Message = context.ended() ? "CLI version check did not finish in time" : "CLI version check failed";
+        bool const isLate = status.Unanswered || context.ended();
+        status.Message = isLate ? "CLI version check did not finish in time" : "CLI version check failed";
         return context.ended() ? status : cache(status);
     }
     status.Installed = true;
     status.Version = airuntime::extractCLIField(*version);
     if (airuntime::newerVersion(settings_.latest, status.Version))
         status.UpdateAvailable = settings_.latest;
-    auto const ask = [&](Context const& limited, Command const& question) {
-        auto answer = runner_(limited, question);
-        status.Unanswered = !answer && answer.error().is(Cause::DeadlineExceeded);
-        return answer;
-    };
     status.Authenticated = cliSignedIn(context, launcher_, tool, settings_.homeEnv, ask);
     if (status.Unanswered || context.ended()) {
         status.Message = "CLI authentication check did not finish in time";

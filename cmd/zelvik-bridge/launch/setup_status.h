@@ -15,7 +15,7 @@ struct managedSetupStatus {
     std::string Version;         // empty if unknown
     std::string UpdateAvailable; // a newer version, or empty
     std::string Message;         // why the tool is not ready, or empty
-    bool Unanswered = false;     // it didn't say in time whether it is signed in
+    bool Unanswered = false;     // it didn't answer in time
 };
 
 class managedSetupProbe {

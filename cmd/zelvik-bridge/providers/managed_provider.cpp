@@ -36,10 +36,16 @@ managedProviderAdapter::~managedProviderAdapter()
 
 AdapterHealth managedProviderAdapter::checkHealth(Context const& context)
 {
-    auto health = managedHealth(provider_.setup->Status(context), provider_.compatibility, clock_.now());
+    auto const status = provider_.setup->Status(context);
+    auto health = managedHealth(status, provider_.compatibility, clock_.now());
     std::lock_guard lock(mutex_);
     if (context.ended()) // then the answer says nothing about the tool
         return health;
+    // Nor does a late one on a busy computer: a tool that was ready can be used until it says something else.
+    if (status.Unanswered && health_.ready()) {
+        health_.CheckedAt = health.CheckedAt;
+        return health_;
+    }
     health_ = health;
     if (!health.ready() && catalogue_)
         catalogueStatus_.Error = notReady; // the next sign-in can be to another account, which has other models

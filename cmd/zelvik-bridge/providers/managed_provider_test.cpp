@@ -200,6 +200,22 @@ TEST_F(ManagedProviderTest, ATurnDoesNotWaitUntilAReadyToolIsCheckedAgain)
     EXPECT_EQ(errorText(provider->Start(context, request)), "managed desktop provider is not ready");
 }
 
+// On a busy computer even a tool that has just answered a turn can be too slow to say its version.
+TEST_F(ManagedProviderTest, AReadyToolStaysReadyWhenACheckTakesTooLong)
+{
+    ASSERT_EQ(describe(), "ready 1 ");
+    setup->set({ .Message = "late", .Unanswered = true });
+    EXPECT_TRUE(provider->RefreshCatalogue(context));
+    EXPECT_EQ(describe(), "ready 1 ");
+    EXPECT_TRUE(provider->Start(context, request));
+
+    setup->set({ .Installed = true });
+    EXPECT_TRUE(provider->RefreshCatalogue(context));
+    setup->set({ .Message = "late", .Unanswered = true });
+    EXPECT_TRUE(provider->RefreshCatalogue(context));
+    EXPECT_EQ(describe(), "unavailable 1 provider_not_ready stale") << "it was signed out before";
+}
+
 TEST_F(ManagedProviderTest, ReportsAToolThatDoesNotAnswerAndTriesAgain)
 {
     auto broken = testing::sampleProviderInstance("claude-desktop");

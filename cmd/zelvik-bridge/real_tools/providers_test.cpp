@@ -222,6 +222,29 @@ TEST_P(ToolProvider, IsStartedAgainAfterItHasEnded)
     EXPECT_THAT(testing::outline(ask("And now?")), Contains("message.completed Still there."));
 }
 
+TEST_P(ToolProvider, GoesOnWithATurnAfterTheDaemonWasKilled)
+{
+    if (GetParam() == "opencode")
+        GTEST_SKIP() << "on a busy computer it starts too slowly, and the turn is given up";
+    beginSession();
+    model.script({ testing::runCommandOutsideSandbox("touch done"), testing::sayEndlessly("word "),
+        testing::say("It is touched.") });
+    ask("Touch the file", [&](EventEnvelope const& event) {
+        if (event.Kind == EventKind::approvalRequested)
+            answer(*event.Data.Approval, "allow");
+        else if (event.Kind == EventKind::messageDelta)
+            daemon->process().kill();
+    });
+    (void)daemon->waitForExit();
+    startDaemon();
+    EXPECT_TRUE(waitUntil(
+        [&] { return send("GET", sessionPath("event") + "?limit=500").value().body.contains("It is touched."); }));
+    ASSERT_EQ(model.requests().size(), 3u);
+    auto const received = json::encode(model.requests()[2].body);
+    EXPECT_THAT(received, HasSubstr("touch done"));
+    EXPECT_THAT(received, HasSubstr("don't repeat what is already done"));
+}
+
 TEST_P(ToolProvider, StopsAnsweringWhenItIsInterrupted)
 {
     beginSession();

@@ -11,6 +11,12 @@ namespace {
 
 constexpr std::int64_t maxReattachedTurns = 25;
 
+// The provider's session already holds the message, and perhaps what was done for it. Without this, a model takes the
+// second one for a wish to do it all again.
+constexpr std::string_view repetitionNote
+    = "The user's last message is sent again only because Zelvik was restarted while you worked on it. Go on where you "
+      "stopped, and don't repeat what is already done.";
+
 // Starts the provider again when it never acted, and resumes its session otherwise. The error's text is a reason code.
 Result<EventStream> reattach(
     Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn, RunningTurn& running)
@@ -24,8 +30,10 @@ Result<EventStream> reattach(
 
     running.begin(provider->adapter);
     auto request = turn.Request;
-    if (!neverStarted)
+    if (!neverStarted) {
         request.ResumeCursor = turn.NativeRef;
+        request.Instructions = text::trim(fmt::format("{}\n\n{}", request.Instructions, repetitionNote));
+    }
     auto handle
         = neverStarted ? provider->adapter->Start(context, request) : provider->adapter->Resume(context, request);
     running.markStarted();

@@ -8,6 +8,8 @@ namespace {
 
 using namespace airuntimeprotocol;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
 
 class Recovery : public testing::TestSessions {
 protected:
@@ -37,6 +39,8 @@ TEST_F(Recovery, StartsATurnAgainOnlyWhenItsProviderNeverActed)
     EXPECT_EQ(recover(Step::ReferenceBound), "interrupted cancelled");
     EXPECT_THAT(provider->calls(), ElementsAre("Start", "Resume"));
     EXPECT_EQ(provider->requests().back().ResumeCursor, "native-0");
+    EXPECT_THAT(provider->requests().back().Instructions, HasSubstr("don't repeat what is already done"));
+    EXPECT_THAT(provider->requests().front().Instructions, Not(HasSubstr("already done"))) << "nothing was done";
     EXPECT_EQ(ledger->NativeSessionRef(key(session)).value(), "native-1");
 }
 
