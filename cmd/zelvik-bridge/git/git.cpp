@@ -50,18 +50,6 @@ std::string movedFilter(std::string_view command)
         command);
 }
 
-// Adds settings to those that the environment already has for git.
-void addSettings(
-    std::vector<std::string>& environment, std::vector<std::pair<std::string, std::string>> const& settings)
-{
-    constexpr std::string_view counter = "GIT_CONFIG_COUNT=";
-    auto const set = std::ranges::find_if(environment, [&](auto const& entry) { return entry.starts_with(counter); });
-    auto const inherited
-        = set != environment.end() ? set->substr(counter.size()) : zelvik::environment("GIT_CONFIG_COUNT");
-    for (auto const& [name, value] : settingVariables(inherited, settings))
-        environment.push_back(fmt::format("{}={}", name, value));
-}
-
 // Replaces the filters that the user has configured by the same ones outside the folder.
 Result<> moveFilters(Context const& context, Path const& folder, std::vector<std::string>& environment)
 {
@@ -126,6 +114,18 @@ std::map<std::string, std::string> settingVariables(
     }
     variables.emplace("GIT_CONFIG_COUNT", std::to_string(count));
     return variables;
+}
+
+void addSettings(
+    std::vector<std::string>& environment, std::vector<std::pair<std::string, std::string>> const& settings)
+{
+    constexpr std::string_view counter = "GIT_CONFIG_COUNT=";
+    auto const isCounter = [&](auto const& entry) { return entry.starts_with(counter); };
+    auto const set = std::find_if(environment.rbegin(), environment.rend(), isCounter); // the last one counts
+    auto const inherited
+        = set != environment.rend() ? set->substr(counter.size()) : zelvik::environment("GIT_CONFIG_COUNT");
+    for (auto const& [name, value] : settingVariables(inherited, settings))
+        environment.push_back(fmt::format("{}={}", name, value));
 }
 
 Error failureOf(Exit exit, std::string_view message)

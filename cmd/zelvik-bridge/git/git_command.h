@@ -15,6 +15,10 @@ Result<Command> gitCommand(Context const&, Path const& folder, GitOptions const&
 std::map<std::string, std::string> settingVariables(
     std::string_view inheritedCount, std::vector<std::pair<std::string, std::string>> const& settings);
 
+// Adds settings to those that the environment already has for git.
+void addSettings(
+    std::vector<std::string>& environment, std::vector<std::pair<std::string, std::string>> const& settings);
+
 // For gitMessage(): the error of a git command that has failed, and what it wrote.
 Error failureOf(Exit, std::string_view message);
 

@@ -1,5 +1,6 @@
 #include "git/remote_url.h"
 
+#include "base/percent.h"
 #include "base/text.h"
 #include "lib/codebranch/codebranch.h"
 
@@ -87,6 +88,14 @@ std::string withoutCredentials(std::string_view url)
     if (!isHTTP && address.substr(0, length).find(':') == std::string_view::npos)
         return std::string(url); // "git@" is part of every such address
     return fmt::format("{}{}", scheme, address.substr(length));
+}
+
+std::string httpCredentials(std::string_view url)
+{
+    auto const address = withoutScheme(url);
+    auto const userInfo = address.substr(0, userInfoLength(address));
+    bool const hasPassword = url.starts_with("http") && userInfo.contains(':');
+    return hasPassword ? text::percentDecode(userInfo.substr(0, userInfo.size() - 1)) : "";
 }
 
 } // namespace zelvik::git

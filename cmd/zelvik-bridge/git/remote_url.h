@@ -24,4 +24,7 @@ std::string repoLastSegment(std::string_view url);
 // token.
 std::string withoutCredentials(std::string_view url);
 
+// "user:password" of an HTTP address, decoded. Empty if it has no password.
+std::string httpCredentials(std::string_view url);
+
 } // namespace zelvik::git

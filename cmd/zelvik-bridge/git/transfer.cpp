@@ -1,7 +1,9 @@
 #include "git/transfer.h"
 
+#include "base/crypto.h"
 #include "base/text.h"
 #include "git/git_command.h"
+#include "git/remote_url.h"
 #include "platform/temporary_path.h"
 
 #include <atomic>
@@ -88,6 +90,40 @@ Result<> runWatched(Context const& context, Command const& command, Path const& 
     return fail(Error("nothing was received for too long", Cause::DeadlineExceeded));
 }
 
+// Every user of the computer could read the password of an address in the command lines of git and of the programs that
+// it starts. So git gets it as a header, and finds that in the clone's settings later on.
+class Login {
+public:
+    explicit Login(std::string_view url)
+        : address_(withoutCredentials(url))
+        , credentials_(httpCredentials(url))
+    {
+    }
+
+    void addTo(std::vector<std::string>& environment) const
+    {
+        if (!credentials_.empty())
+            addSettings(environment, { { fmt::format("http.{}.extraHeader", address_), header() } });
+    }
+
+    Result<> saveIn(Path const& settings) const
+    {
+        if (credentials_.empty())
+            return {};
+        auto const text = fmt::format(
+            "{}[http {}]\n\textraHeader = {}\n", TRY(readFile(settings)), text::quote(address_), header());
+        return replaceFile(settings, text, Access::Private);
+    }
+
+    std::string addressOf(std::string const& url) const { return credentials_.empty() ? url : address_; }
+
+private:
+    std::string header() const { return "Authorization: Basic " + crypto::base64(credentials_); }
+
+    std::string const address_;
+    std::string const credentials_;
+};
+
 } // namespace
 
 Result<> transfer(Context const& context, Path const& folder, GitOptions const& options,
@@ -121,10 +157,13 @@ Result<> clone(Context const& context, GitOptions const& options, std::string co
     std::vector<std::string> arguments { "clone", "--progress" };
     if (!branch.empty())
         arguments.insert(arguments.end(), { "--branch", branch });
-    arguments.insert(arguments.end(), { "--", url, unfinished.native() });
-    auto const command = TRY(gitCommand(context, {}, options, std::move(arguments)));
+    Login const login(url);
+    arguments.insert(arguments.end(), { "--", login.addressOf(url), unfinished.native() });
+    auto command = TRY(gitCommand(context, {}, options, std::move(arguments)));
+    login.addTo(command.environment);
     auto const cloned = runWatched(context, command, unfinished / ".git", silence);
     if (cloned) {
+        TRY(login.saveIn(unfinished / ".git/config"));
         std::filesystem::rename(unfinished, folder, failure);
         if (failure)
             return fail("{}", failure.message());

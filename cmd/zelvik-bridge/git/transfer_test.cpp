@@ -1,7 +1,9 @@
 #include "git/transfer.h"
 
+#include "net/http_server.h"
 #include "testing/error_text.h"
 #include "testing/git_sandbox.h"
+#include "testing/recorded_log.h"
 
 #include <gmock/gmock.h>
 #include <thread>
@@ -77,6 +79,43 @@ TEST_F(TransferTest, ReplacesWhatAKilledBridgeHasLeft)
     EXPECT_EQ(git(home / "projects/app", { "status", "--porcelain", "--branch" }), "## main...origin/main");
     EXPECT_FALSE(std::filesystem::exists(home / "projects/.app.zelvik-clone"));
     EXPECT_EQ(errorText(cloneApp(forever, 100s)), "the folder \"app\" exists already and is not empty");
+}
+
+// Every user of the computer can read the command lines of git and of the programs that it starts.
+TEST_F(TransferTest, APasswordInTheAddressStaysOutOfCommandLines)
+{
+    auto const remote = publish(repository("source"), "alice/app");
+    git(remote, { "update-server-info" });
+    testing::RecordedLog commandLines;
+    std::atomic<int> refused = 0;
+    auto const server = http::Server::listen(
+        0,
+        [&](http::Request& request, http::Reply& reply) {
+            for (auto const& process : ownProcesses()) {
+                if (process.program.filename().native().starts_with("git"))
+                    commandLines.write(text::join(argumentsOf(process.id), " "));
+            }
+            auto const file = readFile(remotes() / request.path.substr(1));
+            bool const isKnown = request.headers.get("Authorization") == "Basic YWRhOmIzdGE="; // ada:b3ta
+            refused += !isKnown;
+            reply.send(!isKnown ? 401 : file ? 200 : 404, file.value_or(""));
+        },
+        silentLog())
+                            .value();
+    std::jthread const serving([&] { (void)server->serve(); });
+    auto const address = fmt::format("127.0.0.1:{}/alice/app", server->port());
+    auto const folder = home / "projects/app";
+    std::filesystem::create_directories(folder);
+    EXPECT_EQ(errorText(clone(forever, {}, "http://ada:b3ta@" + address, "", folder)), "");
+    EXPECT_TRUE(std::filesystem::exists(folder / "README"));
+    EXPECT_EQ(git(folder, { "remote", "get-url", "origin" }), "http://" + address);
+    EXPECT_EQ(errorText(transfer(forever, folder, {}, { "fetch", "--progress" })), "") << "it is kept";
+    EXPECT_EQ(refused, 0);
+    EXPECT_EQ(std::filesystem::status(folder / ".git/config").permissions(), std::filesystem::perms(0600));
+    auto const seen = text::join(commandLines.take(), "\n");
+    EXPECT_THAT(seen, ::testing::HasSubstr("remote-http"));
+    EXPECT_THAT(seen, Not(::testing::HasSubstr("b3ta")));
+    server->shutdown(0s);
 }
 
 TEST_F(TransferTest, ReportsTheCauseWithoutTheProgress)
