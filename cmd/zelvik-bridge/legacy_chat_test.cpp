@@ -93,12 +93,11 @@ TEST_F(LegacyChat, AnAnswerInterruptedByShutdownIsSentAfterTheNextStart)
         EXPECT_TRUE(model.waitForRunningServers(0));
     }
 
-    testing::Cloud const reachable(workspace);
-    auto settings = config();
-    settings.api_base = reachable.base();
-    ASSERT_TRUE(replaceFile(configPath, json::encode(settings), Access::Private));
+    auto const before = cloud.requests("/chat/7/append").size();
+    cloud.script("/chat/7/append", {});
     Daemon const restarted(daemonCommand());
-    EXPECT_THAT(reachable.waitForRequests("/chat/7/append", 1).at(0).body, HasSubstr(R"("Content":"Half")"));
+    EXPECT_THAT(
+        cloud.waitForRequests("/chat/7/append", before + 1).at(before).body, HasSubstr(R"("Content":"Half")"));
 }
 
 } // namespace

@@ -25,7 +25,7 @@ TEST_F(RepositoriesTest, ClonesOnceAndThenRefreshes)
 {
     auto const checkout = repositories.cloneOrUpdateRepo(forever, "https://ada:pa55@git.example/alice/app", "").value();
     EXPECT_EQ(checkout, home / "data/repos/git-example-alice-app") << "no password in the name";
-    EXPECT_EQ(git(checkout, { "config", "remote.origin.url" }), "https://ada:pa55@git.example/alice/app");
+    EXPECT_EQ(git(checkout, { "config", "remote.origin.url" }), "https://git.example/alice/app");
 
     write(checkout / "README", "my changes\n");
     auto const latest = commit(source, "new.txt");
