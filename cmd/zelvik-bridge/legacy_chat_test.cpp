@@ -96,8 +96,7 @@ TEST_F(LegacyChat, AnAnswerInterruptedByShutdownIsSentAfterTheNextStart)
     auto const before = cloud.requests("/chat/7/append").size();
     cloud.script("/chat/7/append", {});
     Daemon const restarted(daemonCommand());
-    EXPECT_THAT(
-        cloud.waitForRequests("/chat/7/append", before + 1).at(before).body, HasSubstr(R"("Content":"Half")"));
+    EXPECT_THAT(cloud.waitForRequests("/chat/7/append", before + 1).at(before).body, HasSubstr(R"("Content":"Half")"));
 }
 
 } // namespace

@@ -102,6 +102,8 @@ TEST_F(ModelsPageTest, ExplainsErrorsImportsAModelAndSavesTheChoices)
     auto page = open_page({ tampered });
     page.click("Download: Tampered");
     EXPECT_TRUE(page.shows("The download was damaged"));
+    page.click("Discard: Tampered");
+    EXPECT_TRUE(page.wait_until("!document.body.innerText.includes('The download was damaged')"));
 
     EXPECT_TRUE(page.shows("llama-server, which was not found. Get it from llama.cpp"));
     EXPECT_TRUE(page.shows("whisper-server, which was not found. Get it from whisper.cpp"));

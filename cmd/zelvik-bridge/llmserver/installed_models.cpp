@@ -9,6 +9,7 @@
 #include <array>
 #include <fstream>
 #include <map>
+#include <span>
 
 namespace zelvik::llmserver {
 
@@ -183,16 +184,29 @@ Path folderOf(std::vector<SourceDir> const& folders, Source source)
     return found == folders.end() ? Path() : found->Path;
 }
 
-Result<> RemoveFiles(Path const& modelPath)
+static Result<> removeIfPresent(std::span<Path const> files)
 {
-    // The model comes first: an install looks for it once the projector is there.
-    auto const projector = Path(modelPath).replace_extension(projectorSuffix);
-    for (auto const& path : { modelPath, projector, Path(projector) += partialSuffix }) {
+    for (auto const& path : files) {
         std::error_code error;
         if (!fs::remove(path, error) && error)
             return fail("remove {}: {}", path.string(), error.message());
     }
     return {};
+}
+
+Result<> RemoveFiles(Path const& modelPath)
+{
+    // The model comes first: an install looks for it once the projector is there.
+    auto const projector = Path(modelPath).replace_extension(projectorSuffix);
+    return removeIfPresent(std::array { modelPath, projector, Path(projector) += partialSuffix });
+}
+
+Result<> RemoveUnfinishedDownload(Path const& folder, std::string_view id)
+{
+    std::vector<Path> files;
+    for (auto const suffix : { modelSuffix, speechSuffix, projectorSuffix })
+        files.push_back(folder / fmt::format("{}{}{}", id, suffix, partialSuffix));
+    return removeIfPresent(files);
 }
 
 std::uint64_t totalRAMBytes()

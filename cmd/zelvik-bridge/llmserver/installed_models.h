@@ -77,6 +77,9 @@ Path folderOf(std::vector<SourceDir> const&, Source);
 // Also removes the projector, even if its download has not finished. Missing files are skipped.
 Result<> RemoveFiles(Path const& modelPath);
 
+// What a model's download has left in the folder because it was stopped or has failed.
+Result<> RemoveUnfinishedDownload(Path const& folder, std::string_view id);
+
 std::uint64_t totalRAMBytes(); // 0 when it is unknown
 
 // The context size in tokens to start a model's server with. An override of 0 or less means automatic.

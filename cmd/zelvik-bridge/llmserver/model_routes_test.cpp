@@ -183,7 +183,9 @@ TEST_F(ModelRoutesTest, InstallsListsAndDeletes)
     EXPECT_EQ(embeddingInstalls, 0);
     EXPECT_EQ(models.findInstalledModel("speech").error().text(), R"(model "speech" is not a chat model)");
 
-    for (auto const* id : { "vision", "speech/", "never-installed" })
+    for (auto const* unfinished : { "stopped.gguf.partial", "stopped.mmproj.gguf.partial", "tiny.bin.partial" })
+        ASSERT_TRUE(createFile(home / "models" / unfinished, "a part", Access::Ordinary));
+    for (auto const* id : { "vision", "speech/", "never-installed", "stopped", "tiny" })
         EXPECT_EQ(call("DELETE", id), R"(200 {"ok":true})");
     EXPECT_TRUE(fs::is_empty(home / "models"));
 }

@@ -41,7 +41,7 @@ Result<> ModelSetup::remove(std::string_view id)
     auto const installed = TRY(models_.ListInstalled());
     auto const model = std::ranges::find(installed, id, &Installed::ID);
     if (model == installed.end())
-        return {};
+        return RemoveUnfinishedDownload(folderOf(models_.installedSourceDirs(), Source::Registry), id);
     if (model->Source == Source::Bundled)
         return fail(errBundledModel);
     TRY(RemoveFiles(model->ModelPath));

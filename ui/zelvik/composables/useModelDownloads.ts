@@ -6,7 +6,7 @@ import { describeError, type UserError } from '../utils/errors'
 import { readEventStream } from '../utils/eventStream'
 import { readStored, writeStored } from '../utils/storage'
 import { fetchBridge, sleep } from './useBridge'
-import { modelChanges } from './useModels'
+import { deleteModel, modelChanges } from './useModels'
 
 /** One frame of the install stream. */
 interface Progress {
@@ -58,6 +58,12 @@ export function discardDownload(id: string) {
   if (!download) return
   stopDownload(download)
   modelDownloads.splice(modelDownloads.indexOf(download), 1)
+}
+
+/** Deletes a model, or what its unfinished download has left. */
+export function removeModel(id: string) {
+  discardDownload(id) // perhaps of its projector
+  return deleteModel(id)
 }
 
 /** Continues the downloads of the previous page load and keeps them stored. For the main window only. */
