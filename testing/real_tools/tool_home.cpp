@@ -85,4 +85,16 @@ std::vector<std::string> processesWithHome(Path const& home)
     return commands;
 }
 
+bool isSaved(Path const& folder, std::string_view text, std::string_view nameEnd)
+{
+    std::error_code vanished;
+    std::filesystem::recursive_directory_iterator file(folder, vanished);
+    for (; file != std::filesystem::recursive_directory_iterator(); file.increment(vanished)) {
+        if (file->path().native().ends_with(nameEnd) && !file->is_symlink(vanished) && file->is_regular_file(vanished)
+            && readFile(file->path()).value_or("").contains(text))
+            return true;
+    }
+    return false;
+}
+
 } // namespace zelvik::testing

@@ -5,6 +5,7 @@
 #include "platform/files.h"
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace zelvik::testing {
@@ -18,5 +19,8 @@ std::vector<std::string> prepareToolHome(Path const& home, Path const& temporary
 
 // The command lines of the processes that were started with this home folder.
 std::vector<std::string> processesWithHome(Path const&);
+
+// Whether a file with this end of its name has the text. The tools save a conversation a moment after it went on.
+bool isSaved(Path const& folder, std::string_view text, std::string_view nameEnd = "");
 
 } // namespace zelvik::testing

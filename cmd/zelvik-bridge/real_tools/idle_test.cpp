@@ -98,19 +98,6 @@ struct IdleToolTest : ::testing::Test {
     // The command lines of the tool, of its helpers and of the commands that it runs.
     std::vector<std::string> processes() const { return testing::processesWithHome(home.path()); }
 
-    // Whether one of the tool's files has the text.
-    bool isSaved(std::string_view text) const
-    {
-        std::error_code vanished;
-        for (std::filesystem::recursive_directory_iterator file(home.path(), vanished), end; file != end;
-             file.increment(vanished)) {
-            if (!file->is_symlink(vanished) && file->is_regular_file(vanished)
-                && readFile(file->path()).value_or("").contains(text))
-                return true;
-        }
-        return false;
-    }
-
     static bool waitUntil(std::function<bool()> const& condition)
     {
         auto const limit = Context::background().withTimeout(600s);
@@ -150,7 +137,7 @@ TEST_P(IdleTool, ContinuesItsConversationInANewProcess)
     EXPECT_THAT(processes(), Not(IsEmpty()));
 
     // In six minutes the tool has long saved its answer.
-    EXPECT_TRUE(waitUntil([&] { return isSaved("It needs descaling."); }));
+    EXPECT_TRUE(waitUntil([&] { return testing::isSaved(home.path(), "It needs descaling."); }));
     clock.skip(6min);
     EXPECT_TRUE(waitUntil([&] { return processes().empty(); })) << fmt::format("{}", fmt::join(processes(), "\n"));
     auto const instance = provider->Describe(context).value();

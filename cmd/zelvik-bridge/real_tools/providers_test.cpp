@@ -227,12 +227,14 @@ TEST_P(ToolProvider, GoesOnWithATurnAfterTheDaemonWasKilled)
     if (GetParam() == "opencode")
         GTEST_SKIP() << "on a busy computer it starts too slowly, and the turn is given up";
     beginSession();
+    std::string_view const result = GetParam() == "claude" ? R"("tool_result")" : R"(_call_output")";
     model.script({ testing::runCommandOutsideSandbox("touch done"), testing::sayEndlessly("word "),
         testing::say("It is touched.") });
     ask("Touch the file", [&](EventEnvelope const& event) {
         if (event.Kind == EventKind::approvalRequested)
             answer(*event.Data.Approval, "allow");
-        else if (event.Kind == EventKind::messageDelta)
+        else if (event.Kind == EventKind::messageDelta
+            && waitUntil([&] { return testing::isSaved(home.path(), result, ".jsonl"); }))
             daemon->process().kill();
     });
     (void)daemon->waitForExit();
