@@ -224,17 +224,18 @@ TEST_P(ToolProvider, IsStartedAgainAfterItHasEnded)
 
 TEST_P(ToolProvider, GoesOnWithATurnAfterTheDaemonWasKilled)
 {
-    if (GetParam() == "opencode")
-        GTEST_SKIP() << "on a busy computer it starts too slowly, and the turn is given up";
     beginSession();
-    std::string_view const result = GetParam() == "claude" ? R"("tool_result")" : R"(_call_output")";
+    auto const isCommandSaved = [&] {
+        return GetParam() == "opencode"
+            || testing::isSaved(
+                home.path(), GetParam() == "claude" ? R"("tool_result")" : R"(_call_output")", ".jsonl");
+    };
     model.script({ testing::runCommandOutsideSandbox("touch done"), testing::sayEndlessly("word "),
         testing::say("It is touched.") });
     ask("Touch the file", [&](EventEnvelope const& event) {
         if (event.Kind == EventKind::approvalRequested)
             answer(*event.Data.Approval, "allow");
-        else if (event.Kind == EventKind::messageDelta
-            && waitUntil([&] { return testing::isSaved(home.path(), result, ".jsonl"); }))
+        else if (event.Kind == EventKind::messageDelta && waitUntil(isCommandSaved))
             daemon->process().kill();
     });
     (void)daemon->waitForExit();

@@ -17,12 +17,24 @@ constexpr std::string_view repetitionNote
     = "The user's last message is sent again only because Zelvik was restarted while you worked on it. Go on where you "
       "stopped, and don't repeat what is already done.";
 
+// After a power cut everything on the computer starts at once, and a coding tool can take long to say that it is ready.
+Result<runtime::ResolvedAdapter> resolveWhenReady(
+    Context const& context, runtime::localAIRuntimeRegistry const& registry, std::string_view providerId)
+{
+    auto const patience = context.withTimeout(std::chrono::minutes(1));
+    while (true) {
+        auto provider = registry.Resolve(context, providerId);
+        if (!provider || provider->instance.Health.State != "unavailable" || !patience.sleep(std::chrono::seconds(1)))
+            return provider;
+    }
+}
+
 // Starts the provider again when it never acted, and resumes its session otherwise. The error's text is a reason code.
 Result<EventStream> reattach(
     Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn, RunningTurn& running)
 {
     bool const neverStarted = turn.EffectState == "admitted";
-    auto const provider = runtime.registry.Resolve(context, turn.ProviderID);
+    auto const provider = resolveWhenReady(context, runtime.registry, turn.ProviderID);
     if (!provider || (!neverStarted && !provider->instance.Capabilities.Resume))
         return fail("adapter_resume_unavailable");
     if (neverStarted && !runtime.ledger.MarkTurnEffectStarted(turn.key))

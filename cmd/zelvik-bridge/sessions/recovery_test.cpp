@@ -44,6 +44,27 @@ TEST_F(Recovery, StartsATurnAgainOnlyWhenItsProviderNeverActed)
     EXPECT_EQ(ledger->NativeSessionRef(key(session)).value(), "native-1");
 }
 
+TEST_F(Recovery, WaitsForAProviderThatIsNotReadyYet)
+{
+    struct Starting final : testing::FakeAdapter {
+        Result<ProviderInstance> Describe(Context const& context) override
+        {
+            auto described = FakeAdapter::Describe(context);
+            if (!wasAsked.exchange(true)) {
+                described->Health.State = "unavailable";
+                described->Capabilities.Resume = false;
+            }
+            return described;
+        }
+        std::atomic<bool> wasAsked = false;
+    };
+    auto const tool = std::make_shared<Starting>();
+    runtime.registry.Register(instance.ID, tool);
+    EXPECT_EQ(recover(Step::ReferenceBound), "completed completed");
+    EXPECT_TRUE(tool->wasAsked);
+    EXPECT_THAT(tool->calls(), ElementsAre("Resume"));
+}
+
 TEST_F(Recovery, EndsATurnThatCannotBeContinuedWithTheReason)
 {
     report("running");
