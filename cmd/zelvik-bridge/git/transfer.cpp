@@ -91,11 +91,13 @@ Result<> runWatched(Context const& context, Command const& command, Path const& 
 }
 
 // Every user of the computer could read the password of an address in the command lines of git and of the programs that
-// it starts. So git gets it as a header, and finds that in the clone's settings later on.
+// it starts. So git gets it as a header, and finds that in the clone's settings later on. The header is for the whole
+// host, because Git LFS uses other paths there.
 class Login {
 public:
     explicit Login(std::string_view url)
         : address_(withoutCredentials(url))
+        , host_(address_.substr(0, address_.find('/', address_.find("//") + 2)) + "/")
         , credentials_(httpCredentials(url))
     {
     }
@@ -103,15 +105,15 @@ public:
     void addTo(std::vector<std::string>& environment) const
     {
         if (!credentials_.empty())
-            addSettings(environment, { { fmt::format("http.{}.extraHeader", address_), header() } });
+            addSettings(environment, { { fmt::format("http.{}.extraHeader", host_), header() } });
     }
 
     Result<> saveIn(Path const& settings) const
     {
         if (credentials_.empty())
             return {};
-        auto const text = fmt::format(
-            "{}[http {}]\n\textraHeader = {}\n", TRY(readFile(settings)), text::quote(address_), header());
+        auto const text
+            = fmt::format("{}[http {}]\n\textraHeader = {}\n", TRY(readFile(settings)), text::quote(host_), header());
         return replaceFile(settings, text, Access::Private);
     }
 
@@ -121,6 +123,7 @@ private:
     std::string header() const { return "Authorization: Basic " + crypto::base64(credentials_); }
 
     std::string const address_;
+    std::string const host_;
     std::string const credentials_;
 };
 

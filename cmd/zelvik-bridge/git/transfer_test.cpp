@@ -110,6 +110,9 @@ TEST_F(TransferTest, APasswordInTheAddressStaysOutOfCommandLines)
     EXPECT_TRUE(std::filesystem::exists(folder / "README"));
     EXPECT_EQ(git(folder, { "remote", "get-url", "origin" }), "http://" + address);
     EXPECT_EQ(errorText(transfer(forever, folder, {}, { "fetch", "--progress" })), "") << "it is kept";
+    EXPECT_EQ(git(folder, { "config", "--get-urlmatch", "http.extraHeader", "http://" + address + ".git/info/lfs" }),
+        "Authorization: Basic YWRhOmIzdGE=")
+        << "for Git LFS";
     EXPECT_EQ(refused, 0);
     EXPECT_EQ(std::filesystem::status(folder / ".git/config").permissions(), std::filesystem::perms(0600));
     auto const seen = text::join(commandLines.take(), "\n");
