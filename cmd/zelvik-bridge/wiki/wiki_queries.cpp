@@ -116,9 +116,8 @@ Result<sqlite::Rows> findWithoutIndex(
     constexpr std::size_t maxWords = 20; // each takes time
     bool const any = text.contains(" OR ");
     std::vector<std::string> words;
-    while (!text.empty() && words.size() < maxWords) {
+    while (!text.empty() && words.size() < maxWords)
         std::ranges::remove_copy_if(takeWords(text), std::back_inserter(words), isOperator);
-    }
     auto const first = std::ranges::find_if(words, hasTextWithoutSpaces);
     if (first == words.end())
         return fail("the query has no words");
