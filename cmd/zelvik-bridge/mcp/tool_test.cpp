@@ -63,14 +63,18 @@ TEST(ToolDefinition, FromElsewhereBreaksNoClient)
     for (auto const& [member, value] : std::initializer_list<std::pair<char const*, char const*>> {
              { "required", "null" }, { "properties", "null" }, { "description", "null" }, { "annotations", "null" },
              { "annotations", R"("safe")" }, { "annotations", R"({"readOnlyHint":"yes"})" },
-             { "annotations", R"({"title":1})" }, { "title", "5" }, { "_meta", "[]" }, { "icons", "{}" } })
+             { "annotations", R"({"title":1})" }, { "title", "5" }, { "_meta", "[]" }, { "icons", "{}" },
+             { "icons", "[{}]" }, { "execution", "1" }, { "outputSchema", R"({"type":"object"})" } })
         EXPECT_EQ(passedOn(member, value), plain) << member << value;
     for (auto const& [member, value] : std::initializer_list<std::pair<char const*, char const*>> {
              { "required", R"("a")" }, { "required", "[1]" }, { "properties", "[]" }, { "properties", R"({"a":null})" },
              { "name", R"(" ")" }, { "inputSchema", "{}" }, { "description", "1" } })
         EXPECT_EQ(passedOn(member, value), "") << member << value;
-    EXPECT_EQ(passedOn("annotations", R"({"readOnlyHint":true,"title":"Tide"})"),
-        R"({"annotations":{"readOnlyHint":true,"title":"Tide"},"inputSchema":{"type":"object"},"name":"tide"})");
+    for (auto const& [member, value] : std::initializer_list<std::pair<std::string, std::string>> {
+             { "annotations", R"({"readOnlyHint":true,"title":"Tide"})" }, { "_meta", R"({"a":1})" },
+             { "icons", R"([{"src":"https://a.example/tide.png"}])" }, { "a member of the cloud's own", "1" } })
+        EXPECT_EQ(passedOn(member, value), "{\"" + member + "\":" + value + "," + plain.substr(1));
+    EXPECT_EQ(passedOn("title", R"("Tide")"), plain.substr(0, plain.size() - 1) + R"(,"title":"Tide"})");
 }
 
 } // namespace
