@@ -79,7 +79,9 @@ export async function createDocument(title: string, body: string, space = 0) {
   return data.id
 }
 
-export const appendToDocument = (id: number, content: string) => callTool('zelvik_append_to_doc', { id, content })
+/** As a paragraph of its own: the tool itself only begins a new line. */
+export const appendToDocument = (id: number, content: string) =>
+  callTool('zelvik_append_to_doc', { id, content: `\n${content}` })
 
 /**
  * Throws if writing is disabled or nobody is signed in. The tool checks the first before the title, so an empty title
