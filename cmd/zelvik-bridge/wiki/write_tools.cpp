@@ -158,10 +158,12 @@ Result<remoteDoc> WriteTools::readLatest(Context const& context, CloudAccount co
     if (!response && !isUnsupportedRead(response.error()))
         return fail(response.error());
     auto fetched = response ? parseDoc(*response, id) : fail(response.error());
-    if (fetched || fetched.error().is(Cause::Syntax)
-        || TRY(readSyncMark(context, cache_, account)).storedFrom != account.base)
+    if (fetched || fetched.error().is(Cause::Syntax))
         return fetched;
-    auto stored = readStoredDoc(context, cache_, account.tenant, id);
+    auto const mark = TRY(readSyncMark(context, cache_, account));
+    if (mark.storedFrom != account.base)
+        return fetched;
+    auto stored = readStoredDoc(context, cache_, account.tenant, id, mark.storedSince);
     return stored ? stored : fetched;
 }
 

@@ -138,9 +138,13 @@ TEST_F(WriteToolsTest, ADocumentOfAnotherCloudIsNeverSentToThisOne)
 {
     storeOldCopy("Plans of the other team");
     cloud.script("/document/7", { .status = 404, .body = "none" });
-    run("INSERT INTO sync_state VALUES ('docs', '', '{\"api_base\":\"https://other.example\",\"tenant_id\":1}')");
-    EXPECT_EQ(append({ { "id", 7 }, { "content", "New." } }), "fetch doc 7: HTTP 404: none");
-    EXPECT_THAT(cloud.requests("/document/7"), SizeIs(1)) << "only the read";
+    // Before the first sync with this one, and after it
+    for (auto const& mark : { std::string(R"({"api_base":"https://other.example","tenant_id":1})"),
+             fmt::format(R"({{"stored_from":"{}","stored_since":"2026"}})", cloud.base()) }) {
+        run("INSERT OR REPLACE INTO sync_state VALUES ('docs', '', ?)", mark);
+        EXPECT_EQ(append({ { "id", 7 }, { "content", "New." } }), "fetch doc 7: HTTP 404: none");
+    }
+    EXPECT_THAT(cloud.requests("/document/7"), SizeIs(2)) << "only the reads";
 }
 
 TEST_F(WriteToolsTest, AFailedReadNeverPostsTheCachedBodyOverNewerEdits)
