@@ -142,7 +142,9 @@ Result<mcp::mcpResult> WikiTools::toolSearch(Context const& context, json::Objec
         return fail("query is required");
     WikiScope const scope { config_.snapshot().tenant_id, mcp::intArg(arguments, "space_id", 0) };
     auto const limit = mcp::intArg(arguments, "limit", 10);
-    auto const question = mcp::textArg(arguments, "question"); // of the pages, whose queries are in FTS5 syntax
+    std::optional<std::string> question; // of the pages, whose queries are in FTS5 syntax
+    if (arguments.contains("question"))
+        question = mcp::textArg(arguments, "question");
     auto const rows = TRY(within("search", search_.searchLocalHybrid(context, scope, query, limit, question)));
     return searchResult(context, "Search results", rows, scope);
 }
