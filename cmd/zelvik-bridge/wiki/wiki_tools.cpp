@@ -97,10 +97,7 @@ std::optional<Result<mcp::mcpResult>> WikiTools::call(
 // The sign-in may have expired long ago.
 std::string WikiTools::outdatedNote(Context const& context) const
 {
-    cloud::CloudAccount const account(config_.snapshot());
-    if (account.token.empty())
-        return signedOutNote;
-    auto const mark = wiki_.readSyncMark(context, account);
+    auto const mark = wiki_.readSyncMark(context, cloud::CloudAccount(config_.snapshot()));
     if (!mark)
         return "";
     auto const synced = parseRfc3339(mark->windowStartedAt);
@@ -124,6 +121,8 @@ std::string WikiTools::missingNote(Context const& context) const
 // Models tend to conclude from an empty result that there are no such documents at all.
 mcp::Hint WikiTools::hintForNothing(Context const& context) const
 {
+    if (config_.snapshot().access_token.empty())
+        return { signedOutNote };
     return { std::string(text::trim(missingNote(context) + " " + outdatedNote(context))) };
 }
 
