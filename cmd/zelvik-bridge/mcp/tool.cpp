@@ -60,10 +60,30 @@ bool areAnnotations(json::Value const& value)
     });
 }
 
+bool areTexts(json::Value const& value)
+{
+    return value.array() && std::ranges::all_of(*value.array(), isText);
+}
+
+bool isIcon(json::Value const& value)
+{
+    auto const* const type = value.find("mimeType");
+    auto const* const sizes = value.find("sizes");
+    auto const* const theme = value.find("theme");
+    return !value.textAt("src").empty() && (!type || isText(*type)) && (!sizes || areTexts(*sizes))
+        && (!theme || text::isOneOf(value.textAt("theme"), { "light", "dark" }));
+}
+
 bool areIcons(json::Value const& value)
 {
-    return value.array()
-        && std::ranges::all_of(*value.array(), [](auto const& icon) { return !icon.textAt("src").empty(); });
+    return value.array() && std::ranges::all_of(*value.array(), isIcon);
+}
+
+bool isExecution(json::Value const& value)
+{
+    return isObject(value)
+        && (!value.find("taskSupport")
+            || text::isOneOf(value.textAt("taskSupport"), { "forbidden", "optional", "required" }));
 }
 
 // Whether clients accept this member of a definition. One that promises the form of the results would make them refuse
@@ -77,7 +97,7 @@ bool isAccepted(json::Object::value_type const& member)
         { "title", isText },
         { "annotations", areAnnotations },
         { "icons", areIcons },
-        { "execution", isObject },
+        { "execution", isExecution },
         { "_meta", isObject },
         { "outputSchema", [](json::Value const&) { return false; } },
     };
@@ -109,7 +129,7 @@ bool isComplete(toolDefinition const& definition)
         && (!properties
             || (isObject(*properties)
                 && std::ranges::all_of(*properties->object(), isObject, &json::Object::value_type::second)))
-        && (!required || (required->array() && std::ranges::all_of(*required->array(), isText)));
+        && (!required || areTexts(*required));
 }
 
 std::string withoutPictures(std::string_view text)

@@ -80,7 +80,8 @@ TEST_P(ToolWithZelvik, KnowsEveryToolAndSkill)
     cloud.service.change([](testing::Workspace& workspace) {
         workspace.toolCatalog = { .Body = R"([{"name":"tide","inputSchema":{"type":"object","required":null}},
                 {"name":"moon","inputSchema":{"type":"object"},"outputSchema":{"type":"object"},"title":"Moon","own":1,
-                "icons":[{"src":"https://a.example/moon.png"}],"execution":{"taskSupport":"forbidden"},"_meta":{"a":1}}])",
+                "icons":[{"src":"https://a.example/moon.png","mimeType":"image/png","sizes":["48x48"],"theme":"dark"}],
+                "execution":{"taskSupport":"forbidden"},"_meta":{"a":1}}])",
             .Version = 2 };
         for (auto const* const key : { "first", "second" })
             workspace.skills.push_back({ .ID = workspace.skills.size() + 100,
