@@ -34,6 +34,8 @@ std::string pathOf(std::int64_t id)
 Result<remoteDoc> parseDoc(std::string_view response, std::int64_t id)
 {
     auto document = TRY(within(fmt::format("parse doc {}", id), json::decode<remoteDoc>(response)));
+    if (document.ID == 0)
+        return fail(Error(fmt::format("parse doc {}: no document in it", id), Cause::Syntax));
     if (document.ID != static_cast<std::uint64_t>(id))
         return fail("fetch doc {}: the cloud sent another document", id);
     // The document is posted back whole, so a missing field would be erased in the cloud.

@@ -123,7 +123,6 @@ TEST_F(WriteToolsTest, UsesTheCachedCopyIfTheCloudCannotReturnTheDocument)
              testing::Cloud::Script { .status = 404, .times = 1 },
              testing::Cloud::Script { .status = 405, .times = 1 },
              testing::Cloud::Script { .body = R"({"ID": 8, "Title": "Cake", "Body": "Flour"})", .times = 1 },
-             testing::Cloud::Script { .body = "{}", .times = 1 },
          }) {
         cloud.script("/document/7", script);
         append({ { "id", 7 }, { "content", "New." } });
@@ -154,9 +153,11 @@ TEST_F(WriteToolsTest, AFailedReadNeverPostsTheCachedBodyOverNewerEdits)
         cloud.script("/document/7", { .status = status, .body = "no", .times = 1 });
         EXPECT_EQ(append({ { "id", 7 }, { "content", "New." } }), fmt::format("fetch doc 7: HTTP {}: no", status));
     }
-    cloud.script("/document/7", { .body = "<html>Please wait", .times = 1 }); // of a proxy
-    EXPECT_THAT(append({ { "id", 7 }, { "content", "New." } }), StartsWith("parse doc 7: "));
-    EXPECT_THAT(cloud.requests("/document/7"), SizeIs(7)) << "only the reads";
+    for (auto const* const answer : { "<html>Please wait", R"({"error":"blocked"})" }) { // of a proxy
+        cloud.script("/document/7", { .body = answer, .times = 1 });
+        EXPECT_THAT(append({ { "id", 7 }, { "content", "New." } }), StartsWith("parse doc 7: "));
+    }
+    EXPECT_THAT(cloud.requests("/document/7"), SizeIs(8)) << "only the reads";
     EXPECT_THAT(column("SELECT body FROM docs"), ElementsAre("Old."));
 }
 
