@@ -145,7 +145,9 @@ Result<mcp::mcpResult> WriteTools::toolAppendToDoc(
     auto const response = TRY(within(
         fmt::format("append to doc {}", id), cloud::cloudPost(context, account, pathOf(id), json::encode(change))));
     if (!text::isBlank(response) && !json::decode<json::Raw>(response))
-        return fail("append to doc {}: something else than the wiki has answered, so the text may not be saved", id);
+        return fail(
+            "something else than the wiki has answered, so the text may not be saved. Look at the document, then "
+            "try again");
     cacheDocument(context, account, mergeResponse(document, response));
     return resultWithMeta(fmt::format("Appended {} chars to document {}", content.size(), id),
         { { "id", id }, { "appended_chars", content.size() } });

@@ -166,7 +166,8 @@ TEST_F(WriteToolsTest, AnAppendThatAProxyAnswersIsNotReportedAsSaved)
     storeOldCopy();
     cloud.script("/document/7", { .body = "<html>Please wait", .method = "POST" });
     EXPECT_EQ(append({ { "id", 7 }, { "content", "New." } }),
-        "append to doc 7: something else than the wiki has answered, so the text may not be saved");
+        "something else than the wiki has answered, so the text may not be saved. Look at the document, then try "
+        "again");
     EXPECT_THAT(column("SELECT body FROM docs"), ElementsAre("Old."));
 }
 
