@@ -158,7 +158,8 @@ TEST_F(SettingsTest, ReportsVersionIdentityAndCapabilities)
     EXPECT_EQ(info.textAt("name"), "zelvik-bridge");
     EXPECT_EQ(info.textAt("install_id"), "id-1");
     EXPECT_EQ(info.find("has_auth")->boolean(), false);
-    EXPECT_EQ(info.object()->size(), 16u);
+    EXPECT_EQ(info.object()->size(), 15u);
+    EXPECT_EQ(send("GET", "/account"), "200 {\"api_base\":\"http://127.0.0.1:1/a\",\"tenant_id\":1,\"user_id\":2}\n");
     EXPECT_TRUE(std::filesystem::is_directory(home / "data")) << "DBPath() creates the data folder";
     EXPECT_EQ(send("POST", "/capabilities"), "405 {\"error\":\"GET only\"}\n");
     EXPECT_EQ(

@@ -8,9 +8,11 @@ const reply = (body: unknown, status = 200) =>
 const networkError = () => Promise.reject(new TypeError('Failed to fetch'))
 const requestCount = (path: string) => fetch.mock.calls.filter(([url]) => url.endsWith(path)).length
 
-// Queues the bridge's responses to every request except /info.
+// Queues the bridge's responses to every request except those for its state.
 function respondWith(...replies: (() => Promise<Response> | Response)[]) {
-  fetch.mockImplementation((url: string) => (url.endsWith('/info') ? reply({ version: '1' }) : replies.shift()!()))
+  fetch.mockImplementation((url: string) =>
+    /\/(info|account)$/.test(url) ? reply({ version: '1' }) : replies.shift()!(),
+  )
 }
 
 beforeEach(() => {

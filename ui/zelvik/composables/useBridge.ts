@@ -64,8 +64,7 @@ async function connect() {
   for (;;) {
     try {
       const port = await invoke<number>('bridge_get_port')
-      const response = await fetch(`http://127.0.0.1:${port}/info`)
-      bridge.info = await response.json()
+      bridge.info = await readInfo(async (path) => (await fetch(`http://127.0.0.1:${port}${path}`)).json())
       bridge.startupError = ''
       bridge.port = port
       return
@@ -119,7 +118,13 @@ function errorMessageOf(text: string): string {
 /** Under this name the pages keep what belongs to one user. */
 export const accountOf = ({ api_base, tenant_id, user_id }: BridgeInfo) => `${api_base}:${tenant_id}:${user_id}`
 
-export const refreshInfo = async () => void (bridge.info = await requestBridge<BridgeInfo>('/info'))
+// Only the second one knows the user.
+const readInfo = async (read: (path: string) => Promise<BridgeInfo>) => ({
+  ...(await read('/info')),
+  ...(await read('/account')),
+})
+
+export const refreshInfo = async () => void (bridge.info = await readInfo(requestBridge<BridgeInfo>))
 
 let lastCallId = 0
 
