@@ -69,26 +69,22 @@ void runRecoveredAIRuntimeTurn(
     Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn, RunningTurn& running)
 {
     auto events = reattach(context, runtime, turn, running);
-    if (!events) {
-        if (running.isStopped())
-            TurnRecorder(runtime, turn.key).completeAsInterrupted();
-        else if (!context.cancelled())
-            (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, events.error().text());
-        return;
-    }
-
     TurnRecorder recorder(runtime, turn.key);
-    auto const closed = recordEvents(context, *events, recorder);
-    if (recorder.hasFinalStatus() && (closed || context.ended()))
-        recorder.complete();
-    else if (running.isStopped() || (context.deadlineExceeded() && !context.cancelled()))
-        recorder.completeAsInterrupted();
-    else if (context.cancelled())
+    auto const read = events ? recordEvents(context, *events, recorder) : fail(events.error());
+    switch (running.end(context, read, recorder.hasFinalStatus())) {
+    case TurnEnd::Reported:
+        return recorder.complete();
+    case TurnEnd::Interrupted:
+        return (void)recorder.completeAsInterrupted();
+    case TurnEnd::CutOff:
         return;
-    else if (closed && !recorder.hasProviderEvents())
-        (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, "reattach_stream_empty");
-    else
-        recorder.completeAsFailed();
+    case TurnEnd::Failed:
+        if (!events)
+            return (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, events.error().text());
+        if (read && !recorder.hasProviderEvents())
+            return (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, "reattach_stream_empty");
+        return (void)recorder.completeAsFailed();
+    }
 }
 
 } // namespace
