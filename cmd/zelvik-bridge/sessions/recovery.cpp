@@ -64,7 +64,6 @@ Result<> recordEvents(Context const& context, EventStream& events, TurnRecorder&
     return context.check();
 }
 
-// A turn that a shutdown cuts off stays running, and is classified at the next start.
 void runRecoveredAIRuntimeTurn(
     Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn, RunningTurn& running)
 {
@@ -105,9 +104,11 @@ void TurnRecovery::start()
             resumeRecoveringAIRuntimeTurns();
     });
     tasks_.start("ledger clean-up", [this](Context const& context) {
-        auto const done = environment_.runtime.ledger.dropClosedRequests(context);
-        if (!done && !context.ended()) // the next start tries it again
-            environment_.diagnostics("runtime_ledger_clean_up result=failed error={}", loggable(done.error()));
+        do {
+            auto const done = environment_.runtime.ledger.dropOldRequests(context);
+            if (!done && !context.ended())
+                environment_.diagnostics("runtime_ledger_clean_up result=failed error={}", loggable(done.error()));
+        } while (context.sleep(std::chrono::hours(24)));
     });
 }
 
