@@ -173,14 +173,18 @@ TEST_F(RuntimeRoutes, UploadASessionSegmentBySegmentInPages)
     auto const second = ledger->TransitionSegment(scope, session.ID, { "switch", instance.ID }, instance).value();
     appendEvents(second.SegmentID, 2);
     ToolEvent const tool { .CallID = "c", .Name = "Write", .WorkingDirectory = "/home/me/notes" };
-    ASSERT_TRUE(ledger->AppendEvent({ scope, session.ID, second.SegmentID },
-        { .EventID = "tool", .Kind = EventKind::toolStarted, .Data = { .Tool = tool } }));
+    for (char const* id : { "tool", "earlier" }) {
+        ASSERT_TRUE(ledger->AppendEvent({ scope, session.ID, second.SegmentID },
+            { .EventID = id, .Kind = EventKind::toolStarted, .Data = { .Tool = tool } }));
+    }
+    execute(R"(UPDATE ai_runtime_events SET sanitized_data_json =
+        '{"tool":{"callId":"c","name":"Write","workingDirectory":"/home/me/letters"}}' WHERE delivery_id = 'earlier')");
     EXPECT_EQ(post("sync", {}).status(), 401);
 
     testing::Cloud cloud;
     signIn(cloud);
     EXPECT_EQ(post("sync", {}).body,
-        "{\"SessionID\":1,\"SegmentID\":2,\"LastEventSequence\":503,\"LastLocalSequence\":503}\n");
+        "{\"SessionID\":1,\"SegmentID\":2,\"LastEventSequence\":504,\"LastLocalSequence\":504}\n");
     Lines pages;
     for (auto const& request : cloud.requests("/ai-runtime/desktop-sync")) {
         auto page = json::decode(request.body).value();
@@ -188,8 +192,9 @@ TEST_F(RuntimeRoutes, UploadASessionSegmentBySegmentInPages)
             page["Events"].array()->size(), json::encode(page["Model"]), json::encode(page["ChatConversationID"])));
     }
     EXPECT_THAT(cloud.requests("/ai-runtime/desktop-sync").back().body,
-        AllOf(HasSubstr(R"("workingDirectory":"Managed workspace / notes")"), Not(HasSubstr("/home/me"))));
-    EXPECT_THAT(pages, ElementsAre(R"(1 500 "model-a" null)", R"(1 0 "model-a" null)", R"(2 3 "" null)"));
+        AllOf(HasSubstr(R"("workingDirectory":"Managed workspace / notes")"),
+            HasSubstr(R"("workingDirectory":"Managed workspace / letters")"), Not(HasSubstr("/home/me"))));
+    EXPECT_THAT(pages, ElementsAre(R"(1 500 "model-a" null)", R"(1 0 "model-a" null)", R"(2 4 "" null)"));
 }
 
 TEST_F(RuntimeRoutes, ReportAFailedUpload)
