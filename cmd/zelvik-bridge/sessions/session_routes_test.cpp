@@ -6,6 +6,7 @@ namespace zelvik::sessions {
 namespace {
 
 using namespace airuntimeprotocol;
+using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
@@ -165,6 +166,31 @@ TEST_F(RuntimeRoutes, ReplayEventsAsJsonOrAsAStream)
         EXPECT_EQ(json::decode<json::Array>(call("GET", path + query).body).value().size(), count) << query;
     EXPECT_THAT(
         frames(call("GET", path + "?after=204", {}, "text/event-stream")), ElementsAre("message.delta x", "done"));
+}
+
+TEST_F(RuntimeRoutes, AnswerThatTheLedgerCannotBeReadOrWritten)
+{
+    auto const statuses = [this] {
+        auto const segment = json::Object { { "SegmentID", session.SegmentID } };
+        return std::vector { admitOverHttp(admissionRequest("other")).status(),
+            post("segment", { { "ClientRequestID", "x" }, { "ProviderInstanceID", instance.ID } }).status(),
+            post("turn", turnBody("t1")).status(), post("approval/1", { { "Decision", "allow" } }).status(),
+            post("interrupt", segment).status(), call("GET", "session/" + session.ID + "/event").status() };
+    };
+    execute("ALTER TABLE ai_runtime_events RENAME TO away_events; ALTER TABLE ai_runtime_sessions RENAME TO away");
+    EXPECT_THAT(statuses(), Each(503));
+
+    auto const& context = Context::background();
+    auto const codeOf = [](auto const& result) { return databaseFailureCode(result.error()); };
+    auto const change = [](sqlite::Connection& connection) { return connection.script("CREATE TABLE x (y)"); };
+    EXPECT_EQ(codeOf(db->view(context, change)), "database_read_only");
+    auto const another = DB::open(home / "cache.db", std::chrono::milliseconds(1)).value();
+    ASSERT_TRUE(db->write(context, [&](auto&) -> Result<> {
+        EXPECT_EQ(codeOf(another->write(context, change)), "database_locked");
+        return {};
+    }));
+    ASSERT_TRUE(createFile(home / "damaged.db", std::string(4096, 'x'), Access::Private));
+    EXPECT_EQ(codeOf(DB::open(home / "damaged.db")), "database_damaged");
 }
 
 TEST_F(RuntimeRoutes, UploadASessionSegmentBySegmentInPages)

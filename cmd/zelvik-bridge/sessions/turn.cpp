@@ -24,7 +24,8 @@ std::string failureCode(Error const& error)
 {
     if (auto const* const safe = error.detail<airuntime::direct::SafeRuntimeError>())
         return safe->Code;
-    return std::string(failureCodeOf(error.text()));
+    auto const code = databaseFailureCode(error);
+    return std::string(code.empty() ? failureCodeOf(error.text()) : code);
 }
 
 template <class T>
@@ -123,7 +124,7 @@ Result<> Turn::run(Context const& client)
 
 Result<runtime::BegunTurn> Turn::begin(Context const& client)
 {
-    auto const providerId = providerForLocalSession(runtime_, caller_, sessionId_);
+    auto const providerId = TRY(at("provider_resolution", providerForLocalSession(runtime_, caller_, sessionId_)));
     instance_
         = TRY(at("provider_resolution", failsAs(errUnknownResource, runtime_.registry.Resolve(client, providerId))))
               .instance;

@@ -3,6 +3,7 @@
 
 import { reactive } from 'vue'
 import { invoke } from './useShell'
+import { explainFailure } from '../utils/failures'
 
 interface BridgeInfo {
   version: string
@@ -105,11 +106,12 @@ export async function fetchBridge(path: string, options: RequestOptions = {}): P
   )
 }
 
-// Some routes report errors as JSON, others as plain text.
+// Some routes report errors as JSON, others as plain text. The code says more than a fixed message.
 function errorMessageOf(text: string): string {
   try {
-    const { error } = JSON.parse(text)
-    return error?.message ?? error ?? ''
+    const { error, Code } = JSON.parse(text)
+    const cause = explainFailure(Code)
+    return cause ? `${cause.text} ${cause.advice}` : (error?.message ?? error ?? '')
   } catch {
     return text.trim()
   }
