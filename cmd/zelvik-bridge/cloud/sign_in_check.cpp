@@ -21,8 +21,8 @@ Result<> checkSignIn(Context const& context, CloudAccount const& next, CloudAcco
 {
     if (next.token.empty())
         return {};
-    std::future<Result<int>> currentStatus;
-    Cancellation const asking(context.withTimeout(std::chrono::seconds(2))); // ends first, as the future waits
+    std::future<Result<int>> currentStatus; // waits for its request when it is destroyed, after the cancellation
+    Cancellation const asking(context.withTimeout(std::chrono::seconds(2)));
     currentStatus = std::async(std::launch::async, askForSpaces, asking.context(), std::cref(current));
 
     auto const status = within("fetch spaces", askForSpaces(asking.context(), next));

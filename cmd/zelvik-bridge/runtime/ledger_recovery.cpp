@@ -81,19 +81,19 @@ Result<std::vector<SealedRecovery>> readRecoveringTurns(DB& db, localAIRuntimeSc
 
 // Drops the requests of the next turns after the given row that were closed before the given time. Returns the last
 // row, or 0 when none is left.
-Result<std::int64_t> dropNextRequests(Context const& context, DB& db, std::string_view time, std::int64_t after)
+Result<std::int64_t> dropNextRequests(Context const& context, DB& db, std::int64_t after, std::string_view time)
 {
     std::int64_t last = 0;
     {
         auto rows = TRY(db.read(context, R"(
-            SELECT rowid, execution_request FROM ai_runtime_turns
+            SELECT rowid, updated_at, execution_request FROM ai_runtime_turns
             WHERE rowid > ? AND execution_request IS NOT NULL AND status NOT IN ('running', 'recovering')
-                AND updated_at < ?
             ORDER BY rowid LIMIT ?)",
-            after, time, turnsPerCleanUp));
-        while (TRY(rows.next())) {
+            after, turnsPerCleanUp));
+        // All that follow are newer. Looking at their times would read their requests too.
+        while (TRY(rows.next()) && rows.text(1) < time) {
             last = rows.integer(0);
-            (void)rows.blob(1); // the disk is read now, and not while the write lock is held
+            (void)rows.blob(2); // the disk is read now, and not while the write lock is held
         }
     }
     if (last == 0)
@@ -102,8 +102,8 @@ Result<std::int64_t> dropNextRequests(Context const& context, DB& db, std::strin
         TRY(connection.run(R"(
             UPDATE ai_runtime_turns SET execution_request = NULL
             WHERE rowid > ? AND rowid <= ? AND execution_request IS NOT NULL
-                AND status NOT IN ('running', 'recovering') AND updated_at < ?)",
-            after, last, time));
+                AND status NOT IN ('running', 'recovering'))",
+            after, last));
         return {};
     };
     TRY(db.write(context, drop));
@@ -145,7 +145,7 @@ Result<> localAIRuntimeStore::dropOldRequests(Context const& context)
     std::int64_t row = 0;
     do {
         TRY(context.sleep(cleanUpPause)); // others may be waiting to write
-        row = TRY(dropNextRequests(context, db_, time, row));
+        row = TRY(dropNextRequests(context, db_, row, time));
     } while (row != 0);
     // Last, because it reads every turn while it holds the write lock.
     return db_.write(

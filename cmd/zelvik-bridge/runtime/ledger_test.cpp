@@ -281,9 +281,6 @@ TEST_F(Ledger, DropsTheRequestsOfClosedTurnsAfter30Days)
     }
     ASSERT_TRUE(ledger->dropOldRequests(Context::background()));
     EXPECT_THAT(column(kept), SizeIs(6));
-    clock.advance(std::chrono::days(31));
-    strandTurn(session, "today", Step::ReferenceBound);
-    ASSERT_TRUE(ledger->CompleteTurn(key(session, "today"), "completed"));
 
     // More than are dropped at once.
     execute(R"(
@@ -292,6 +289,9 @@ TEST_F(Ledger, DropsTheRequestsOfClosedTurnsAfter30Days)
             execution_request, created_at, updated_at)
         SELECT session_id, 1, 1, 'old-' || n, segment_id, 'completed', zeroblob(12000), '', ''
         FROM numbers JOIN (SELECT * FROM ai_runtime_turns LIMIT 1))");
+    clock.advance(std::chrono::days(31));
+    strandTurn(session, "today", Step::ReferenceBound);
+    ASSERT_TRUE(ledger->CompleteTurn(key(session, "today"), "completed"));
     ASSERT_TRUE(ledger->dropOldRequests(Context::background()));
     EXPECT_THAT(column(kept), ElementsAre("recovering", "running", "today"));
     EXPECT_EQ(column("SELECT count(*) FROM ai_runtime_turns"), Lines { "127" });
