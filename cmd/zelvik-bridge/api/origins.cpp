@@ -12,9 +12,8 @@ namespace {
 constexpr std::string_view serviceWebOrigin = "https://" ZELVIK_WEB_HOST;
 
 constexpr std::string_view terminalAllowedOrigins[] = {
-    // The shell's pages and the web view's own, in each form that web views use for a custom scheme. Only root can
-    // serve
-    // other pages at the http and https addresses: their ports are below 1024.
+    // The shell's pages and the web view's own, in each form that web views use for a custom scheme. Only root
+    // can serve other pages at the http and https addresses: their ports are below 1024.
     "zelvik-app://localhost", "http://zelvik-app.localhost", "https://zelvik-app.localhost", "zelvik-view://localhost",
     "http://zelvik-view.localhost", "https://zelvik-view.localhost", serviceWebOrigin,
 #if ZELVIK_DEVELOPMENT_PAGES
