@@ -28,6 +28,11 @@ std::string escapedText(std::string_view text)
     return (text.starts_with('-') ? " " : "") + std::string(text);
 }
 
+bool isArgument(ToolTask const& task, std::string const& prompt)
+{
+    return !task.typed.empty() && prompt.size() < argumentLimit;
+}
+
 // Whether what follows an "@" leads out of the folder in which the tool runs: ~/a, /a, a/../../b, also in quotes.
 bool leadsOut(std::string_view reference)
 {
@@ -101,8 +106,8 @@ Invocation claudeEditArgs(ToolTask const& task, ToolSession const& session)
 {
     auto const options
         = claudeSession(session) + Arguments { "--permission-prompt-tool", "mcp__zelvik__request_permission" };
-    return withTask({ "-p" }, claudePrompt(task.text, task.typed),
-        claudeOptions(task, options, projectSettings(task.rules, true)) + zelvikServer(task));
+    return withTask(
+        { "-p" }, task, claudeOptions(task, options, projectSettings(task.rules, true)) + zelvikServer(task));
 }
 
 // ---- Codex
@@ -165,19 +170,19 @@ std::string claudePrompt(std::string_view text, std::string_view typed)
     return prompt;
 }
 
-Invocation withTask(std::vector<std::string> before, std::string task, std::vector<std::string> const& behind)
+Invocation withTask(std::vector<std::string> before, ToolTask const& task, std::vector<std::string> const& behind)
 {
-    task = escapedText(task);
-    if (task.size() >= argumentLimit)
-        return { std::move(before) + behind, std::move(task) };
-    return { std::move(before) + Arguments { std::move(task) } + behind };
+    auto prompt = escapedText(task.cli == "claude" ? claudePrompt(task.text, task.typed) : task.text);
+    if (!isArgument(task, prompt))
+        return { std::move(before) + behind, std::move(prompt) };
+    return { std::move(before) + Arguments { std::move(prompt) } + behind };
 }
 
-Invocation withCodexTask(std::vector<std::string> arguments, std::string task)
+Invocation withCodexTask(std::vector<std::string> arguments, ToolTask const& task)
 {
-    if (task.size() >= argumentLimit || task == "-") // which stands for standard input
-        return { std::move(arguments) + Arguments { "--", "-" }, std::move(task) };
-    return { std::move(arguments) + Arguments { "--", std::move(task) } };
+    if (!isArgument(task, task.text) || task.text == "-") // which stands for standard input
+        return { std::move(arguments) + Arguments { "--", "-" }, task.text };
+    return { std::move(arguments) + Arguments { "--", task.text } };
 }
 
 std::vector<std::string> cliModelFlag(std::string_view cli, std::string_view model)
@@ -193,7 +198,7 @@ Invocation cliArgs(ToolTask const& task)
     if (task.cli == "claude")
         return claudeEditArgs(task, {});
     if (task.cli == "codex")
-        return withCodexTask(codexExec(task, "workspace-write") + Arguments { "-c", neverAsk }, task.text);
+        return withCodexTask(codexExec(task, "workspace-write") + Arguments { "-c", neverAsk }, task);
     if (task.cli == "cursor")
         return argsWithTaskLast(task, { "-p", "--force", "--output-format", "text" });
     if (task.cli == "opencode")
@@ -204,10 +209,9 @@ Invocation cliArgs(ToolTask const& task)
 Invocation cliAskArgs(ToolTask const& task)
 {
     if (task.cli == "claude")
-        return withTask(
-            { "-p" }, claudePrompt(task.text, task.typed), claudeOptions(task, {}, projectSettings(task.rules, false)));
+        return withTask({ "-p" }, task, claudeOptions(task, {}, projectSettings(task.rules, false)));
     if (task.cli == "codex")
-        return withCodexTask(codexExec(task, "read-only"), task.text);
+        return withCodexTask(codexExec(task, "read-only"), task);
     if (task.cli == "cursor")
         return argsWithTaskLast(task, { "-p", "--output-format", "text" });
     return { { escapedText(task.text) } };
@@ -239,7 +243,7 @@ Invocation codexHostedArgs(ToolTask const& task)
 {
     return withCodexTask(Arguments { "--dangerously-bypass-approvals-and-sandbox", "exec" }
             + cliModelFlag("codex", task.model) + Arguments { "--skip-git-repo-check" },
-        task.text);
+        task);
 }
 
 Invocation cliChatInvocation(

@@ -41,9 +41,10 @@ std::string normalizeSubscriptionCLIModel(std::string_view cli, std::string_view
 // project.
 std::string claudePrompt(std::string_view text, std::string_view typed);
 
-// Arguments with a task among them, as long as it fits into one; a longer one comes on standard input.
-Invocation withTask(std::vector<std::string> before, std::string task, std::vector<std::string> const& behind = {});
-Invocation withCodexTask(std::vector<std::string> arguments, std::string task); // behind "--"
+// Arguments with the task among them. It comes on standard input if it is too long for an argument, or if the user
+// hasn't typed it: what a build is to do can quote files, and every user of the computer can read a command line.
+Invocation withTask(std::vector<std::string> before, ToolTask const&, std::vector<std::string> const& behind = {});
+Invocation withCodexTask(std::vector<std::string> arguments, ToolTask const&); // behind "--"
 
 // "--model" and the model, or nothing.
 std::vector<std::string> cliModelFlag(std::string_view cli, std::string_view model);

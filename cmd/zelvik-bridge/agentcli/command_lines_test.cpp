@@ -25,7 +25,7 @@ std::string line(Invocation const& invocation)
 
 ToolTask task(std::string cli, std::string model = "", std::string text = "Mend")
 {
-    return { std::move(cli), std::move(model), std::move(text), "/bin/bridge" };
+    return { std::move(cli), std::move(model), text, "/bin/bridge", text };
 }
 
 constexpr char zelvik[]
@@ -77,8 +77,14 @@ TEST(CommandLines, OfCodex)
         R"(-a never exec --sandbox read-only resume --skip-git-repo-check -c approval_policy="never" --json -- S - < Mend)");
 }
 
-TEST(CommandLines, ATaskTooLongForAnArgumentComesOnStandardInput)
+TEST(CommandLines, ATaskThatIsTooLongOrNotTypedComesOnStandardInput)
 {
+    for (auto const* const cli : { "claude", "codex" }) {
+        auto ofBuild = task(cli, "", "The test printed 7");
+        ofBuild.typed.clear();
+        EXPECT_EQ(cliArgs(ofBuild).input, "The test printed 7");
+        EXPECT_THAT(line(cliArgs(ofBuild)), Not(HasSubstr("printed 7 ")));
+    }
     std::string const longest(128 * 1024 - 1, 'a');
     for (auto const* const cli : { "claude", "codex" }) {
         EXPECT_THAT(cliArgs(task(cli, "", longest)).arguments, Contains(longest));

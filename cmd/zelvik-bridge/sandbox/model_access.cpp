@@ -180,18 +180,18 @@ agentcli::Invocation sandboxInvocation(agentcli::ToolTask const& task, std::vect
         auto options = model;
         options.emplace_back("--dangerously-skip-permissions");
         add({ "-p" });
-        return agentcli::withTask(words, agentcli::claudePrompt(task.text, task.typed), options);
+        return agentcli::withTask(words, task, options);
     }
     if (task.cli == "codex") {
         add({ "--dangerously-bypass-approvals-and-sandbox", "exec" });
         add(model);
         add(toolOptions);
         add({ "--skip-git-repo-check" });
-        return agentcli::withCodexTask(words, task.text);
+        return agentcli::withCodexTask(words, task);
     }
     if (task.cli == "opencode")
         add({ "run", "-m", task.model });
-    return agentcli::withTask(words, task.text);
+    return agentcli::withTask(words, task);
 }
 
 } // namespace zelvik::sandbox

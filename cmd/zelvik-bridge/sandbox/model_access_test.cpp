@@ -37,7 +37,8 @@ TEST_F(ModelAccessTest, TheContainerReachesOnlyTheGateway)
     EXPECT_THAT(access.Env,
         ElementsAre(StartsWith("OPENAI_API_KEY=zvg_"),
             "OPENAI_BASE_URL=http://host.zelvik.internal:4747/internal/model-gateway/openai/v1"));
-    EXPECT_EQ(text::join(sandboxInvocation({ "codex", access.modelSlug, "Go" }, access.toolOptions).arguments, " "),
+    EXPECT_EQ(
+        text::join(sandboxInvocation({ "codex", access.modelSlug, "Go", "", "Go" }, access.toolOptions).arguments, " "),
         "codex --dangerously-bypass-approvals-and-sandbox exec -c model_provider=gateway "
         R"(-c model_providers.gateway.name="Zelvik" -c model_providers.gateway.base_url=)"
         R"("http://host.zelvik.internal:4747/internal/model-gateway/openai/v1" )"
