@@ -76,7 +76,7 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
     client.Stop(options.Name); // an earlier process may have left one
     TRY(registry_.RunRegisteredContainer(context, client, options, [files, &log = log_] { files->close(log); }));
     return std::make_unique<sandboxSession>(sandboxSession::Container { client, registry_, log_, options.Name,
-        record.Cli, std::move(access.modelSlug), std::move(access.toolOptions), files });
+        record.Cli, std::move(access.modelSlug), std::move(access.toolOptions), record.typedTask(), files });
 }
 
 void Engine::removeLeftContainers()

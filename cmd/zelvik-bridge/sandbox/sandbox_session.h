@@ -28,6 +28,7 @@ public:
         std::string cli;
         std::string modelSlug;
         std::vector<std::string> toolOptions;
+        std::string typedTask; // the part of a prompt that the user has written
         std::shared_ptr<SessionFiles> files;
     };
     explicit sandboxSession(Container container)
