@@ -194,6 +194,25 @@ TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
     EXPECT_TRUE(page->shows("Received: ResolveQuestion q1 Medium."));
 }
 
+TEST_F(ChatPageTest, PreparedOfficeFilesAreSavedWhereTheUserChoosesAlsoAfterAReload)
+{
+    open_chat();
+    send("prepare files");
+    EXPECT_TRUE(page->shows("The files are ready."));
+    page->reload();
+    EXPECT_TRUE(page->shows("Plan für 東京.docx"));
+    std::pair<std::string, std::string> const files[]
+        = { { "Word document", "plan.docx" }, { "spreadsheet", "sums.xlsx" }, { "presentation", "talk.pptx" } };
+    for (std::size_t index = 0; auto const& [kind, name] : files) {
+        auto const card = fmt::format("document.querySelectorAll('.turns .card')[{}]", index++);
+        EXPECT_TRUE(page->wait_until(card));
+        page->evaluate(card + ".querySelector('button').click()");
+        env.screen.choose_file("Save " + kind, env.home / name);
+        EXPECT_TRUE(page->wait_until(card + ".innerText.includes('Saved')"));
+        EXPECT_TRUE(readFile(env.home / name).value_or("").starts_with("PK")) << name;
+    }
+}
+
 TEST_F(ChatPageTest, ASteeredAnswerIsResumedAfterARestartOfTheBridge)
 {
     open_chat();
