@@ -55,6 +55,8 @@ mcp::toolDefinition officeArtifactToolDefinition(
     };
 }
 
+constexpr std::size_t maxRepeatedBytes = 16 << 10;
+
 officeArtifactKind const* kindOf(std::string_view tool)
 {
     auto const kinds = officeArtifactKinds();
@@ -121,13 +123,20 @@ std::optional<Result<mcp::mcpResult>> ArtifactTools::call(
     if (!kind)
         return std::nullopt;
     auto result = toolCreateOfficeArtifact(*kind, arguments);
-    if (!result || records_ == Records::ToCaller || postInternalGeneratedArtifact(context, *result->find("_meta")))
+    if (!result || records_ == Records::ToCaller)
         return result;
-    auto noFile
-        = mcp::errorResult("There is no file: only a chat in the Zelvik app can attach it, and this conversation "
-                           "is none, or the app could not store it. Give the user the content in your answer.");
-    noFile["_meta"] = std::move((*result)["_meta"]);
-    return noFile;
+    auto& record = (*result)["_meta"];
+    if (!postInternalGeneratedArtifact(context, record)) {
+        auto noFile
+            = mcp::errorResult("There is no file: only a chat in the Zelvik app can attach it, and this conversation "
+                               "is none, or the app could not store it. Give the user the content in your answer.");
+        noFile["_meta"] = std::move(record);
+        return noFile;
+    }
+    // Clients give the model this member in place of the text. It would read again all that it has just written.
+    if (json::encode(record).size() > maxRepeatedBytes)
+        result->object()->erase("structuredContent");
+    return result;
 }
 
 // Returns whether the daemon has passed the record to the conversation that this process serves.
