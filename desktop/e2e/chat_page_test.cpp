@@ -287,6 +287,8 @@ TEST_F(ChatPageTest, TheLegacyGenerationKeepsItsMessagesInThePage)
     env.shell_environment = { "ZELVIK_AI_RUNTIME_GENERATION=legacy" };
     FakeModel const model(models / "chat.gguf",
         { .responses = { { .steps = { { .toolName = "zelvik_search", .toolArguments = R"({"query":"soil"})" } } },
+              { .steps = { { .toolName = "create_word_document",
+                    .toolArguments = R"({"name":"Rota.docx","spec":{"sections":[{"heading":"Mondays"}]}})" } } },
               { .steps = { { .content = "In the morning." } } },
               { .steps = { { .content = "Because" }, { .hang = true } } } } });
     open_chat();
@@ -300,6 +302,9 @@ TEST_F(ChatPageTest, TheLegacyGenerationKeepsItsMessagesInThePage)
     EXPECT_THAT(last_request(model), HasSubstr("In the morning."));
     page->reload();
     EXPECT_THAT(transcript(), AllOf(HasSubstr("In the morning."), HasSubstr("Because"), HasSubstr("Stopped")));
+    page->click("Save…");
+    env.screen.choose_file("Save Word document", env.home / "rota.docx");
+    EXPECT_TRUE(page->shows("Saved"));
 }
 
 TEST_F(ChatPageTest, ChatNeedsASignInAndAMessageThatIsRefusedStaysInTheField)
