@@ -70,7 +70,7 @@ TEST_F(LegacyChat, AnswersFromTheWikiWithItsToolsAndSavesTheAnswer)
     EXPECT_THAT(stream, HasSubstr("event: generated_artifact\n"));
     EXPECT_THAT(stream, EndsWith("\"them.\"}}]}\n\ndata: [DONE]\n\n"));
     auto const messages = *model.requests().at(1).body.find("messages")->array();
-    EXPECT_THAT(std::string(messages.at(1).textAt("content")), HasSubstr("## Watering rota"));
+    EXPECT_THAT(std::string(messages.at(0).textAt("content")), HasSubstr("## Watering rota"));
     EXPECT_THAT(std::string(messages.at(3).textAt("content")), HasSubstr("Watering rota"));
     EXPECT_THAT(cloud.requests("/chat/7/append").at(0).body, HasSubstr(R"("Content":"Water them.","Model":"small")"));
     EXPECT_THAT(daemon.send("GET", "/chat/attach?conversationId=7").body, HasSubstr("Water them."));

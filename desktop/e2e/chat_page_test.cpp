@@ -194,6 +194,25 @@ TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
     EXPECT_TRUE(page->shows("Received: ResolveQuestion q1 Medium."));
 }
 
+TEST_F(ChatPageTest, PreparedOfficeFilesAreSavedWhereTheUserChoosesAlsoAfterAReload)
+{
+    open_chat();
+    send("prepare files");
+    EXPECT_TRUE(page->shows("The files are ready."));
+    page->reload();
+    EXPECT_TRUE(page->shows("Plan für 東京.docx"));
+    std::pair<std::string, std::string> const files[]
+        = { { "Word document", "plan.docx" }, { "spreadsheet", "sums.xlsx" }, { "presentation", "talk.pptx" } };
+    for (std::size_t index = 0; auto const& [kind, name] : files) {
+        auto const card = fmt::format("document.querySelectorAll('.turns .card')[{}]", index++);
+        EXPECT_TRUE(page->wait_until(card));
+        page->evaluate(card + ".querySelector('button').click()");
+        env.screen.choose_file("Save " + kind, env.home / name);
+        EXPECT_TRUE(page->wait_until(card + ".innerText.includes('Saved')"));
+        EXPECT_TRUE(readFile(env.home / name).value_or("").starts_with("PK")) << name;
+    }
+}
+
 TEST_F(ChatPageTest, ASteeredAnswerIsResumedAfterARestartOfTheBridge)
 {
     open_chat();
@@ -268,6 +287,8 @@ TEST_F(ChatPageTest, TheLegacyGenerationKeepsItsMessagesInThePage)
     env.shell_environment = { "ZELVIK_AI_RUNTIME_GENERATION=legacy" };
     FakeModel const model(models / "chat.gguf",
         { .responses = { { .steps = { { .toolName = "zelvik_search", .toolArguments = R"({"query":"soil"})" } } },
+              { .steps = { { .toolName = "create_word_document",
+                    .toolArguments = R"({"name":"Rota.docx","spec":{"sections":[{"heading":"Mondays"}]}})" } } },
               { .steps = { { .content = "In the morning." } } },
               { .steps = { { .content = "Because" }, { .hang = true } } } } });
     open_chat();
@@ -281,6 +302,9 @@ TEST_F(ChatPageTest, TheLegacyGenerationKeepsItsMessagesInThePage)
     EXPECT_THAT(last_request(model), HasSubstr("In the morning."));
     page->reload();
     EXPECT_THAT(transcript(), AllOf(HasSubstr("In the morning."), HasSubstr("Because"), HasSubstr("Stopped")));
+    page->click("Save…");
+    env.screen.choose_file("Save Word document", env.home / "rota.docx");
+    EXPECT_TRUE(page->shows("Saved"));
 }
 
 TEST_F(ChatPageTest, ChatNeedsASignInAndAMessageThatIsRefusedStaysInTheField)

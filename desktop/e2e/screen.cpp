@@ -37,6 +37,14 @@ void Screen::press(std::string const& keys) const
     run_xdotool({ "key", keys });
 }
 
+void Screen::choose_file(std::string const& title, std::string const& path) const
+{
+    run_xdotool({ "search", "--sync", "--onlyvisible", "--name", "^" + title + "$", "windowfocus" });
+    press("ctrl+a");
+    run_xdotool({ "type", path });
+    press("Return");
+}
+
 void Screen::close_window(std::string const& title) const
 {
     auto const window = static_cast<xcb_window_t>(

@@ -16,6 +16,8 @@ public:
     void press(std::string const& keys) const; // "ctrl+shift+n", sent to the focused window
     // Waits for the window and sends WM_DELETE_WINDOW, like the close button.
     void close_window(std::string const& title) const;
+    // Waits for the file dialog with this title, and chooses the path in it.
+    void choose_file(std::string const& title, std::string const& path) const;
     void terminate() const { server_->terminate(); } // as on logout
 
 private:

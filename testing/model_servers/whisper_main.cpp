@@ -1,9 +1,10 @@
-// A fake whisper-server: /inference below its --request-path, scripted by its model file (script.h). By default it
-// transcribes sound as "Sound for 1200 ms." and silence as "[BLANK_AUDIO]".
+// A fake whisper-server: --help, and /inference below its --request-path, scripted by its model file (script.h). By
+// default it transcribes sound as "Sound for 1200 ms." and silence as "[BLANK_AUDIO]".
 
 #include "testing/model_servers/fake_server.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <thread>
 
 namespace zelvik::testing {
@@ -99,6 +100,10 @@ Result<> inference(FakeServer& server, http::Request& request, http::Reply& repl
 int main(int count, char** arguments)
 {
     using namespace zelvik;
+    if (count == 2 && std::string_view(arguments[1]) == "--help") {
+        std::fputs("  -t N, --threads N\n  --request-path PATH\n", stderr);
+        return 0;
+    }
     testing::FakeServer server(count, arguments, "--model");
     while (!server.isReady()) // it listens only once the model is loaded
         std::this_thread::sleep_for(std::chrono::milliseconds(5));

@@ -1,4 +1,7 @@
 import { createHash } from 'node:crypto'
+import { fileURLToPath } from 'node:url'
+
+const zipHere = fileURLToPath(new URL('./utils/office/zipHere.ts', import.meta.url))
 
 // Pages may only load their own scripts, styles and images, and only connect to loopback. Nuxt puts one inline script
 // into each page, which is allowed by its hash. The terminal writes its own style sheet.
@@ -38,8 +41,10 @@ export default defineNuxtConfig({
     checkOutdatedBuildInterval: false,
     entryImportMap: false,
   },
-  // The version of the shell's web engine.
-  vite: { build: { target: 'chrome102', cssTarget: 'chrome102' } },
+  vite: {
+    build: { target: 'chrome102', cssTarget: 'chrome102' }, // the version of the shell's web engine
+    resolve: { alias: [{ find: /^\.\.\/zip\/zipToArrayBuffer\.js$/, replacement: zipHere }] },
+  },
   nitro: {
     prerender: { crawlLinks: true, routes: ['/', '/capture', '/code-agent', '/200.html', '/404.html'] },
     hooks: {

@@ -18,8 +18,7 @@ std::string renderCLIChatGrounding(Context const& context, chat::Grounding const
 {
     if (text::isBlank(userText))
         return {};
-    auto const floor = grounding.buildGroundingFloor(context, userText, false);
-    auto const wikiContext = floor.text();
+    auto const wikiContext = grounding.buildGroundingFloor(context, userText, false).text;
     if (wikiContext.empty())
         return {};
     return fmt::format("Relevant wiki context retrieved from Zelvik before this CLI turn:\n\n{}\n\nFor "

@@ -52,8 +52,14 @@ bool ArtifactRoutes::recordGeneratedArtifact(std::string_view conversationId, st
     if (kind == kinds.end() || !validateCorrelatedOfficeArtifact(*artifact, *kind))
         return false;
     auto const live = generations_.get(conversationId);
-    if (!live)
-        return false;
+    if (!live) {
+        return keep_(conversationId,
+            { .ID = canonicalUUID(artifact->textAt("ClientArtifactID")),
+                .Kind = "artifact",
+                .Name = std::string(text::trim(artifact->textAt("Name"))),
+                .ContentType = std::string(kind->MIMEType) },
+            json::encode(*artifact));
+    }
     auto const line = json::encode(json::Raw { std::string(text) }); // a frame's data is one line
     live->record(http::sseFrame("generated_artifact", line));
     return true;

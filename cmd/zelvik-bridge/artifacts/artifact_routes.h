@@ -1,15 +1,21 @@
-// The route that receives artifact records from stdio bridges and adds them to the conversation's event stream.
+// The route that receives artifact records from stdio bridges and passes them to the conversation.
 #pragma once
 
 #include "api/route_table.h"
 #include "generation/registry.h"
+#include "lib/airuntimeprotocol/attachment.h"
 
 namespace zelvik::artifacts {
 
+// Keeps the record of a file with a conversation that has no live generation. Returns false if there is none.
+using KeepRecord = std::function<bool(
+    std::string_view conversationId, airuntimeprotocol::AttachmentRef const& file, std::string const& record)>;
+
 class ArtifactRoutes {
 public:
-    explicit ArtifactRoutes(generation::genRegistry& generations)
+    ArtifactRoutes(generation::genRegistry& generations, KeepRecord keep)
         : generations_(generations)
+        , keep_(std::move(keep))
     {
     }
 
@@ -20,6 +26,7 @@ private:
     bool recordGeneratedArtifact(std::string_view conversationId, std::string_view artifact);
 
     generation::genRegistry& generations_;
+    KeepRecord const keep_;
 };
 
 } // namespace zelvik::artifacts

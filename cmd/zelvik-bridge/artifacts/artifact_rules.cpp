@@ -163,17 +163,6 @@ Result<> validatePresentationSlides(json::Array const& slides)
     return {};
 }
 
-// Accepts the standard form, also after "urn:uuid:" or in braces, and 32 digits without hyphens.
-bool isUuid(std::string_view text)
-{
-    if (text::toLower(text.substr(0, 9)) == "urn:uuid:")
-        text.remove_prefix(9);
-    else if (text.size() == 38 && text.front() == '{' && text.back() == '}')
-        text = text.substr(1, 36);
-    auto const isDigit = [](unsigned char character) { return std::isxdigit(character) != 0; };
-    return text::isUUID(text) || (text.size() == 32 && std::ranges::all_of(text, isDigit));
-}
-
 // The bytes of all strings and keys: a lower bound for the encoded size.
 std::size_t textBytes(json::Value const& value)
 {
@@ -241,9 +230,23 @@ Result<> validateOfficeArtifactSpec(json::Object const& spec, officeArtifactKind
     return validatePresentationSlides(*list);
 }
 
+std::string canonicalUUID(std::string_view text)
+{
+    if (text::toLower(text.substr(0, 9)) == "urn:uuid:")
+        text.remove_prefix(9);
+    else if (text.size() == 38 && text.front() == '{' && text.back() == '}')
+        text = text.substr(1, 36);
+    auto uuid = text::toLower(text);
+    if (uuid.size() == 32) {
+        for (auto const position : { 8, 13, 18, 23 })
+            uuid.insert(position, 1, '-');
+    }
+    return text::isUUID(uuid) ? uuid : "";
+}
+
 Result<> validateCorrelatedOfficeArtifact(json::Value const& artifact, officeArtifactKind const& kind)
 {
-    if (!isUuid(artifact.textAt("ClientArtifactID")))
+    if (canonicalUUID(artifact.textAt("ClientArtifactID")).empty())
         return fail("artifact ClientArtifactID must be a UUID");
     TRY(validateOfficeArtifactFilename(artifact.textAt("Name"), kind.Extension));
     auto const status = artifact.textAt("Status");

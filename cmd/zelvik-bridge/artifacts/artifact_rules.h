@@ -29,6 +29,9 @@ Result<> validateOfficeArtifactFilename(std::string_view name, std::string_view 
 
 Result<> validateOfficeArtifactSpec(json::Object const& spec, officeArtifactKind const&);
 
+// Also reads a UUID after "urn:uuid:", in braces or without hyphens. Empty if the text is none.
+std::string canonicalUUID(std::string_view text);
+
 // Validates a complete record, as received from the process that ran the tool.
 Result<> validateCorrelatedOfficeArtifact(json::Value const& artifact, officeArtifactKind const&);
 

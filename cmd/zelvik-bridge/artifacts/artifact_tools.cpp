@@ -55,6 +55,8 @@ mcp::toolDefinition officeArtifactToolDefinition(
     };
 }
 
+constexpr std::size_t maxRepeatedBytes = 16 << 10;
+
 officeArtifactKind const* kindOf(std::string_view tool)
 {
     auto const kinds = officeArtifactKinds();
@@ -74,9 +76,8 @@ Result<mcp::mcpResult> toolCreateOfficeArtifact(officeArtifactKind const& kind, 
         return fail("spec exceeds the {} byte limit", maxOfficeArtifactSpecBytes);
     TRY(validateOfficeArtifactSpec(*spec, kind));
 
-    constexpr char const* acknowledgement
-        = "The specification is valid, but there is no file: Zelvik can't make office files yet. Tell the user so, and "
-          "give them the content in your answer.";
+    constexpr char const* acknowledgement = "Artifact prepared. Zelvik will generate, validate, and attach the "
+                                            "downloadable file to this conversation.";
     json::Object artifact {
         { "ClientArtifactID", TRY(crypto::newUuid()) },
         { "Kind", kind.Kind },
@@ -99,16 +100,16 @@ std::vector<mcp::toolDefinition> ArtifactTools::definitions(Context const&)
         auto const kinds = officeArtifactKinds();
         return std::vector {
             officeArtifactToolDefinition(
-                "Check the specification of a Word document. No DOCX file is made yet, so give the user the content in "
-                "your answer.",
+                "Prepare a downloadable Word document from a bounded document specification. The application generates "
+                "and validates the DOCX; this tool does not write files.",
                 sections, kinds[0]),
-            officeArtifactToolDefinition("Check the specification of a spreadsheet. No XLSX file is made yet, so give "
-                                         "the user the content in your "
-                                         "answer.",
+            officeArtifactToolDefinition(
+                "Prepare a downloadable spreadsheet from a bounded workbook specification. The application generates "
+                "and validates the XLSX; this tool does not write files.",
                 sheets, kinds[1]),
             officeArtifactToolDefinition(
-                "Check the specification of a PowerPoint presentation. No PPTX file is made yet, so give the user the "
-                "content in your answer.",
+                "Prepare a downloadable PowerPoint presentation from a bounded slide specification. The application "
+                "generates and validates the PPTX; this tool does not write files.",
                 slides, kinds[2]),
         };
     }();
@@ -116,29 +117,38 @@ std::vector<mcp::toolDefinition> ArtifactTools::definitions(Context const&)
 }
 
 std::optional<Result<mcp::mcpResult>> ArtifactTools::call(
-    Context const&, std::string const& name, json::Object const& arguments)
+    Context const& context, std::string const& name, json::Object const& arguments)
 {
     auto const* kind = kindOf(name);
     if (!kind)
         return std::nullopt;
-    return toolCreateOfficeArtifact(*kind, arguments);
+    auto result = toolCreateOfficeArtifact(*kind, arguments);
+    if (!result || records_ == Records::ToCaller)
+        return result;
+    auto& record = (*result)["_meta"];
+    if (!postInternalGeneratedArtifact(context, record)) {
+        auto noFile
+            = mcp::errorResult("There is no file: only a chat in the Zelvik app can attach it, and this conversation "
+                               "is none, or the app could not store it. Give the user the content in your answer.");
+        noFile["_meta"] = std::move(record);
+        return noFile;
+    }
+    // Clients give the model this member in place of the text. It would read again all that it has just written.
+    if (json::encode(record).size() > maxRepeatedBytes)
+        result->object()->erase("structuredContent");
+    return result;
 }
 
-void ArtifactTools::maybeSurfaceGeneratedArtifact(std::string const& tool, mcp::mcpResult const& result) const
+// Returns whether the daemon has passed the record to the conversation that this process serves.
+bool ArtifactTools::postInternalGeneratedArtifact(Context const& context, json::Value const& artifact) const
 {
-    auto const conversation = environment("ZELVIK_CONVERSATION_ID");
-    auto const conversationId = text::trim(conversation);
-    auto const* meta = result.find("_meta");
-    auto const* generated = meta ? meta->find("generatedArtifact") : nullptr;
-    if (kindOf(tool) && !conversationId.empty() && generated && generated->boolean() == true)
-        postInternalGeneratedArtifact(std::string(conversationId), *meta);
-}
-
-void ArtifactTools::postInternalGeneratedArtifact(std::string const& conversationId, json::Value const& artifact) const
-{
-    (void)api::postToDaemon(Context::background(), config_,
+    std::string const conversation(text::trim(environment("ZELVIK_CONVERSATION_ID")));
+    if (conversation.empty())
+        return false;
+    auto const response = api::postToDaemon(context, config_,
         { .path = "/internal/generated-artifact",
-            .body = { { "Artifact", artifact }, { "ConversationID", conversationId } } });
+            .body = { { "Artifact", artifact }, { "ConversationID", conversation } } });
+    return response && response->status == 200;
 }
 
 } // namespace zelvik::artifacts

@@ -1,5 +1,5 @@
-// The tools that create a Word document, a spreadsheet or a presentation. They only validate the request and return a
-// record, from which the conversation's client generates the file.
+// The tools that create a Word document, a spreadsheet or a presentation. They only validate the request and make a
+// record, from which the conversation's page generates the file.
 #pragma once
 
 #include "core/config_file.h"
@@ -9,8 +9,13 @@ namespace zelvik::artifacts {
 
 class ArtifactTools final : public mcp::ToolGroup {
 public:
-    explicit ArtifactTools(ConfigStore const& config)
+    // Who gets the records. A daemon's caller reads them from the result. The caller of a stdio bridge is an assistant,
+    // so the bridge sends them to the daemon, for the conversation that it serves.
+    enum class Records { ToCaller, ToDaemon };
+
+    ArtifactTools(ConfigStore const& config, Records records)
         : config_(config)
+        , records_(records)
     {
     }
 
@@ -18,14 +23,11 @@ public:
     std::optional<Result<mcp::mcpResult>> call(
         Context const&, std::string const& name, json::Object const& arguments) override;
 
-    // Posts the record of a finished call to the daemon, if this process serves a conversation. Times out after three
-    // seconds; errors are ignored.
-    void maybeSurfaceGeneratedArtifact(std::string const& tool, mcp::mcpResult const& result) const;
-
 private:
-    void postInternalGeneratedArtifact(std::string const& conversationId, json::Value const& artifact) const;
+    bool postInternalGeneratedArtifact(Context const&, json::Value const& artifact) const;
 
     ConfigStore const& config_;
+    Records const records_;
 };
 
 } // namespace zelvik::artifacts

@@ -8,9 +8,10 @@ namespace zelvik::artifacts {
 
 class Artifacts {
 public:
-    Artifacts(ConfigStore const& config, generation::genRegistry& generations)
-        : tools(config)
-        , routes_(generations)
+    Artifacts(ConfigStore const& config, ArtifactTools::Records records, generation::genRegistry& generations,
+        KeepRecord keep)
+        : tools(config, records)
+        , routes_(generations, std::move(keep))
     {
     }
 

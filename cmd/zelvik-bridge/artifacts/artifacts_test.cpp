@@ -4,6 +4,7 @@
 #include "artifacts/artifact_tools.h"
 #include "base/log.h"
 #include "base/queue.h"
+#include "base/text.h"
 #include "generation/test_frames.h"
 #include "net/http_server.h"
 #include "platform/system.h"
@@ -101,28 +102,44 @@ TEST(ArtifactRules, ValidatesSpecs)
     }
 }
 
+// What the routes have passed on for conversations without a live generation.
+struct KeptRecords {
+    bool operator()(
+        std::string_view conversation, airuntimeprotocol::AttachmentRef const& file, std::string const& record) const
+    {
+        if (conversation != "conversation:1")
+            return false;
+        files->push_back(fmt::format("{} {} {} {}", file.Kind, file.ID, file.Name, file.ContentType.substr(0, 15)));
+        return json::decode(record).has_value();
+    }
+    std::shared_ptr<std::vector<std::string>> files = std::make_shared<std::vector<std::string>>();
+};
+
 // Each test runs in its own process, so it may change the environment.
-TEST(Artifacts, AreDeliveredFromTheToolToSubscribers)
+TEST(Artifacts, AreDeliveredFromTheToolToTheConversation)
 {
     testing::EnvironmentVariable const conversation("ZELVIK_CONVERSATION_ID", "");
     testing::TemporaryHome const home;
     ConfigStore config(home / "config.json", {});
-    ArtifactTools tools(config);
     auto const context = Context::background();
+    auto const arguments
+        = *json::decode(R"({"name":" Plan.docx","spec":{"sections":[{"heading":"A <b>"}]}})")->object();
+    auto const createWith = [&](ArtifactTools::Records records) {
+        return ArtifactTools(config, records).call(context, "create_word_document", arguments).value().value();
+    };
+    ArtifactTools tools(config, ArtifactTools::Records::ToDaemon);
     EXPECT_EQ(tools.definitions(context).size(), 3u);
     EXPECT_FALSE(tools.call(context, "create_poem", {}));
 
-    auto const arguments
-        = *json::decode(R"({"name":" Plan.docx","spec":{"sections":[{"heading":"A <b>"}]}})")->object();
-    auto const result = *tools.call(context, "create_word_document", arguments);
-    ASSERT_TRUE(result);
-    EXPECT_EQ(result->find("_meta")->find("artifact")->textAt("Name"), " Plan.docx") << "the name is not trimmed";
-    EXPECT_EQ(*result->find("_meta"), *result->find("structuredContent"));
-    EXPECT_THAT(json::encode(*result->find("content")), ::testing::HasSubstr("there is no file"));
+    auto const inDaemon = createWith(ArtifactTools::Records::ToCaller);
+    EXPECT_EQ(inDaemon.find("_meta")->find("artifact")->textAt("Name"), " Plan.docx") << "the name is not trimmed";
+    EXPECT_EQ(*inDaemon.find("_meta"), *inDaemon.find("structuredContent"));
+    EXPECT_THAT(json::encode(*inDaemon.find("content")), ::testing::HasSubstr("Artifact prepared."));
 
     generation::genRegistry generations;
     auto const live = generations.registerGeneration("12", "", {})->subscribe();
-    ArtifactRoutes routes(generations);
+    KeptRecords const kept;
+    ArtifactRoutes routes(generations, kept);
     api::RouteTable table;
     routes.registerRoutes(table);
     auto const server = http::Server::listen(
@@ -131,15 +148,20 @@ TEST(Artifacts, AreDeliveredFromTheToolToSubscribers)
     std::jthread const serving([&] { EXPECT_TRUE(server->serve()); });
     ASSERT_TRUE(config.change([&](Config& changed) { changed.bridge_port = server->port(); }));
 
-    tools.maybeSurfaceGeneratedArtifact("create_word_document", *result);
-    EXPECT_TRUE(testing::takeFrames(live).empty()) << "this process serves no conversation";
-    ASSERT_TRUE(setEnvironment("ZELVIK_CONVERSATION_ID", " 12 "));
-    tools.maybeSurfaceGeneratedArtifact("weather", *result);
-    tools.maybeSurfaceGeneratedArtifact("create_word_document", mcp::textResult("x"));
-    EXPECT_TRUE(testing::takeFrames(live).empty());
-    tools.maybeSurfaceGeneratedArtifact("create_word_document", *result);
-    EXPECT_THAT(testing::takeFrames(live),
-        ::testing::ElementsAre("event: generated_artifact\ndata: " + json::encode(*result->find("_meta")) + "\n\n"));
+    for (auto const* id : { " ", "13", " 12 ", "conversation:1" }) {
+        ASSERT_TRUE(setEnvironment("ZELVIK_CONVERSATION_ID", id));
+        auto const result = createWith(ArtifactTools::Records::ToDaemon);
+        bool const isDelivered = text::trim(id) == "12" || id == std::string_view("conversation:1");
+        EXPECT_EQ(result.find("isError") == nullptr, isDelivered) << id;
+        EXPECT_EQ(result.find("structuredContent") != nullptr, isDelivered) << id;
+        EXPECT_THAT(json::encode(*result.find("content")),
+            ::testing::HasSubstr(isDelivered ? "Artifact prepared." : "Give the user the content in your answer."));
+        EXPECT_EQ(result.find("_meta")->find("artifact")->textAt("Kind"), "word");
+        auto const frame = "event: generated_artifact\ndata: " + json::encode(*result.find("_meta")) + "\n\n";
+        EXPECT_EQ(testing::takeFrames(live), std::vector<std::string>(text::trim(id) == "12" ? 1 : 0, frame));
+    }
+    EXPECT_THAT(*kept.files,
+        ::testing::ElementsAre(::testing::MatchesRegex("artifact [0-9a-f-]{36} Plan.docx application/vnd")));
     server->shutdown({});
 }
 
@@ -147,11 +169,12 @@ TEST(Artifacts, TheRouteRequiresTheSecretAndAValidRecord)
 {
     generation::genRegistry generations;
     auto const live = generations.registerGeneration("12", "", {})->subscribe();
-    ArtifactRoutes routes(generations);
+    KeptRecords const kept;
+    ArtifactRoutes routes(generations, kept);
     api::RouteTable table;
     routes.registerRoutes(table);
     std::string const record
-        = R"({"generatedArtifact":true,"artifact":{"ClientArtifactID":"{00000000-0000-4000-8000-000000000000}",)"
+        = R"({"generatedArtifact":true,"artifact":{"ClientArtifactID":"{0000000A-0000-4000-8000-000000000000}",)"
           R"("Kind":"word","Name":"a.docx","Status":"completed","Spec":{"sections":[{}]}}})";
     struct {
         char const* method;
@@ -165,6 +188,8 @@ TEST(Artifacts, TheRouteRequiresTheSecretAndAValidRecord)
         { "POST", api::internalLoopbackSecret(), "{", 400 },
         { "POST", api::internalLoopbackSecret(), R"({"ConversationID":"12","Artifact":)" + record + "}", 200 },
         { "POST", api::internalLoopbackSecret(), R"({"ConversationID":"13","Artifact":)" + record + "}", 204 },
+        { "POST", api::internalLoopbackSecret(), R"({"ConversationID":"conversation:1","Artifact":)" + record + "}",
+            200 },
         { "POST", api::internalLoopbackSecret(),
             R"({"ConversationID":"12","Artifact":{"generatedArtifact":true,"artifact":{"Kind":"word"}}})", 204 },
         { "POST", api::internalLoopbackSecret(), R"({"ConversationID":"12"})", 204 },
@@ -180,6 +205,8 @@ TEST(Artifacts, TheRouteRequiresTheSecretAndAValidRecord)
         EXPECT_EQ(reply.status(), status) << body;
     }
     EXPECT_EQ(testing::takeFrames(live).size(), 1u);
+    EXPECT_THAT(
+        *kept.files, ::testing::ElementsAre("artifact 0000000a-0000-4000-8000-000000000000 a.docx application/vnd"));
 }
 
 TEST(ArtifactSpec, IsLimitedByItsEncodedSize)

@@ -23,11 +23,6 @@ std::string Grounding::resolveLocalChatBase() const
     return std::string(synced ? rows->text(0) : builtInPrompt);
 }
 
-std::string GroundingFloor::text() const
-{
-    return fmt::format("{}{}{}", overview, overview.empty() || excerpts.empty() ? "" : "\n\n", excerpts);
-}
-
 AssembledMessages Grounding::assembleMessages(
     Context const& context, Messages const& messages, bool useTools, bool disableGrounding) const
 {
@@ -38,12 +33,10 @@ AssembledMessages Grounding::assembleMessages(
 
     auto system = resolveLocalChatBase();
     for (auto const part :
-        std::initializer_list<std::string_view> { useTools ? toolGuide : "", floor.overview, split.systemText }) {
+        std::initializer_list<std::string_view> { useTools ? toolGuide : "", floor.text, split.systemText }) {
         if (!part.empty())
             system.append("\n\n").append(part);
     }
-    if (!floor.excerpts.empty())
-        appendToLastUserMessage(split.others, "\n\n" + floor.excerpts);
     split.others.insert(split.others.begin(), oaiMessage { .role = "system", .content = std::move(system) }.raw());
     return { std::move(split.others), std::move(floor.sources) };
 }
@@ -65,10 +58,10 @@ GroundingFloor Grounding::buildGroundingFloor(Context const& context, std::strin
         documents.push_back({ hit.id, hit.title, lean ? hit.snippet : excerptOf(context, tenant, hit) });
         sources.push_back({ hit.id, hit.title, fmt::format("/documents/{}", hit.id), "wiki search" });
     }
-    auto const overview = buildAmbientContext(context, tenant);
-    auto const excerpts
-        = documents.empty() ? "" : buildGroundingSystemContent(documents, lean ? leanBudget : fullBudget);
-    return { std::string(text::trim(overview)), std::string(text::trim(excerpts)), std::move(sources) };
+    auto text = buildAmbientContext(context, tenant);
+    if (!documents.empty())
+        text += buildGroundingSystemContent(documents, lean ? leanBudget : fullBudget);
+    return { std::string(text::trim(text)), std::move(sources) };
 }
 
 std::string Grounding::excerptOf(Context const& context, std::uint64_t tenant, wiki::docRow const& hit) const

@@ -29,11 +29,8 @@ struct groundDoc {
 };
 
 struct GroundingFloor {
-    std::string overview; // of the wiki; changes rarely
-    std::string excerpts; // found for the question
+    std::string text; // an overview of the wiki, and the excerpts found for the question; may be empty
     std::vector<groundSource> sources;
-
-    std::string text() const; // both; empty if there is no grounding
 };
 
 struct AssembledMessages {
@@ -61,8 +58,7 @@ public:
     // they get snippets, other models the beginning of each document.
     GroundingFloor buildGroundingFloor(Context const&, std::string_view lastUserText, bool lean) const;
 
-    // One system message, which includes the client's own system texts, followed by the client's other messages. The
-    // excerpts are at the end of the question: a model server reads again what follows the first change.
+    // One system message, which includes the client's own system texts, followed by the client's other messages.
     AssembledMessages assembleMessages(Context const&, Messages const&, bool useTools, bool disableGrounding) const;
 
 private:

@@ -25,7 +25,6 @@ protected:
         return std::string(json::decode(message.text)->textAt("content"));
     }
     static std::string systemText(AssembledMessages const& assembled) { return contentOf(assembled.messages.at(0)); }
-    static std::string questionText(AssembledMessages const& assembled) { return contentOf(assembled.messages.back()); }
 
     std::string const question = R"([{"role":"user","content":" kettle "}])";
     std::string const prompt { builtInPrompt };
@@ -63,11 +62,10 @@ TEST_F(Grounded, AModelWithoutToolsGetsTheOverviewAndTheStartOfEachHit)
     auto const assembled = assemble(question);
     EXPECT_EQ(systemText(assembled),
         fmt::format("{}\n\nThe user's wiki at a glance:\nSpaces: Garden (id 5), Home (id 4).\n"
-                    "Most recently updated documents:\n- [Tea](/documents/2)\n- [Kettle](/documents/1)",
-            prompt));
-    EXPECT_EQ(questionText(assembled),
-        fmt::format(
-            " kettle \n\n{}\n## Kettle (/documents/1)\n{}...", searchHitsHeader, text::firstCharacters(body, 1197)));
+                    "Most recently updated documents:\n- [Tea](/documents/2)\n- [Kettle](/documents/1)\n\n"
+                    "{}\n## Kettle (/documents/1)\n{}...",
+            prompt, searchHitsHeader, text::firstCharacters(body, 1197)));
+    EXPECT_EQ(contentOf(assembled.messages.back()), " kettle ");
     EXPECT_EQ(groundingSourcesFrame(assembled.sources),
         "event: grounding_sources\n"
         R"(data: {"sources":[{"ID":1,"Title":"Kettle","Route":"/documents/1","Reason":"wiki search"}]})"
@@ -78,29 +76,8 @@ TEST_F(Grounded, AModelWithToolsGetsSnippetsOnly)
 {
     auto const body = "kettle " + text::join(std::vector<std::string>(100, "word"), " ") + " ending";
     add({ { 1, "Kettle", body } });
-    EXPECT_THAT(questionText(assemble(question, false)), HasSubstr("ending"));
-    EXPECT_THAT(questionText(assemble(question, true)), AllOf(HasSubstr("## Kettle"), Not(HasSubstr("ending"))));
-}
-
-// A model server reads only what differs from its previous prompt.
-TEST_F(Grounded, TheNextPromptBeginsAsTheLastOneUpToItsQuestion)
-{
-    add({ { 1, "Kettle", "kettle" }, { 2, "Tea", "tea" } });
-    auto const promptOf = [&](std::string const& messages) {
-        std::string text;
-        for (auto const& message : assemble(messages).messages)
-            text += contentOf(message) + "\n";
-        return text;
-    };
-    std::string const asked = R"({"role":"user","content":"kettle"})";
-    auto const first = promptOf("[" + asked + "]");
-    auto const second
-        = promptOf("[" + asked + R"(,{"role":"assistant","content":"Yes."},{"role":"user","content":"tea"}])");
-    auto const asksAt = first.find("kettle\n\n");
-    ASSERT_NE(asksAt, first.npos);
-    EXPECT_EQ(second.substr(0, asksAt + 7), first.substr(0, asksAt + 7));
-    EXPECT_THAT(second, HasSubstr("## Tea"));
-    EXPECT_THAT(second, Not(HasSubstr("## Kettle")));
+    EXPECT_THAT(systemText(assemble(question, false)), HasSubstr("ending"));
+    EXPECT_THAT(systemText(assemble(question, true)), AllOf(HasSubstr("## Kettle"), Not(HasSubstr("ending"))));
 }
 
 TEST_F(Grounded, OnlyThePlainTextOfTheLastUserMessageIsSearchedFor)

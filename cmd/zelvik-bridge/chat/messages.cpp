@@ -2,8 +2,6 @@
 
 #include "base/text.h"
 
-#include <algorithm>
-
 namespace zelvik::chat {
 
 namespace {
@@ -43,19 +41,6 @@ std::string lastUserPlainText(Messages const& messages)
             return std::string(text::trim(peeked.plainText()));
     }
     return {};
-}
-
-void appendToLastUserMessage(Messages& messages, std::string_view text)
-{
-    auto const last = std::ranges::find_if(
-        messages.rbegin(), messages.rend(), [](json::Raw const& message) { return peek(message).role == "user"; });
-    if (last == messages.rend())
-        return;
-    auto message = json::decode(last->text).value_or(nullptr);
-    if (auto const* const content = message.find("content"); content && content->text()) {
-        message["content"] = *content->text() + std::string(text);
-        last->text = json::encode(message);
-    }
 }
 
 SplitMessages splitSystemMessages(Messages const& messages)

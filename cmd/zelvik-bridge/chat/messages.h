@@ -36,9 +36,6 @@ Result<Messages> extractMessages(json::Raw const& list);
 // The trimmed text of the last user message. Empty if there is none or if its content is a list of parts.
 std::string lastUserPlainText(Messages const&);
 
-// Does nothing unless that message's content is a text.
-void appendToLastUserMessage(Messages&, std::string_view text);
-
 struct SplitMessages {
     std::string systemText; // joined by blank lines; content that is blank or not a string is dropped
     Messages others;

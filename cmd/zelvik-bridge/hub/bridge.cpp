@@ -28,7 +28,13 @@ Bridge::Bridge(Foundation prepared)
     , modelSetup(*foundation.config, localModels, foundation.log, [this] { embeddings.onModelInstalled(); })
     , speech([this] { return localModels.ListInstalled(); }, tasks, foundation.log)
     , builder(*foundation.config, generation.registry, diagnostics)
-    , artifacts(*foundation.config, generation.registry)
+    , artifacts(*foundation.config,
+          foundation.isDaemon ? artifacts::ArtifactTools::Records::ToCaller
+                              : artifacts::ArtifactTools::Records::ToDaemon,
+          generation.registry,
+          [this](auto const conversationId, auto const& file, auto const& record) {
+              return sessions.keepOfficeRecord(conversationId, file, record);
+          })
     , wiki(*foundation.config, *foundation.cache, embeddings.search, foundation.log)
     , providers(*foundation.config, foundation.device->InstallID(), launcher, localModels, runtime.registry,
           builder.nonces, std::bind_front(&permission::Permission::resolveRuleset, std::ref(*foundation.cache)), tasks,
@@ -44,8 +50,7 @@ Bridge::Bridge(Foundation prepared)
           .web = &webTools,
           .edit = &wiki.editTools })
     , mcp(foundation.stamps.Version, tools, skills.delivery(),
-          { std::bind_front(agentchat::maybeSurfaceEditProposal, std::cref(*foundation.config)),
-              std::bind_front(&artifacts::ArtifactTools::maybeSurfaceGeneratedArtifact, &artifacts.tools) })
+          { std::bind_front(agentchat::maybeSurfaceEditProposal, std::cref(*foundation.config)) })
     , chat(*foundation.config, *foundation.cache, wiki, tools, localModels, generation, tasks, foundation.log)
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
           { .onDocuments = [this] { embeddings.onDocumentsSynced(); },

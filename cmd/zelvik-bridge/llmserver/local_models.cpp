@@ -127,8 +127,12 @@ Result<Endpoint> LocalModels::ensureRunning(Context const& context, Installed co
     // A change of the engine stops the servers, so for a running one the hardware needn't be probed again.
     if (auto running = servers->running(model, mode))
         return *std::move(running);
-    if (mode == serverMode::Chat)
-        cancelOtherChatStarts(model.ID);
+    // Chat servers start one at a time. Whoever asks one model doesn't wait until another, loaded only in advance, is
+    // ready.
+    if (mode == serverMode::Chat) {
+        cancelBackgroundStarts(
+            [&](auto const& start) { return start.mode == serverMode::Chat && start.modelID != model.ID; });
+    }
     return servers->ensureRunning(context, model, resolvedEngine(context), mode);
 }
 
@@ -143,7 +147,7 @@ std::optional<Endpoint> LocalModels::readyServer(Installed const& model, serverM
 
 void LocalModels::startInBackground(Installed const& model, serverMode mode)
 {
-    std::pair const key(model.ID, mode);
+    ServerPool::Key const key { model.ID, mode };
     auto const start = std::make_shared<Cancellation>(Context::background());
     std::lock_guard lock(starts_->mutex);
     if (!starts_->servers.emplace(key, start).second)
@@ -161,20 +165,25 @@ void LocalModels::startInBackground(Installed const& model, serverMode mode)
         starts_->servers.erase(key);
 }
 
-// Chat servers start one at a time. Whoever asks one model doesn't wait until another, loaded only in advance, is
-// ready.
-void LocalModels::cancelOtherChatStarts(std::string const& modelID)
+void LocalModels::cancelBackgroundStarts(ServerPool::Matches const& matches)
 {
-    std::vector<std::shared_ptr<Cancellation>> others;
+    std::vector<std::shared_ptr<Cancellation>> cancelled;
     {
         std::lock_guard lock(starts_->mutex);
         for (auto const& [key, start] : starts_->servers) {
-            if (key.second == serverMode::Chat && key.first != modelID)
-                others.push_back(start);
+            if (matches(key))
+                cancelled.push_back(start);
         }
     }
-    for (auto const& start : others)
+    for (auto const& start : cancelled)
         start->cancel();
+}
+
+void LocalModels::stopWhenUnused(ServerPool::Matches const& matches)
+{
+    cancelBackgroundStarts(matches);
+    if (auto const servers = existingManager())
+        servers->stopWhenUnused(matches);
 }
 
 Result<std::string> LocalModels::localCompleteModel(

@@ -69,6 +69,9 @@ public:
     // Starts the preferred model's server in the background, unless local models are disabled.
     void prewarm();
 
+    // Stops the servers that match: at once if they were only started in advance, otherwise after their answer.
+    void stopWhenUnused(ServerPool::Matches const&);
+
     // Stops every server and refuses later starts.
     void Shutdown();
 
@@ -77,7 +80,7 @@ public:
 private:
     Engine resolvedEngine(Context const&) const;
     void startInBackground(Installed const&, serverMode);
-    void cancelOtherChatStarts(std::string const& modelID);
+    void cancelBackgroundStarts(ServerPool::Matches const&);
 
     ConfigStore const& config_;
     Tasks& tasks_;
@@ -87,7 +90,7 @@ private:
     // The servers that start in the background. Shared with the tasks, which may outlive this object for a moment.
     struct Starts {
         std::mutex mutex; // guards servers
-        std::map<std::pair<std::string, serverMode>, std::shared_ptr<Cancellation>> servers;
+        std::map<ServerPool::Key, std::shared_ptr<Cancellation>> servers;
     };
     std::shared_ptr<Starts> const starts_ = std::make_shared<Starts>();
 };

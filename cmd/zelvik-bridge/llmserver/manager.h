@@ -37,12 +37,13 @@ public:
     // Whether a server of the model accepts connections. Doesn't wait for one that is starting.
     bool IsWarm(std::string_view modelID) const { return pool_.IsWarm(modelID); }
 
+    // See ServerPool.
+    void stopWhenUnused(ServerPool::Matches const& matches) { pool_.stopWhenUnused(matches); }
+
     // These also stop servers that are in use or still starting.
-    void StopEmbedding() { stop(serverMode::Embedding); }
-    void StopChat() { stop(serverMode::Chat); }
-    void StopModel(std::string_view modelID)
+    void StopEmbedding()
     {
-        pool_.stop([&](auto const& server) { return server.modelID == modelID; });
+        pool_.stop([](auto const& server) { return server.mode == serverMode::Embedding; });
     }
     void StopAll()
     {
@@ -53,10 +54,6 @@ public:
     void Shutdown() { pool_.Shutdown(); }
 
 private:
-    void stop(serverMode mode)
-    {
-        pool_.stop([&](auto const& server) { return server.mode == mode; });
-    }
     Result<ServerLaunch> prepareLaunch(Installed const&, Engine, serverMode) const;
 
     BinaryResolver const resolver_;

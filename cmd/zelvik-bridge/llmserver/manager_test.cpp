@@ -90,15 +90,16 @@ TEST_F(ManagerTest, OtherUsersCannotFindTheServersPath)
     EXPECT_FALSE(ensure(model).value().BaseURL.ends_with(secret));
 }
 
-TEST_F(ManagerTest, SaysWhenTheServerIsTooOldForItsPath)
+TEST_F(ManagerTest, AnOlderServerIsUsedWithoutASecretPath)
 {
     testing::addProgram(home / "old/cpu/llama-server",
         fmt::format("exec /usr/bin/env -u LLAMA_ARG_API_PREFIX {}/cpu/llama-server \"$@\"",
             testing::fakeEnginesFolder().native()));
     testing::EnvironmentVariable const old("LLAMA_DIR", home / "old");
     Manager withOldServer(binaryResolver(), 4096, tasks, log, clock);
-    EXPECT_EQ(withOldServer.ensureRunning(context, installed(model), Engine::Cpu, serverMode::Chat).error().text(),
-        "llama-server failed to become healthy: this version is too old to serve its API below a path");
+    auto const endpoint = withOldServer.ensureRunning(context, installed(model), Engine::Cpu, serverMode::Chat).value();
+    EXPECT_EQ(endpoint.BaseURL, fmt::format("http://127.0.0.1:{}", model.starts().at(0).port));
+    EXPECT_EQ(http::send(context, { .url = endpoint.BaseURL + "/health" }).value().status, 200);
 }
 
 TEST_F(ManagerTest, ArgumentsFollowModeEngineAndProjector)
@@ -196,10 +197,10 @@ TEST_F(ManagerTest, StoppingCancelsAStartInProgressAndThoseThatWaitForIt)
     auto starting = ensureInBackground(stuck);
     ASSERT_TRUE(stuck.waitForStarts(1));
     auto waiting = ensureInBackground(stuck);
-    manager.StopModel("other");
+    manager.StopEmbedding();
     EXPECT_EQ(stuck.runningServers(), 1);
     do
-        manager.StopModel("stuck");
+        manager.StopAll();
     while (waiting.wait_for(1ms) != std::future_status::ready); // it may not have begun to wait
     EXPECT_TRUE(starting.get().error().is(errServerStopped));
     EXPECT_TRUE(waiting.get().error().is(errServerStopped));
@@ -216,6 +217,23 @@ TEST_F(ManagerTest, TheServerOfADeletedModelEndsWithinAMinuteUnlessItIsInUse)
     inUse = {};
     passMinutes(1);
     EXPECT_EQ(model.runningServers(), 0);
+}
+
+TEST_F(ManagerTest, AServerThatIsNoLongerWantedEndsAfterItsAnswer)
+{
+    FakeModel const slow(home / "slow.gguf", { .readyWhenFile = home / "ready" });
+    auto starting = ensureInBackground(slow);
+    ASSERT_TRUE(slow.waitForStarts(1));
+    auto inUse = ensure(model, serverMode::Embedding).value();
+    manager.KeepWarm(1h);
+    manager.stopWhenUnused([](auto const&) { return true; });
+    ASSERT_TRUE(createFile(home / "ready", "", Access::Private));
+    auto alsoInUse = starting.get().value();
+    passMinutes(1);
+    EXPECT_EQ(slow.runningServers() + model.runningServers(), 2);
+    inUse = alsoInUse = {};
+    passMinutes(1);
+    EXPECT_EQ(slow.runningServers() + model.runningServers(), 0);
 }
 
 TEST_F(ManagerTest, ADeadServerIsReplaced)

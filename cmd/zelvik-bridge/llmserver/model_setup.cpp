@@ -45,8 +45,7 @@ Result<> ModelSetup::remove(std::string_view id)
     if (model->Source == Source::Bundled)
         return fail(errBundledModel);
     TRY(RemoveFiles(model->ModelPath));
-    if (auto const servers = models_.existingManager())
-        servers->StopModel(id);
+    models_.stopWhenUnused([&](auto const& server) { return server.modelID == id; });
     if (config_.snapshot().embedding_model != id)
         return {};
     return save([](Config& config) { config.embedding_model.clear(); });
@@ -87,8 +86,8 @@ Result<> ModelSetup::setEngine(std::string_view name)
 Result<> ModelSetup::setEnabled(bool enabled)
 {
     TRY(save([&](Config& config) { config.local_models_disabled = !enabled; }));
-    if (auto const servers = enabled ? nullptr : models_.existingManager())
-        servers->StopChat();
+    if (!enabled)
+        models_.stopWhenUnused([](auto const& server) { return server.mode == serverMode::Chat; });
     log_("local models enabled set to {}", enabled);
     return {};
 }

@@ -55,15 +55,15 @@ bool runningServer::isRunning() const
 Result<> runningServer::waitForHTTPReady(Context const& context, ServerLaunch const& launch, Clock const& clock)
 {
     auto const deadline = clock.steadyNow() + readyTimeout;
-    http::ClientRequest const request {
-        .url = baseURL() + std::string(launch.readyPath), .timeout = 2s, .redirects = 0, .onlyOwnServer = true
-    };
     for (auto interval = firstPollInterval;; interval = std::min(2 * interval, longestPollInterval)) {
-        auto const response = http::send(context, request);
+        auto const response = http::send(context,
+            { .url = baseURL() + std::string(launch.readyPath), .timeout = 2s, .redirects = 0, .onlyOwnServer = true });
         if (response && (response->status == 200 || !launch.require200))
             return {};
-        if (response && response->status == 404)
-            return fail("this version is too old to serve its API below a path");
+        if (response && response->status == 404 && !basePath_.empty()) { // an older version, which ignores the path
+            basePath_.clear();
+            continue;
+        }
         if (auto const exit = process_->wait(context.withTimeout(interval)))
             return fail(exitedEarly(*exit));
         TRY(context.check());

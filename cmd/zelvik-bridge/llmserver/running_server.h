@@ -16,7 +16,7 @@ namespace zelvik::llmserver {
 struct ServerLaunch {
     Command command;
     int port = 0;
-    std::string basePath; // of all its URLs; may be empty
+    std::string basePath; // of all its URLs, if the program can do that; may be empty
     std::string_view readyPath;
     bool require200 = false;   // otherwise any response means ready
     std::string_view notReady; // the start of the error message when it never gets ready
@@ -45,8 +45,8 @@ private:
     Error startFailure(std::string_view notReady, Error const& cause);
 
     int const port_;
-    std::string const basePath_;
-    std::mutex mutex_; // guards errorTail_
+    std::string basePath_; // emptied while the server starts, if it doesn't know the option
+    std::mutex mutex_;     // guards errorTail_
     std::string errorTail_;
     std::unique_ptr<ChildProcess> process_; // last, because its listener uses the fields above
 };

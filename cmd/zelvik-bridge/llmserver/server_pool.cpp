@@ -74,6 +74,7 @@ std::optional<Endpoint> ServerPool::reuse(Key const& key, std::optional<Engine> 
     if (found == servers_.end() || (engine && found->second.engine != *engine) || found->second.file.isReplacedBy(file)
         || !found->second.server->isRunning())
         return std::nullopt;
+    found->second.stopsWhenUnused = false;
     Endpoint endpoint { found->second.server->baseURL(), key.modelID, Usage::hold(found->second.usage) };
     int const port = found->second.server->port();
     lock.unlock();
@@ -108,8 +109,10 @@ Result<Endpoint> ServerPool::start(Start const& start, Program const& program)
     std::lock_guard lock(mutex_);
     if (!sweeper_)
         sweeper_ = tasks_.start("idle model server sweeper", std::bind_front(&ServerPool::idleSweeper, this));
-    if (!start.isStopped)
-        servers_.emplace(key, Entry { std::move(server), program.engine, std::move(file), std::move(usage) });
+    if (!start.isStopped) {
+        servers_.emplace(
+            key, Entry { std::move(server), program.engine, std::move(file), std::move(usage), start.stopsWhenUnused });
+    }
     return endpoint;
 }
 
@@ -141,7 +144,7 @@ bool ServerPool::IsWarm(std::string_view modelID) const
     return std::ranges::any_of(ports, isPortAlive);
 }
 
-void ServerPool::stop(std::function<bool(Key const&)> const& matches)
+void ServerPool::stop(Matches const& matches)
 {
     std::vector<std::shared_ptr<Start>> stopped;
     {
@@ -156,6 +159,20 @@ void ServerPool::stop(std::function<bool(Key const&)> const& matches)
     for (auto const& start : stopped)
         start->cancellation.cancel();
     stopIf([&](Key const& key, Entry const&) { return matches(key); });
+}
+
+void ServerPool::stopWhenUnused(Matches const& matches)
+{
+    {
+        std::lock_guard lock(mutex_);
+        for (auto const& entry : starts_) {
+            if (auto const start = entry.lock(); start && matches(start->key))
+                start->stopsWhenUnused = true;
+        }
+        for (auto& [key, entry] : servers_)
+            entry.stopsWhenUnused |= matches(key);
+    }
+    stopIf([](Key const&, Entry const& entry) { return entry.stopsWhenUnused && !entry.usage->isHeld(); });
 }
 
 void ServerPool::Shutdown()
@@ -198,8 +215,10 @@ void ServerPool::sweepOnce()
     }
     std::erase_if(paths, [](Path const& path) { return ModelFile(path).exists; });
     stopIf([&](Key const&, Entry const& entry) {
-        bool const isDeleted = !entry.usage->isHeld() && std::ranges::count(paths, entry.file.path) > 0;
-        return clock_.steadyNow() >= keepWarmUntil_ && (isDeleted || entry.usage->isIdle());
+        if (entry.usage->isHeld())
+            return false;
+        bool const isDeleted = std::ranges::count(paths, entry.file.path) > 0;
+        return entry.stopsWhenUnused || (clock_.steadyNow() >= keepWarmUntil_ && (isDeleted || entry.usage->isIdle()));
     });
 }
 

@@ -58,8 +58,14 @@ public:
     void KeepWarm(Duration);
     bool IsWarm(std::string_view modelID) const;
 
+    using Matches = std::function<bool(Key const&)>;
+
     // Stops the servers whose key matches. A start in progress is cancelled and fails with errServerStopped.
-    void stop(std::function<bool(Key const&)> const& matches);
+    void stop(Matches const&);
+
+    // Stops those that nobody uses, and the others within a minute after their last use, unless they are needed again.
+    void stopWhenUnused(Matches const&);
+
     void Shutdown();
 
 private:
@@ -79,6 +85,7 @@ private:
         Engine engine;
         ModelFile file;
         std::shared_ptr<Usage> usage; // shared with the holds, which may outlive the pool
+        bool stopsWhenUnused = false;
     };
 
     struct Start {
@@ -90,7 +97,8 @@ private:
 
         Key const key;
         Cancellation cancellation;
-        bool isStopped = false; // guarded by the pool's mutex_
+        bool isStopped = false;       // guarded by the pool's mutex_, as the next
+        bool stopsWhenUnused = false; // the server that it starts
     };
 
     Result<KeyedLock::Guard> lockStarts(Context const&, serverMode);

@@ -19,7 +19,7 @@ public:
     void Shutdown() { pool_.Shutdown(); }
 
 private:
-    Result<ServerLaunch> prepareLaunch(Path const& modelPath, Engine) const;
+    Result<ServerLaunch> prepareLaunch(Context const&, Path const& modelPath, Engine) const;
 
     BinaryResolver const resolver_;
     Log& log_;

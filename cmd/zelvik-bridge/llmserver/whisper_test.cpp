@@ -4,6 +4,7 @@
 #include "testing/fake_model.h"
 #include "testing/file_server.h"
 #include "testing/recorded_log.h"
+#include "testing/script.h"
 #include "testing/temporary_home.h"
 
 #include <gmock/gmock.h>
@@ -51,6 +52,22 @@ TEST_F(Whisper, AServerIsReadyWithAnyStatusAndIsReused)
     manager.Shutdown();
     EXPECT_EQ(model.runningServers(), 0);
     EXPECT_TRUE(ensure(model).error().is(errShuttingDown));
+}
+
+TEST_F(Whisper, AnOlderServerGetsOnlyTheOptionsThatItKnows)
+{
+    testing::addProgram(home / "old/whisper-server",
+        fmt::format("for option; do case $option in\n"
+                    "--help) exit ;;\n"
+                    "--request-path | --threads) echo \"error: unknown argument: $option\" >&2; exit 1 ;;\n"
+                    "esac; done\n"
+                    "exec {}/cpu/whisper-server \"$@\"",
+            testing::fakeEnginesFolder().native()));
+    FakeModel const model(home / "base.bin");
+    WhisperManager old({ "whisper-server", { home / "old" } }, tasks, log);
+    auto const endpoint = old.EnsureRunning(context, "base", model.path(), Engine::Cpu).value();
+    EXPECT_EQ(endpoint.BaseURL, fmt::format("http://127.0.0.1:{}", model.starts().at(0).port));
+    EXPECT_EQ(TranscribeWAV(context, endpoint.BaseURL, wav(500, 'x')).value(), " Sound for 500 ms.\n");
 }
 
 TEST_F(Whisper, AFailedStartIsReported)

@@ -132,6 +132,24 @@ TEST_P(ToolProvider, GetsNoFileThatAMessageNames)
     EXPECT_THAT(received, Not(HasSubstr("the user's key")));
 }
 
+// Claude Code keeps a result of this length in a file, and Codex fills the model's context with it.
+TEST_P(ToolProvider, PreparesAnOfficeFile)
+{
+    beginSession();
+    json::Object const section { { "heading", "Kettles" },
+        { "paragraphs", json::Array(20, json::Value(std::string(10'000, 'x'))) } };
+    json::Object const spec { { "sections", json::Array { section } } };
+    model.script({ testing::callMcpTool("create_word_document", { { "name", "Report.docx" }, { "spec", spec } }),
+        testing::say("It is ready.") });
+    auto const events = ask("Write a report.");
+    EXPECT_THAT(testing::outline(events), Contains("message.completed It is ready."));
+    ASSERT_EQ(model.requests().size(), 2u);
+    EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Artifact prepared."));
+    EXPECT_LT(model.requests()[1].toolResult.size(), 1000u);
+    auto const stored = send("GET", sessionPath("event")).value().body;
+    EXPECT_THAT(stored, AllOf(HasSubstr("artifact.created"), HasSubstr("Report.docx")));
+}
+
 TEST_P(ToolProvider, SearchesTheWiki)
 {
     beginSession();

@@ -45,6 +45,9 @@ public:
 
     Result<StoredSession> LoadSession(Scope, std::string_view sessionId) const;
 
+    // The latest one of the conversation with this LogicalConversationID.
+    Result<StoredSession> LoadNewestSession(Scope, std::string_view conversationId) const;
+
     // The same with the instance's location and capabilities. The instance must be the current segment's.
     Result<StoredSession> LoadAdmission(Scope, std::string_view sessionId, Instance const&) const;
 

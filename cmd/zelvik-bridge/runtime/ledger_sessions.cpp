@@ -319,6 +319,15 @@ Result<StoredSession> localAIRuntimeStore::LoadSession(Scope scope, std::string_
     return readSession(readRows(db_, selectSessionBy("id"), sessionId, scope.TenantID, scope.UserID));
 }
 
+Result<StoredSession> localAIRuntimeStore::LoadNewestSession(Scope scope, std::string_view conversationId) const
+{
+    auto const row = TRY(firstRow(readRows(db_, R"(
+        SELECT id FROM ai_runtime_sessions WHERE tenant_id = ? AND owner_user_id = ? AND logical_conversation_id = ?
+        ORDER BY created_at DESC, rowid DESC LIMIT 1)",
+        scope.TenantID, scope.UserID, conversationId)));
+    return LoadSession(scope, row.text(0));
+}
+
 Result<StoredSession> localAIRuntimeStore::LoadAdmission(
     Scope scope, std::string_view sessionId, Instance const& instance) const
 {

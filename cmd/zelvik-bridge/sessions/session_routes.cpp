@@ -2,6 +2,7 @@
 
 #include "base/number.h"
 #include "base/text.h"
+#include "sessions/office_records.h"
 #include "sessions/runtime_http.h"
 #include "sessions/session_upload.h"
 
@@ -84,6 +85,7 @@ void SessionRoutes::handleAIRuntimeSessions(http::Request& request, http::Reply&
         { "steer", false, &SessionRoutes::handleAIRuntimeControl },
         { "interrupt", false, &SessionRoutes::handleAIRuntimeControl },
         { "sync", false, &SessionRoutes::handleAIRuntimeCloudSync },
+        { "artifact", true, &SessionRoutes::handleAIRuntimeArtifact },
     };
 
     auto const caller = signedInCaller(config_);
@@ -195,6 +197,16 @@ void SessionRoutes::handleAIRuntimeCloudSync(Call const& call)
         return writeLocalAIRuntimeError(call.reply, body.error());
     writeResult(call.reply,
         uploadSession(call.request.context, turns_.runtime, call.caller, call.sessionId, *body, diagnostics_));
+}
+
+void SessionRoutes::handleAIRuntimeArtifact(Call const& call)
+{
+    if (!http::requireMethod(call.request, call.reply, "GET"))
+        return;
+    auto const record = readOfficeRecord(call.caller, turns_.runtime, call.sessionId, call.requestKey);
+    if (!record)
+        return writeLocalAIRuntimeError(call.reply, record.error());
+    http::writeJSON(call.reply, 200, json::Raw { *record });
 }
 
 } // namespace zelvik::sessions

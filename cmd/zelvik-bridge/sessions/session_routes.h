@@ -38,6 +38,7 @@ private:
     void handleAIRuntimeResolution(Call const&);
     void handleAIRuntimeControl(Call const&);
     void handleAIRuntimeCloudSync(Call const&);
+    void handleAIRuntimeArtifact(Call const&);
 
     ConfigStore const& config_;
     TurnEnvironment const& turns_;

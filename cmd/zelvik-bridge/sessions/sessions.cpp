@@ -2,6 +2,7 @@
 
 #include "services/airuntime/legacy_generation.h"
 #include "sessions/doctor_route.h"
+#include "sessions/office_records.h"
 
 namespace zelvik::sessions {
 
@@ -31,6 +32,15 @@ void Sessions::classifyUnfinishedTurns()
         log_("warning: local AI runtime recovery failed: {}", count.error().text());
     else if (*count > 0)
         log_("classified {} unfinished AI runtime turn(s) for safe recovery", *count);
+}
+
+bool Sessions::keepOfficeRecord(
+    std::string_view conversationId, airuntimeprotocol::AttachmentRef const& file, std::string_view record) const
+{
+    auto const kept = sessions::keepOfficeRecord(config_, turns_.runtime, conversationId, file, record);
+    if (!kept)
+        turns_.diagnostics("runtime_office_record result=failed error={}", loggable(kept.error()));
+    return kept.has_value();
 }
 
 void Sessions::stop()

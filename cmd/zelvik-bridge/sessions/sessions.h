@@ -25,6 +25,10 @@ public:
     // After every sign-in: re-attaches that user's turns as well.
     void onSignedIn() { recovery_.onSignedIn(); }
 
+    // Returns false if the record of the file could not be kept, or the conversation is none of the signed-in user's.
+    bool keepOfficeRecord(
+        std::string_view conversationId, airuntimeprotocol::AttachmentRef const& file, std::string_view record) const;
+
     int runningTurns() const { return turns_.running->count(); }
 
     // Leaves the running turns for the next start. Call it before the providers are closed, or the turns would fail.

@@ -9,15 +9,16 @@ constexpr std::size_t frameLength = sampleRate / 100;
 constexpr std::size_t silenceTail = 60 * frameLength;
 constexpr std::size_t minCut = 120 * frameLength;
 constexpr std::size_t hardCap = 800 * frameLength;
-constexpr std::int64_t silenceRMS = 500;
+constexpr std::int64_t pauseRMS = 500;
+constexpr std::int64_t silenceRMS = 100; // -50 dB; a quiet microphone has speech at -47 dB
 
-// Whether the root mean square is below silenceRMS.
-bool isSilentFrame(std::span<std::int16_t const> frame)
+// Whether the root mean square is below the limit.
+bool isQuieter(std::span<std::int16_t const> frame, std::int64_t limit)
 {
     std::int64_t squares = 0;
     for (auto const sample : frame)
         squares += sample * sample;
-    return squares < silenceRMS * silenceRMS * std::ssize(frame);
+    return squares < limit * limit * std::ssize(frame);
 }
 
 } // namespace
@@ -25,7 +26,7 @@ bool isSilentFrame(std::span<std::int16_t const> frame)
 bool isSilent(std::span<std::int16_t const> samples)
 {
     for (; !samples.empty(); samples = samples.subspan(std::min(frameLength, samples.size()))) {
-        if (!isSilentFrame(samples.first(std::min(frameLength, samples.size()))))
+        if (!isQuieter(samples.first(std::min(frameLength, samples.size())), silenceRMS))
             return false;
     }
     return true;
@@ -52,7 +53,7 @@ std::optional<audioSegment> segmenter::flush()
 bool segmenter::endsInPause() const
 {
     for (std::size_t length = frameLength; length <= silenceTail; length += frameLength) {
-        if (!isSilentFrame(std::span(buffer_).last(length).first(frameLength)))
+        if (!isQuieter(std::span(buffer_).last(length).first(frameLength), pauseRMS))
             return false;
     }
     return true;

@@ -13,7 +13,7 @@ struct audioSegment {
     Samples samples;
 };
 
-// Whether every frame of 10 ms is silent.
+// Whether every frame of 10 ms is far below the quietest speech. A pause between words may be much louder.
 bool isSilent(std::span<std::int16_t const>);
 
 class segmenter {

@@ -45,10 +45,10 @@ TEST(Segmenter, CutsAtPausesAndAfterEightSeconds)
 
 TEST(Segmenter, ASegmentIsSilentOnlyIfEveryFrameIs)
 {
-    Samples samples(16'050, 499);
+    Samples samples(16'050, 99);
     EXPECT_TRUE(isSilent(samples));
-    std::fill_n(samples.begin() + 160, 160, 500);
-    EXPECT_FALSE(isSilent(samples));
+    std::fill_n(samples.begin() + 160, 160, 146);
+    EXPECT_FALSE(isSilent(samples)) << "speech at -47 dB";
     EXPECT_FALSE(isSilent(Samples(10, 9000))) << "shorter than a frame";
 }
 

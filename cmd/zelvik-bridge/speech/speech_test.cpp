@@ -300,7 +300,9 @@ TEST_F(SpeechTest, ASessionWhosePageHasGoneIsGivenUpForTheNextOne)
     while ((created = create()).starts_with("409")) // until both disconnections have been noticed
         ASSERT_TRUE(context.sleep(1ms));
     EXPECT_EQ(created, "200");
-    EXPECT_EQ(create(), "200") << "no page has followed the last one";
+    EXPECT_EQ(create(), "409 a transcription session is already active") << "its page may still connect";
+    clock.advance(30s);
+    EXPECT_EQ(create(), "200");
 }
 
 TEST_F(SpeechTest, TheServerStaysDuringASilentSessionAndIsStoppedAfterIt)

@@ -12,10 +12,16 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto transcribeOrphanWindow = 2min;
+constexpr auto connectTimeout = 30s;
 constexpr auto maxAge = 4h;
 constexpr auto expiryNotice = 10min;
 constexpr std::size_t maxBacklog = 60 * sampleRate;
 constexpr std::size_t subscriberBuffer = 256;
+
+// The speech server always works on 30 s, however short a segment is. So a segment that has waited for this long takes
+// the following ones with it.
+constexpr auto joinAfter = 5s;
+constexpr std::int64_t longestRequestMs = 28'000;
 
 transcribeEvent segmentStatus(std::string const& channel, audioSegment const& segment, std::string state)
 {
@@ -24,11 +30,12 @@ transcribeEvent segmentStatus(std::string const& channel, audioSegment const& se
 
 } // namespace
 
-transcribeSession::transcribeSession(std::string id, std::string pin, Options options, Log& log)
+transcribeSession::transcribeSession(std::string id, std::string pin, Options options, Log& log, Clock& clock)
     : id_(std::move(id))
     , pin_(std::move(pin))
     , options_(std::move(options))
     , log_(log)
+    , clock_(clock)
 {
     for (auto const& name : options_.channels)
         channels_.push_back({ .name = name });
@@ -41,11 +48,10 @@ Result<std::shared_ptr<transcribeSession>> transcribeSession::newTranscribeSessi
     auto id = TRY(newShutdownToken());
     auto pin = TRY(newShutdownToken());
     std::shared_ptr<transcribeSession> const session(
-        new transcribeSession(std::move(id), std::move(pin), std::move(options), log));
+        new transcribeSession(std::move(id), std::move(pin), std::move(options), log, clock));
 
-    session->timer_ = tasks.start("transcription timer", [session, &clock, now = clock.steadyNow()](auto& context) {
-        (void)session->enforceTimeLimits(context, clock, now);
-    });
+    session->timer_ = tasks.start(
+        "transcription timer", [session](Context const& context) { (void)session->enforceTimeLimits(context); });
     if (session->timer_)
         session->worker_ = tasks.start("transcription", std::bind_front(&transcribeSession::run, session));
     if (!session->worker_) {
@@ -68,7 +74,9 @@ Result<> transcribeSession::ingest(std::size_t channelIndex, std::span<std::int1
         enqueue(channelIndex, std::move(segment));
     std::vector<audioSegment> dropped;
     while (channel.pendingSamples > maxBacklog) {
-        dropped.push_back(take(std::ranges::find(pending_, channelIndex, &Job::channel)).segment);
+        auto const oldest = std::ranges::find_if(
+            pending_, [&](Job const& job) { return job.channel == channelIndex && !job.isSilent; });
+        dropped.push_back(take(oldest).segment);
         emit(segmentStatus(channel.name, dropped.back(), "overrun"));
     }
     lock.unlock();
@@ -107,10 +115,10 @@ bool transcribeSession::endIngestLocked()
 
 void transcribeSession::enqueue(std::size_t channel, audioSegment segment)
 {
-    if (isSilent(segment.samples)) // it would cost as much time as speech
-        return;
-    channels_[channel].pendingSamples += segment.samples.size();
-    pending_.push_back({ channel, std::move(segment) });
+    bool const silent = isSilent(segment.samples);
+    if (!silent)
+        channels_[channel].pendingSamples += segment.samples.size();
+    pending_.push_back({ channel, std::move(segment), silent, clock_.steadyNow() });
     work_.tryPush(true);
 }
 
@@ -118,14 +126,32 @@ transcribeSession::Job transcribeSession::take(Jobs::iterator position)
 {
     auto job = std::move(*position);
     pending_.erase(position);
-    channels_[job.channel].pendingSamples -= job.segment.samples.size();
+    if (!job.isSilent)
+        channels_[job.channel].pendingSamples -= job.segment.samples.size();
     return job;
+}
+
+// Adds what follows on the channel, up to the last sound that fits into one request.
+void transcribeSession::joinWaiting(Job& job)
+{
+    auto& [startMs, endMs, samples] = job.segment;
+    auto lastMs = endMs;
+    for (auto const& [channel, segment, silent, cutAt] : pending_) {
+        if (channel == job.channel && !silent && segment.endMs - startMs <= longestRequestMs)
+            lastMs = segment.endMs;
+    }
+    while (endMs < lastMs) {
+        auto const next = take(std::ranges::find(pending_, job.channel, &Job::channel)).segment;
+        samples.insert(samples.end(), next.samples.begin(), next.samples.end());
+        endMs = next.endMs;
+    }
 }
 
 transcribeSession::Subscription transcribeSession::subscribe()
 {
     auto live = std::make_shared<Queue<transcribeEvent>>(subscriberBuffer);
     std::lock_guard lock(mutex_);
+    subscriberSeen_ = true;
     std::erase_if(subscribers_, [](auto const& subscriber) { return subscriber.expired(); });
     if (done_)
         live->close();
@@ -143,10 +169,13 @@ bool transcribeSession::isDone() const
 bool transcribeSession::isInUse() const
 {
     std::lock_guard lock(mutex_);
+    if (done_)
+        return false;
+    if (!ingestSeen_ && !subscriberSeen_)
+        return clock_.steadyNow() - startedAt_ < connectTimeout;
     bool const receivesAudio = ingestSeen_ && !ingestDone_;
-    return !done_ && (receivesAudio || !std::ranges::all_of(subscribers_, [](auto const& subscriber) {
-        return subscriber.expired();
-    }));
+    return receivesAudio
+        || !std::ranges::all_of(subscribers_, [](auto const& subscriber) { return subscriber.expired(); });
 }
 
 void transcribeSession::cancel()
@@ -169,6 +198,8 @@ std::optional<transcribeSession::Job> transcribeSession::nextJob(Context const& 
         std::unique_lock lock(mutex_);
         if (!pending_.empty()) {
             auto job = take(pending_.begin());
+            if (!job.isSilent && clock_.steadyNow() - job.cutAt > joinAfter)
+                joinWaiting(job);
             setState("transcribing");
             emit(segmentStatus(options_.channels[job.channel], job.segment, "transcribing"));
             return job;
@@ -184,6 +215,8 @@ std::optional<transcribeSession::Job> transcribeSession::nextJob(Context const& 
 
 void transcribeSession::transcribe(Context const& context, Job const& job)
 {
+    if (job.isSilent) // it would cost as much time as speech
+        return;
     auto const& segment = job.segment;
     auto const& channel = options_.channels[job.channel];
     auto const text = options_.transcribe(context, encodeWAV(segment.samples));
@@ -234,13 +267,13 @@ void transcribeSession::announceExpiry()
         emit({ .Type = "status", .State = "expiring" });
 }
 
-Result<> transcribeSession::enforceTimeLimits(Context const& context, Clock& clock, SteadyTime startedAt)
+Result<> transcribeSession::enforceTimeLimits(Context const& context)
 {
-    TRY(clock.sleep(context, startedAt + transcribeOrphanWindow - clock.steadyNow()));
+    TRY(clock_.sleep(context, startedAt_ + transcribeOrphanWindow - clock_.steadyNow()));
     reapIfNeverAttached();
-    TRY(clock.sleep(context, startedAt + maxAge - expiryNotice - clock.steadyNow()));
+    TRY(clock_.sleep(context, startedAt_ + maxAge - expiryNotice - clock_.steadyNow()));
     announceExpiry();
-    TRY(clock.sleep(context, startedAt + maxAge - clock.steadyNow()));
+    TRY(clock_.sleep(context, startedAt_ + maxAge - clock_.steadyNow()));
     log_("[transcribe] session {} reached max age; ending ingest", id_);
     endIngest();
     return {};

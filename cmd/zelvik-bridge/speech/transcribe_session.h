@@ -1,5 +1,6 @@
 // A live transcription. Audio arrives on one or more channels and is cut into segments; a worker transcribes them one
-// at a time, the oldest first, and publishes events. Silent segments are dropped.
+// at a time, the oldest first, and publishes events. When it is behind, it takes those of one channel together. Silent
+// segments have events too, but aren't transcribed.
 #pragma once
 
 #include "base/json.h"
@@ -55,7 +56,8 @@ public:
     Subscription subscribe();
     bool isDone() const;
 
-    // Whether audio still arrives or somebody reads the events. A session that isn't in use may be cancelled.
+    // Whether audio still arrives or somebody reads the events. A new session has 30 s for the first of them to
+    // connect. One that isn't in use may be cancelled.
     bool isInUse() const;
 
     // Finishes the session without transcribing what is left, and waits until onFinished has returned.
@@ -65,16 +67,18 @@ private:
     struct transcribeChannelState {
         std::string name;
         segmenter seg;
-        std::size_t pendingSamples = 0;
+        std::size_t pendingSamples = 0; // without silent segments
     };
 
     struct Job {
         std::size_t channel;
         audioSegment segment;
+        bool isSilent;
+        SteadyTime cutAt;
     };
     using Jobs = std::deque<Job>;
 
-    transcribeSession(std::string id, std::string pin, Options, Log&);
+    transcribeSession(std::string id, std::string pin, Options, Log&, Clock&);
 
     void run(Context const&);
     std::optional<Job> nextJob(Context const&);
@@ -82,12 +86,13 @@ private:
     void finish();
     void reapIfNeverAttached();
     void announceExpiry();
-    Result<> enforceTimeLimits(Context const&, Clock&, SteadyTime startedAt);
+    Result<> enforceTimeLimits(Context const&);
 
     // These require mutex_.
     bool endIngestLocked();
     void enqueue(std::size_t channel, audioSegment);
     Job take(Jobs::iterator);
+    void joinWaiting(Job&);
     void setState(std::string_view);
     void emit(transcribeEvent const&);
 
@@ -95,6 +100,8 @@ private:
     std::string const pin_;
     Options const options_;
     Log& log_;
+    Clock& clock_;
+    SteadyTime const startedAt_ = clock_.steadyNow();
     Task timer_;
     Task worker_;
     Queue<bool> work_ { 1 }; // wakes the worker
@@ -106,6 +113,7 @@ private:
     std::vector<std::weak_ptr<Queue<transcribeEvent>>> subscribers_;
     std::string_view state_;
     bool ingestSeen_ = false;
+    bool subscriberSeen_ = false;
     bool ingestDone_ = false;
     bool done_ = false;
 };

@@ -94,12 +94,41 @@ TEST_F(Session, ASilentMicrophoneCostsNothing)
     }
     session->endIngest();
     auto const events = finishedLog();
-    EXPECT_EQ(std::ranges::count_if(events, [](auto const& event) { return event.starts_with("segment system"); }), 75);
-    EXPECT_THAT(events, ::testing::Each(::testing::Not(::testing::HasSubstr("mic"))));
+    auto const count = [&](std::string_view kind) {
+        return std::ranges::count_if(events, [&](auto const& event) { return event.starts_with(kind); });
+    };
+    EXPECT_EQ(count("segment system"), 75);
+    EXPECT_EQ(count("transcribing mic"), 75);
+    EXPECT_EQ(count("overrun"), 0);
+    EXPECT_FALSE(started.tryPop());
+}
+
+// The speech server takes as long for a click as for a sentence.
+TEST_F(Session, SegmentsThatHaveWaitedAreTranscribedTogether)
+{
+    ASSERT_TRUE(session->ingest(1, sound(8000)));
+    ASSERT_TRUE(started.pop(context));
+    for (int i = 0; i < 30; ++i) {
+        auto click = sound(i % 2 == 0 ? 10 : 0);
+        click.resize(1200 * 16);
+        ASSERT_TRUE(session->ingest(0, click));
+    }
+    clock.advance(6s);
+    session->endIngest();
+    for (auto const* text : { "One.", "Two.", "Three." })
+        results.tryPush(text);
+    EXPECT_THAT(finishedLog(),
+        ElementsAre("ready", "transcribing", "transcribing system 0-8000", "segment system 0-8000 One.",
+            "transcribing mic 0-27600", "segment mic 0-27600 Two.", "transcribing mic 27600-28800",
+            "transcribing mic 28800-34800", "segment mic 28800-34800 Three.", "transcribing mic 34800-36000", "ready",
+            "done"));
+    EXPECT_EQ(started.tryPop(), 44 + 27'600 * 32);
 }
 
 TEST_F(Session, IsInUseWhileAudioArrivesOrSomebodyReads)
 {
+    EXPECT_TRUE(session->isInUse()) << "its page is about to connect";
+    clock.advance(30s);
     EXPECT_FALSE(session->isInUse());
     {
         auto const reader = session->subscribe();

@@ -5,6 +5,7 @@
 #include "platform/program.h"
 #include "platform/system.h"
 #include "testing/fake_adapter.h"
+#include "toolcontext/process_context.h"
 
 namespace zelvik::testing {
 namespace {
@@ -107,10 +108,43 @@ void writeEndlessly(Turn& turn)
     finish(turn, "interrupted");
 }
 
+// Calls the tools for office files as a coding tool does: in a bridge of its own, which knows the conversation.
+void prepareFiles(Turn& turn)
+{
+    std::string rows = R"(["Name","Sum"])";
+    for (int row = 0; row < 5000 - 1; ++row) // large enough for a library to compress it in the background
+        rows += fmt::format(R"(,["Größe {0}",{0}])", row);
+    std::pair<std::string_view, std::string> const calls[] = {
+        { "create_word_document",
+            R"("name":"Plan für 東京.docx","spec":{"title":"Plan","sections":[{"heading":"Größe",)"
+            R"("paragraphs":["In 東京."],"bullets":["<b>One</b>","Two"]}]})" },
+        { "create_spreadsheet",
+            fmt::format(R"("name":"Sums.xlsx","spec":{{"sheets":[{{"name":"Sums","rows":[{}]}}]}})", rows) },
+        { "create_presentation",
+            R"("name":"Talk.pptx","spec":{"title":"Plan","slides":[{"title":"Hello",)"
+            R"("body":["One","Two"],"speakerNotes":"Smile."}]})" },
+    };
+    std::string input;
+    for (auto const& [tool, arguments] : calls) {
+        auto const params = fmt::format(R"({{"name":"{}","arguments":{{{}}}}})", tool, arguments);
+        input += fmt::format(R"({{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{}}})", params) + "\n";
+    }
+    auto const context = toolcontext::writeMCPProcessContext(
+        {}, toolcontext::newMCPProcessContext(turn.request.LogicalConversationID, {}, {}))
+                             .value();
+    auto const output = run(turn.context,
+        { .program = executablePath().value(),
+            .arguments = { "--mode", "stdio", "--mcp-context", context.path() },
+            .input = input })
+                            .value();
+    say(turn, output.out.contains("isError") ? output.out : "The files are ready.");
+    finish(turn);
+}
+
 void runScript(Turn& turn)
 {
     static std::map<std::string, void (*)(Turn&)> const scripts = { { "work", work }, { "listen", waitForInterrupt },
-        { "article", writeArticle }, { "endless", writeEndlessly } };
+        { "article", writeArticle }, { "endless", writeEndlessly }, { "prepare files", prepareFiles } };
     auto const script = scripts.find(turn.request.Input);
     (script == scripts.end() ? describeRequest : script->second)(turn);
 }

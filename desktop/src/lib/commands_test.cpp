@@ -17,7 +17,7 @@ using testing::TestShell;
 TEST(CommandsTest, AllowsOnlyOwnPagesInOwnWindows)
 {
     TestShell shell;
-    EXPECT_THAT(shell_commands(), SizeIs(34));
+    EXPECT_THAT(shell_commands(), SizeIs(35));
     EXPECT_EQ(shell.call("is_msix_install_cmd"), "false");
     EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "quick-capture", "zelvik-app://localhost/capture" }), "false");
     EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "main", "https://www.zelvik.example/" }),
@@ -66,6 +66,7 @@ TEST(CommandsTest, ArgumentsAreReadStrictlyAndInOrder)
         { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":[37,80,68,70]})", "PDF payload is invalid" },
         { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":{"base64":"JVBERg=="}})", "PDF payload is invalid" },
         { "save_document_pdf_cmd", R"({"suggestedName":"a","bytes":{"base64":"JVBER"}})", "invalid args `bytes`" },
+        { "save_office_file_cmd", R"({"suggestedName":"a.docx","bytes":[37,80]})", "Word document payload is invalid" },
         { "desktop_pick_path", R"({"kind":"Folder","filterId":"GGUF"})", "unknown path filter" },
         { "desktop_pick_path", R"({"kind":"Folder","filterId":"gguf"})", "path kind must be" },
         { "desktop_pick_path", "",

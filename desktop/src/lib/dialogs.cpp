@@ -6,8 +6,28 @@
 
 namespace zelvik {
 
-constexpr std::size_t max_pdf_size = 64 << 20;
+constexpr std::size_t max_file_size = 64 << 20;
 constexpr std::size_t max_name_length = 120; // characters, without the extension
+
+// A kind of file that pages may save.
+struct SavedKind {
+    std::string_view name; // in messages
+    std::string_view filter;
+    std::string_view extension;
+    std::string_view first_bytes;
+};
+constexpr SavedKind PDF { "PDF", "PDF document", ".pdf", "%PDF-" };
+constexpr SavedKind OFFICE_KINDS[] = {
+    { "Word document", "Word document", ".docx", "PK\x03\x04" },
+    { "spreadsheet", "Excel workbook", ".xlsx", "PK\x03\x04" },
+    { "presentation", "PowerPoint presentation", ".pptx", "PK\x03\x04" },
+};
+
+static bool has_extension(std::string_view name, std::string_view extension)
+{
+    return name.size() >= extension.size()
+        && text::equalsIgnoringCase(name.substr(name.size() - extension.size()), extension);
+}
 
 Result<std::vector<std::string>> pick_path_dialog(ShellWindow& window, std::string_view kind,
     std::optional<std::string> const& title, bool only_gguf, Path const& start)
@@ -29,13 +49,13 @@ Result<std::vector<std::string>> pick_path_dialog(ShellWindow& window, std::stri
     return paths;
 }
 
-std::string sanitize_pdf_file_name(std::string_view suggested)
+static std::string sanitize_file_name(std::string_view suggested, std::string_view extension)
 {
     if (auto const separator = suggested.find_last_of("/\\"); separator != std::string_view::npos)
         suggested.remove_prefix(separator + 1);
     suggested = text::trim(suggested);
-    if (suggested.size() >= 4 && text::equalsIgnoringCase(suggested.substr(suggested.size() - 4), ".pdf"))
-        suggested.remove_suffix(4);
+    if (has_extension(suggested, extension))
+        suggested.remove_suffix(extension.size());
 
     std::string kept;
     for (std::size_t count = 0; !suggested.empty() && count < max_name_length;) {
@@ -49,29 +69,52 @@ std::string sanitize_pdf_file_name(std::string_view suggested)
 
     auto const first = kept.find_first_not_of(" .");
     if (first == std::string::npos)
-        return "document.pdf";
-    return kept.substr(first, kept.find_last_not_of(" .") + 1 - first) + ".pdf";
+        return fmt::format("document{}", extension);
+    return fmt::format("{}{}", kept.substr(first, kept.find_last_not_of(" .") + 1 - first), extension);
+}
+
+std::string sanitize_pdf_file_name(std::string_view suggested)
+{
+    return sanitize_file_name(suggested, PDF.extension);
+}
+
+static Result<bool> save_with_dialog(
+    ShellWindow& window, SavedKind const& kind, std::string_view suggested_name, std::string_view content)
+{
+    if (content.size() > max_file_size)
+        return fail("{} is too large to save", kind.name);
+    if (!content.starts_with(kind.first_bytes))
+        return fail("{} payload is invalid", kind.name);
+
+    auto const chosen
+        = window.pick_save_path(fmt::format("Save {}", kind.name), sanitize_file_name(suggested_name, kind.extension),
+            ShellWindow::FileFilter { std::string(kind.filter), { std::string(kind.extension.substr(1)) } });
+    if (!chosen)
+        return fail("The {} save dialog did not complete", kind.name);
+    if (!*chosen)
+        return false;
+    Path const& file = **chosen;
+    if (!text::equalsIgnoringCase(file.extension().native(), kind.extension))
+        return fail("The selected file must use the {} extension", kind.extension);
+    if (!replaceFile(file, content, Access::Ordinary))
+        return fail("Could not save the {}", kind.name);
+    return true;
 }
 
 Result<bool> save_pdf_with_dialog(ShellWindow& window, std::string_view suggested_name, std::string_view content)
 {
-    if (content.size() > max_pdf_size)
-        return fail("PDF is too large to save");
-    if (!content.starts_with("%PDF-"))
-        return fail("PDF payload is invalid");
+    return save_with_dialog(window, PDF, suggested_name, content);
+}
 
-    auto const chosen = window.pick_save_path(
-        "Save PDF", sanitize_pdf_file_name(suggested_name), ShellWindow::FileFilter { "PDF document", { "pdf" } });
-    if (!chosen)
-        return fail("The PDF save dialog did not complete");
-    if (!*chosen)
-        return false;
-    Path const& file = **chosen;
-    if (!text::equalsIgnoringCase(file.extension().native(), ".pdf"))
-        return fail("The selected file must use the .pdf extension");
-    if (!replaceFile(file, content, Access::Ordinary))
-        return fail("Could not save the PDF");
-    return true;
+Result<bool> save_office_file_with_dialog(
+    ShellWindow& window, std::string_view suggested_name, std::string_view content)
+{
+    auto const name = text::trim(suggested_name);
+    for (auto const& kind : OFFICE_KINDS) {
+        if (has_extension(name, kind.extension))
+            return save_with_dialog(window, kind, name, content);
+    }
+    return fail("only Word, Excel and PowerPoint files can be saved");
 }
 
 Result<> open_local_folder(ShellWindow& window, std::string_view path)

@@ -14,6 +14,9 @@ Result<std::vector<std::string>> pick_path_dialog(ShellWindow&, std::string_view
 Result<bool> save_pdf_with_dialog(ShellWindow&, std::string_view suggested_name, std::string_view content);
 std::string sanitize_pdf_file_name(std::string_view suggested_name);
 
+// The same for a Word, Excel or PowerPoint file. The name says which it is.
+Result<bool> save_office_file_with_dialog(ShellWindow&, std::string_view suggested_name, std::string_view content);
+
 Result<> open_local_folder(ShellWindow&, std::string_view path);
 
 // The only resource is "diagnostics", the bridge's log folder. Returns the opened path.

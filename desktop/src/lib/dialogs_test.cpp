@@ -85,6 +85,22 @@ TEST_F(DialogsTest, APdfIsValidatedAndSavedAtomically)
     EXPECT_EQ(failure(save_pdf_with_dialog(window_, "", "%PDF-")), "The PDF save dialog did not complete");
 }
 
+TEST_F(DialogsTest, AnOfficeFileIsSavedAsWhatItsNameSays)
+{
+    std::string const content = "PK\x03\x04...";
+    window_.picked_paths = std::vector { home_ / "plan.xlsx" };
+    EXPECT_TRUE(save_office_file_with_dialog(window_, " My plan: 1.XLSX ", content).value());
+    EXPECT_EQ(readFile(home_ / "plan.xlsx").value(), content);
+    EXPECT_THAT(window_.take(), ElementsAre("save Save spreadsheet: My plan 1.xlsx (Excel workbook: xlsx)"));
+    EXPECT_EQ(failure(save_office_file_with_dialog(window_, "plan.docx", content)),
+        "The selected file must use the .docx extension");
+    window_.take();
+    EXPECT_EQ(failure(save_office_file_with_dialog(window_, "plan.docm", content)),
+        "only Word, Excel and PowerPoint files can be saved");
+    EXPECT_EQ(failure(save_office_file_with_dialog(window_, "plan.pptx", "<html>")), "presentation payload is invalid");
+    EXPECT_THAT(window_.take(), ElementsAre());
+}
+
 TEST_F(DialogsTest, OnlyFoldersThatExistAreOpened)
 {
     std::ofstream(home_ / "file") << "x";

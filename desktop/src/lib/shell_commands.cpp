@@ -180,6 +180,12 @@ constexpr PageCommand COMMANDS[] = {
             auto const content = TRY(call.arguments.required_bytes("bytes"));
             return TRY(save_pdf_with_dialog(call.shell.window, suggested_name, content));
         } },
+    { "save_office_file_cmd", Background,
+        [](Call const& call) -> Reply {
+            auto const suggested_name = TRY(call.arguments.required<std::string>("suggestedName"));
+            auto const content = TRY(call.arguments.required_bytes("bytes"));
+            return TRY(save_office_file_with_dialog(call.shell.window, suggested_name, content));
+        } },
     { "open_local_folder_cmd", Background,
         [](Call const& call) -> Reply {
             auto const path = TRY(call.arguments.required<std::string>("path"));

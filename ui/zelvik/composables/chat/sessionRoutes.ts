@@ -4,6 +4,7 @@ import { fetchBridge, requestBridge } from '../useBridge'
 import type { Session } from '../../utils/chat/conversations'
 import type { Admission, Posture, RuntimeEvent } from '../../utils/chat/protocol'
 import { readEventStream } from '../../utils/eventStream'
+import type { OfficeArtifact } from '../../utils/office/artifact'
 
 const PAGE_SIZE = 500
 const PARALLEL_PAGES = 4
@@ -59,6 +60,10 @@ export async function eventsAfter(sessionId: string, after: number): Promise<Run
     }
   }
 }
+
+/** What the assistant has prepared for an office file. */
+export const officeArtifact = ({ sessionId, id }: { sessionId: string; id: string }) =>
+  requestBridge<OfficeArtifact>(sessionPath(sessionId, 'artifact', id))
 
 /** Runs a turn and yields its events. Throws if the stream breaks off; the turn then goes on in the bridge. */
 export async function* runTurn(sessionId: string, body: object, signal: AbortSignal): AsyncGenerator<RuntimeEvent> {

@@ -2,6 +2,7 @@
 
 import type { TurnNotes } from './conversations'
 import { addToolCall, appendText, endTurn, finishToolCall, type Turn } from './turns'
+import type { OfficeArtifact } from '../office/artifact'
 
 export interface Frame {
   event?: string
@@ -18,6 +19,9 @@ export function applyFrame(turn: Turn, notes: TurnNotes, { event, data }: Frame)
     const call = { callId: body.name, name: body.name }
     if (body.status === 'executing') addToolCall(turn, { ...call, state: 'running' })
     else finishToolCall(turn, { ...call, state: 'completed' })
+  } else if (event === 'generated_artifact') {
+    const record: OfficeArtifact = body.artifact
+    turn.parts.push({ type: 'file', text: record.Name.trim(), contentType: record.ContentType, record })
   } else if (event === 'error') {
     turn.error = body.error
   } else if (!event) {

@@ -76,6 +76,8 @@ export interface Usage {
 export interface RuntimeEvent {
   eventId: string
   segmentId: string
+  /** The session's id. */
+  logicalConversationId?: string
   /** Counts from 1 within a session, without gaps. */
   sequence: number
   kind: string
@@ -89,7 +91,7 @@ export interface RuntimeEvent {
     tool?: Tool
     approval?: Approval
     question?: Question
-    artifact?: { id: string; name?: string }
+    artifact?: { id: string; name?: string; contentType?: string }
     usage?: Usage
   }
 }

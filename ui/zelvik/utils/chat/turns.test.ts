@@ -141,3 +141,17 @@ test('legacy frames give sources, tools, text and the error', () => {
   expect(turn.parts.map(outline)).toEqual(['search completed', 'Hi'])
   expect(turn).toMatchObject({ state: 'failed', error: 'broken' })
 })
+
+test('the record of a prepared file is in the bridge, or with the legacy generation in the turn', () => {
+  const contentType = 'application/pdf'
+  const event = { eventId: 'a', segmentId: 's', logicalConversationId: 'session', sequence: 2 }
+  const [turn] = turnsOf(input('?')) as [Turn]
+  applyEvent([turn], { ...event, kind: 'artifact.created', data: { artifact: { id: '1', name: 'a', contentType } } })
+  const artifact = { Name: ' b ', ContentType: contentType, Kind: 'word', Spec: { sections: [] } }
+  const data = JSON.stringify({ generatedArtifact: true, artifact })
+  applyFrame(turn, { model: '', sources: [] }, { event: 'generated_artifact', data })
+  expect(turn.parts).toEqual([
+    { type: 'file', text: 'a', contentType, stored: { sessionId: 'session', id: '1' } },
+    { type: 'file', text: 'b', contentType, record: artifact },
+  ])
+})

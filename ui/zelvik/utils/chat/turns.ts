@@ -1,6 +1,7 @@
 // What the chat page shows of a conversation, and how the runtime's events change it.
 
 import type { Approval, Question, RuntimeEvent, Tool, Usage } from './protocol'
+import type { OfficeArtifact } from '../office/artifact'
 
 /** "lost" means that the bridge stopped during the turn and could not continue it. */
 export type TurnState = 'running' | 'completed' | 'stopped' | 'failed' | 'lost'
@@ -19,12 +20,24 @@ export interface TextPart {
 export type ApprovalPart = { type: 'approval'; pending: boolean } & Approval
 export type QuestionPart = { type: 'question'; pending: boolean } & Question
 
+/** A file that the provider has made, or an office file that it has prepared. */
+export interface FilePart {
+  type: 'file'
+  /** Its name. */
+  text: string
+  contentType?: string
+  /** What the bridge keeps it under; with the legacy generation the page keeps its record instead. */
+  stored?: { sessionId: string; id: string }
+  record?: OfficeArtifact
+}
+
 export type Part =
   | TextPart
   | ApprovalPart
   | QuestionPart
+  | FilePart
   | { type: 'tools'; calls: ToolCall[] }
-  | { type: 'reasoning' | 'plan' | 'steering' | 'file'; text: string }
+  | { type: 'reasoning' | 'plan' | 'steering'; text: string }
 
 /** One message of the user and the answer to it. */
 export interface Turn {
@@ -91,8 +104,13 @@ export function applyEvent(turns: Turn[], event: RuntimeEvent) {
     case 'question.resolved':
       return resolveQuestion(turn, data.question!)
     case 'artifact.created':
-      return void turn.parts.push({ type: 'file', text: data.artifact!.name ?? data.artifact!.id })
+      return addFile(turn, event)
   }
+}
+
+function addFile({ parts }: Turn, { logicalConversationId: sessionId = '', data }: RuntimeEvent) {
+  const { id, name = id, contentType } = data.artifact!
+  parts.push({ type: 'file', text: name, contentType, stored: { sessionId, id } })
 }
 
 function beginTurn(turns: Turn[], { eventId, segmentId, data }: RuntimeEvent) {
