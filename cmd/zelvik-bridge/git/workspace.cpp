@@ -84,10 +84,13 @@ bool hasBranch(Context const& context, Path const& folder, std::string_view bran
 
 std::string resolveBase(Context const& context, Path const& folder, std::string_view base)
 {
-    if (isUnsafeName(base))
-        return fmt::format("refs/heads/{}", base);
+    auto const local = fmt::format("refs/heads/{}", base);
     auto const remote = fmt::format("refs/remotes/origin/{}", base);
-    return !isCommit(context, folder, base) && isCommit(context, folder, remote) ? remote : std::string(base);
+    for (auto const& ref : { local, remote }) {
+        if (isCommit(context, folder, ref))
+            return ref;
+    }
+    return isUnsafeName(base) ? local : std::string(base);
 }
 
 static Result<> changeIgnoredFiles(

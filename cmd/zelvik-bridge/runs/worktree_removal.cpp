@@ -21,11 +21,7 @@ Result<> keepCommits(
         { "rev-parse", "--verify", "--quiet", fmt::format("worktrees/{}/HEAD", worktree.own.filename().native()) });
     if (!head) // git was killed while it created the worktree, or the branch has no commit yet
         return context.check();
-    auto const commit = text::trim(*head);
-    auto const holders = TRY(gitRun(context, source,
-        { "for-each-ref", "--count=1", "--contains", std::string(commit), "refs/heads", "refs/remotes", "refs/tags" }));
-    if (text::isBlank(holders))
-        TRY(git::keepCommit(context, source, name, commit));
+    TRY(git::keepUniqueCommit(context, source, name, text::trim(*head)));
     return {};
 }
 
