@@ -56,7 +56,7 @@ public:
             end.error.clear(); // the user has chosen the time limit, so reaching it is no error
 
         build_.sandbox = nullptr; // ends the container, which could still change files
-        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_); });
+        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitText()); });
         if (!saved && end == Kind::Done)
             end.kind = Kind::Failed;
         if (!saved)

@@ -31,7 +31,7 @@ public:
     {
         auto const worked = runs::guarded([this] { return work(); });
         // Also if the tool has failed, was stopped or is out of time. It has ended, so nothing changes any more.
-        auto const saved = runs::guarded([this] { return isReadOnly_ ? Result<>() : runs::saveRunWork(run_); });
+        auto const saved = runs::guarded([this] { return isReadOnly_ ? Result<>() : runs::saveRunWork(run_, onLine()); });
         end(runs::RunEnd::of(context_, worked, saved));
     }
 
@@ -81,7 +81,8 @@ private:
                 || record.Workspace != workspace)
                 continue;
             if (auto const lock = TRY(earlier->tryLockResume(context_))) {
-                if (auto const saved = runs::guarded([&] { return runs::saveRunWork(*earlier); }); !saved)
+                auto const saved = runs::guarded([&] { return runs::saveRunWork(*earlier, [](std::string_view) {}); });
+                if (earlier->record().Uncommitted)
                     progress("Some changes of the earlier run still can't be committed: " + saved.error().text());
                 (void)services_.runs.store.persistRunManifest(*earlier);
             }

@@ -80,7 +80,7 @@ void Runs::recover(codeAgentRun& run)
     if (!before.running() && !before.Uncommitted && !(isOld && before.State == RunState::error))
         return;
 
-    auto const saved = guarded([&] { return saveRunWork(run); });
+    auto const saved = guarded([&] { return saveRunWork(run, [](std::string_view) {}); });
     if (!saved)
         diagnostics_("run_recovery run={} error={}", run.id(), text::quote(saved.error().text()));
     if (before.running()) {
@@ -91,7 +91,7 @@ void Runs::recover(codeAgentRun& run)
                 record.Error += fmt::format("\n{}", saved.error().text());
         });
     }
-    if (saved) // otherwise the next start finds the run as it was, and tries it again
+    if (!run.record().Uncommitted) // otherwise the next start finds the run as it was, and tries it again
         (void)store.persistRunManifest(run);
 }
 

@@ -121,16 +121,18 @@ private:
 
 } // namespace
 
-Result<> commitWorktree(Context const& context, codeAgentRun& run, std::string const& message)
+Result<std::string> commitWorktree(Context const& context, codeAgentRun& run, std::string const& message)
 {
     auto record = run.record();
     Path const folder = record.runDir();
     auto const worktree = TRY(secure(context, record));
-    record.Branch = TRY(within("return to the run's branch", returnToRunBranch(context, folder, record)));
-    run.change([&](RunRecord& changed) { changed.Branch = record.Branch; });
+    auto const branch = TRY(within("return to the run's branch", returnToRunBranch(context, folder, record)));
+    record.Branch = branch.name;
+    run.change([&](RunRecord& changed) { changed.Branch = branch.name; });
     auto const committed = Commit(context, record, message).commitFolder(folder);
-    TRY(keepSubmoduleCommits(context, worktree, record.Branch));
-    return committed;
+    TRY(keepSubmoduleCommits(context, worktree, branch.name));
+    TRY(committed);
+    return branch.forbidden;
 }
 
 Result<bool> hasUncommittedWork(Context const& context, RunRecord const& run)

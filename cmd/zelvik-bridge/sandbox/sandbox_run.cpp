@@ -29,7 +29,7 @@ public:
         auto const worked = runs::guarded([this] { return work(); });
         if (session_)
             session_->stop(); // it could still change files
-        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_); });
+        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitter()); });
         end(runs::RunEnd::of(context(), worked, saved));
         if (session_)
             session_->Close();
