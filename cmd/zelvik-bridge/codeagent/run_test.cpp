@@ -70,6 +70,14 @@ TEST_F(Runs, TheToolGetsImagesThatAreGoneAfterwards)
     EXPECT_EQ(runs.codeAgents().get(record.ID)->parameters().images, nullptr) << "finished runs stay in memory";
 }
 
+TEST_F(Runs, AnExpiredRunIsNotListed)
+{
+    tools.add("codex");
+    finished(start());
+    clock.advance(std::chrono::days(15));
+    EXPECT_EQ(text::trim(call("GET", "/code-agent/runs").body), R"({"runs":[]})");
+}
+
 TEST_F(Runs, AnExecutionReplacesTheFlatFields)
 {
     tools.add("codex");

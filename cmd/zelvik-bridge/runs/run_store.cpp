@@ -3,6 +3,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "core/saved_record.h"
+#include "git/linked_worktree.h"
 #include "git/workspace.h"
 #include "runs/worktree_removal.h"
 
@@ -35,7 +36,7 @@ std::optional<RunRecord> readRecord(Path const& file, Path const& folder)
 }
 
 // As an earlier version has left it. A file that belongs to the project is none, and neither is one beside a newer
-// record, even if that can't be read: a coding tool may have written it.
+// record, even if that can't be read: a coding tool may have written it. If git can't read the folder, it counts.
 std::optional<RunRecord> readOldRecord(Path const& folder)
 {
     if (hasRunRecord(folder))
@@ -44,7 +45,7 @@ std::optional<RunRecord> readOldRecord(Path const& folder)
     if (!record)
         return std::nullopt;
     auto const tracked = git::gitRun(Context::background(), folder, { "ls-files", "--", "run.json" });
-    return tracked && text::isBlank(*tracked) ? record : std::nullopt;
+    return text::isBlank(tracked.value_or("")) ? record : std::nullopt;
 }
 
 std::set<Path> foldersIn(Path const& parent)
@@ -154,6 +155,7 @@ Result<bool> RunStore::takeOverRecord(codeAgentRun const& run)
     Path const folder = run.record().WorktreeDir;
     if (readRunRecord(folder))
         return false;
+    TRY(git::gitFoldersOf(Context::background(), folder)); // or the file could be the project's
     Path const source = run.record().Workspace;
     std::vector<Path> old;
     for (auto const& place : { folder, source }) {

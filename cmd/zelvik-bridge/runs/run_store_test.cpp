@@ -204,6 +204,15 @@ TEST_F(RunStoreTest, TakesOverTheRecordsOfEarlierVersions)
     EXPECT_EQ(recoveredRuns().size(), 2u) << "they are at their new place";
 }
 
+TEST_F(RunStoreTest, KnowsARunOfAnEarlierVersionWhoseFolderGitCannotRead)
+{
+    finishedRun();
+    age("run-1");
+    fs::rename(source / ".git", source / "moved"); // as on a drive that isn't mounted
+    EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "done ")));
+    EXPECT_TRUE(fs::exists(worktrees / "run-1/run.json"));
+}
+
 TEST_F(RunStoreTest, BelievesNoRecordThatAToolHasWritten)
 {
     auto const forged = json::encode(finishedRun("run-1")->record());
@@ -276,6 +285,7 @@ TEST_F(RunStoreTest, DeletesRunsThatExpireWhileTheBridgeRuns)
         clock.advance(15 * 24h);
         clock.waitForSleeper();
         EXPECT_FALSE(runs.codeAgents().get("run-1"));
+        EXPECT_FALSE(runs.isAboutToBeDeleted(runs.codeAgents().get("run-2")->record()));
     });
     std::set<std::string> left;
     for (auto const& entry : fs::directory_iterator(worktrees)) {

@@ -121,10 +121,21 @@ bool Runs::removeIfExpired(Context const& context, codeAgentRun& run)
     if (!lock || !*lock || !store.isExpired(known) || known.WorktreeDir.empty())
         return false;
     auto const saved = readRunRecord(known.WorktreeDir); // another process may have resumed the run
-    if (!saved || !store.isExpired(*saved) || !isCommitted(*saved) || !store.moveWorktreeToTrash(*saved))
+    if (!saved || !store.isExpired(*saved))
+        return false;
+    if (!isCommitted(*saved)) {
+        run.change([](RunRecord& record) { record.Uncommitted = true; });
+        return false;
+    }
+    if (!store.moveWorktreeToTrash(*saved))
         return false;
     registry_.remove(run.id());
     return true;
+}
+
+bool Runs::isAboutToBeDeleted(RunRecord const& record) const
+{
+    return store.isExpired(record) && !record.Uncommitted;
 }
 
 bool Runs::stopCodeAgentRun(codeAgentRun& run)

@@ -32,6 +32,9 @@ public:
     // deletion of files.
     void deleteExpiredRuns(Context const&);
 
+    // Whether the run has expired and nothing speaks for keeping it. Such a run is not listed any more.
+    bool isAboutToBeDeleted(RunRecord const&) const;
+
     // Asks the run's task to stop, without waiting for it. False if the run is not running.
     bool stopCodeAgentRun(codeAgentRun&);
 
