@@ -46,6 +46,17 @@ bool sameWorkspacePath(Path const& left, Path const& right)
     return !left.empty() && !right.empty() && workspaceKey(left) == workspaceKey(right);
 }
 
+Path checkoutOf(Path const& folder)
+{
+    std::error_code failure;
+    for (auto top = std::filesystem::weakly_canonical(folder, failure); top.has_relative_path();
+         top = top.parent_path()) {
+        if (std::filesystem::exists(top / ".git", failure))
+            return top;
+    }
+    return folder;
+}
+
 Result<std::string> gitCurrentBranch(Context const& context, Path const& folder)
 {
     auto const output = gitRun(context, folder, { "rev-parse", "--abbrev-ref", "HEAD" });

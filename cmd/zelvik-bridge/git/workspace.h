@@ -18,6 +18,9 @@ bool sameWorkspacePath(Path const&, Path const&);
 // Equal for two paths exactly if they name the same folder by the rule above.
 std::string workspaceKey(Path const&);
 
+// The top folder of the checkout that the folder belongs to; the folder itself if there is none.
+Path checkoutOf(Path const& folder);
+
 // Fails if no branch is checked out.
 Result<std::string> gitCurrentBranch(Context const&, Path const& folder);
 

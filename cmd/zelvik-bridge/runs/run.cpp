@@ -6,7 +6,7 @@ namespace zelvik::runs {
 
 codeAgentRun::codeAgentRun(RunRecord record, RunParameters parameters, std::function<void()> cancel)
     : id_(record.ID)
-    , workspaceKey_(record.Location == RunLocation::checkout ? git::workspaceKey(record.Workspace) : "")
+    , workspaceKey_(record.Location == RunLocation::checkout ? git::workspaceKey(git::checkoutOf(record.Workspace)) : "")
     , record_(std::move(record))
     , parameters_(std::move(parameters))
     , cancel_(std::move(cancel))

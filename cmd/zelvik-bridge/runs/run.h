@@ -87,7 +87,7 @@ public:
 private:
     friend class codeAgentRegistry;
     std::string const id_;
-    // The same for every path of one folder. Only for a run in the user's own checkout: the list of runs must not look
+    // The same for every folder of one checkout. Only for a run in the user's own checkout: the list of runs must not look
     // at other projects, because one can be on a drive that doesn't answer.
     std::string const workspaceKey_;
 
