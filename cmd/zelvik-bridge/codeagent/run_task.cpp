@@ -31,7 +31,8 @@ public:
     {
         auto const worked = runs::guarded([this] { return work(); });
         // Also if the tool has failed, was stopped or is out of time. It has ended, so nothing changes any more.
-        auto const saved = runs::guarded([this] { return isReadOnly_ ? Result<>() : runs::saveRunWork(run_, onLine()); });
+        auto const saved
+            = runs::guarded([this] { return isReadOnly_ ? Result<>() : runs::saveRunWork(run_, onLine()); });
         end(runs::RunEnd::of(context_, worked, saved));
     }
 

@@ -70,6 +70,16 @@ TEST_F(Runs, TheToolGetsImagesThatAreGoneAfterwards)
     EXPECT_EQ(runs.codeAgents().get(record.ID)->parameters().images, nullptr) << "finished runs stay in memory";
 }
 
+TEST_F(Runs, AToolIsToldThatSubmodulesAreEmpty)
+{
+    tools.add("codex", { .script = "echo \"$*\"; cat" });
+    auto const told = [&] { return output(finished(start()).ID); };
+    EXPECT_THAT(told(), Not(HasSubstr("submodule")));
+    git(source, { "update-index", "--add", "--cacheinfo", "160000," + git(source, { "rev-parse", "HEAD" }) + ",lib" });
+    commit(source, ".gitmodules", "[submodule \"lib\"]\n\tpath = lib\n\turl = ../lib\n");
+    EXPECT_THAT(told(), HasSubstr("git submodule update --init"));
+}
+
 TEST_F(Runs, AnExpiredRunIsNotListed)
 {
     tools.add("codex");
@@ -147,7 +157,7 @@ TEST_F(Runs, ARunContinuesWithWorkThatCouldNotBeCommittedBefore)
 
     write(room, "");
     auto const second = finished(start({ { "BaseBranch", first.Branch } }));
-    EXPECT_EQ(output(second.ID), "hours of work\n") << second.Error;
+    EXPECT_THAT(output(second.ID), StartsWith("hours of work\n")) << second.Error;
     EXPECT_FALSE(runs.codeAgents().get(first.ID)->record().Uncommitted);
 }
 

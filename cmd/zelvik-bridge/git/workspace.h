@@ -33,8 +33,8 @@ bool isCommit(Context const&, Path const& folder, std::string_view name);
 // Whether the branch exists in the checkout's repository.
 bool hasBranch(Context const&, Path const& folder, std::string_view branch);
 
-// The full name of a base branch: the local one, else that of origin. Git takes the short name for a tag if there is one
-// of that name. The name of anything else, such as a commit, is returned unchanged.
+// The full name of a base branch: the local one, else that of origin. Git takes the short name for a tag if there is
+// one of that name. The name of anything else, such as a commit, is returned unchanged.
 std::string resolveBase(Context const&, Path const& folder, std::string_view base);
 
 // Adds patterns to the repository's own list of ignored files, which is never committed. All worktrees of the

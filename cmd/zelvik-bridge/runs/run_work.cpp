@@ -17,7 +17,8 @@ Result<> saveRunWork(codeAgentRun& run, std::function<void(std::string_view)> co
     run.change([&](RunRecord& changed) { changed.Uncommitted = !forbiddenBranch; });
     finalizeDiff(context, run, record.BaseBranch, emit);
     if (!TRY(forbiddenBranch).empty())
-        return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(*forbiddenBranch));
+        return fail(
+            "the code agent changed its isolated worktree to protected branch {}", text::quote(*forbiddenBranch));
     return {};
 }
 

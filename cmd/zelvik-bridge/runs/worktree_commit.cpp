@@ -70,7 +70,14 @@ public:
             return fail(Error(fmt::format("stage code-agent worktree: {}: {}", staged.error().text(),
                                   git::gitMessage(staged.error())),
                 errUncommitted));
-        return isCheckout(run_) ? checkSubmodules(folder, links.submodules) : Result<>();
+        if (isCheckout(run_))
+            return checkSubmodules(folder, links.submodules);
+        if (!links.misplaced.empty())
+            return fail(
+                Error(fmt::format("the files in the submodule {} can't be committed, because it is not checked out",
+                          links.misplaced.front()),
+                    errUncommitted));
+        return {};
     }
 
 private:
@@ -139,7 +146,8 @@ Result<bool> hasUncommittedWork(Context const& context, RunRecord const& run)
 {
     TRY(secure(context, run));
     // The files of other repositories are committed in the place of their links.
-    return !TRY(findRepositoryLinks(context, run.runDir())).others.empty() || TRY(hasChanges(context, run.runDir()));
+    auto const links = TRY(findRepositoryLinks(context, run.runDir()));
+    return !links.others.empty() || !links.misplaced.empty() || TRY(hasChanges(context, run.runDir()));
 }
 
 } // namespace zelvik::runs

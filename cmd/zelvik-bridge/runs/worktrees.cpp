@@ -130,8 +130,8 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
     };
     auto added = add("-b", fmt::format("refs/heads/{}", baseBranch));
     if (!added) {
-        // Git refuses a branch or a worktree that an earlier run has left, and a base that is no local branch. These are
-        // rare, and looking for them first would delay every run.
+        // Git refuses a branch or a worktree that an earlier run has left, and a base that is no local branch. These
+        // are rare, and looking for them first would delay every run.
         TRY(context.check());
         auto const base = git::resolveBase(context, source, baseBranch);
         if (!git::isCommit(context, source, base))
