@@ -109,12 +109,10 @@ private:
             return {};
         }
         build_.emitText(fmt::format("Creating isolated worktree on branch {} off {}\n", record.Branch, build_.base));
-        auto const folder
-            = TRY(runs_.worktrees.setupWorktree(context_, record.Workspace, record.Branch, build_.base, record.ID));
-        return codeagent::useWorktree(
-            context_, runs_.store, run_, folder, build_.base, [&](std::string const& command) {
-                build_.emitText(fmt::format("Preparing branch-matched dependencies with {}\n", text::quote(command)));
-            });
+        TRY(runs_.worktrees.setupWorktree(context_, run_, build_.base));
+        return codeagent::installDependencies(context_, run_.record(), build_.base, [&](std::string const& command) {
+            build_.emitText(fmt::format("Preparing branch-matched dependencies with {}\n", text::quote(command)));
+        });
     }
 
     Result<> pinCommands()

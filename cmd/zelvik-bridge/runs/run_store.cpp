@@ -39,7 +39,8 @@ std::optional<RunRecord> readRecord(Path const& file, Path const& folder)
 // record, even if that can't be read: a coding tool may have written it. If git can't read the folder, it counts.
 std::optional<RunRecord> readOldRecord(Path const& folder)
 {
-    if (hasRunRecord(folder))
+    std::error_code failure;
+    if (fs::exists(fs::symlink_status(recordOf(folder), failure)))
         return std::nullopt;
     auto record = readRecord(folder / "run.json", folder);
     if (!record)
@@ -101,7 +102,23 @@ Result<> RunStore::persistRunManifest(codeAgentRun const& run)
         return fail("run has no worktree");
     if (!isWorktree(record.WorktreeDir))
         return {};
-    return replaceFile(recordOf(record.WorktreeDir), recordText(record), Access::Ordinary);
+    auto saved = replaceFile(recordOf(record.WorktreeDir), recordText(record), Access::Ordinary);
+    if (saved)
+        unsaved_.erase(run.id());
+    else
+        unsaved_[run.id()] = run.weak_from_this();
+    return saved;
+}
+
+void RunStore::retryUnsavedRecords()
+{
+    std::unique_lock lock(saving_);
+    auto const unsaved = std::exchange(unsaved_, {});
+    lock.unlock();
+    for (auto const& [id, known] : unsaved) {
+        if (auto const run = known.lock())
+            (void)persistRunManifest(*run);
+    }
 }
 
 Result<> RunStore::persistRunEnd(codeAgentRun& run, RunEnd const& end)
@@ -112,12 +129,6 @@ Result<> RunStore::persistRunEnd(codeAgentRun& run, RunEnd const& end)
         record.FinishedAt = clock_.now();
     });
     return persistRunManifest(run);
-}
-
-bool hasRunRecord(Path const& folder)
-{
-    std::error_code failure;
-    return fs::exists(fs::symlink_status(recordOf(folder), failure));
 }
 
 std::optional<RunRecord> readRunRecord(Path const& folder)
@@ -181,7 +192,7 @@ Result<> RunStore::removeWorktree(RunRecord const& record)
     return removeWorktreeBy(record, [&](Path const& folder) { return deleteWorktree(record.Workspace, folder); });
 }
 
-void RunStore::finishRemovals()
+void RunStore::finishRemovals(codeAgentRegistry const& known)
 {
     std::error_code failure;
     std::vector<Path> records;
@@ -191,7 +202,7 @@ void RunStore::finishRemovals()
     }
     for (auto const& file : records) {
         auto const folder = file.parent_path() / file.stem();
-        if (fs::exists(fs::symlink_status(folder, failure)))
+        if (fs::exists(fs::symlink_status(folder, failure)) || known.get(folder.filename().native()))
             continue;
         // If the project isn't there, it may be on a drive that is missing for now.
         if (auto const record = readRunRecord(folder); record && fs::is_directory(record->Workspace, failure))

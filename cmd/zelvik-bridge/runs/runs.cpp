@@ -58,10 +58,7 @@ void Runs::recoverRuns(Context const& context)
 
     // A project can be on a drive that doesn't answer. The others don't wait for it.
     std::vector<std::jthread> threads;
-    threads.emplace_back([this] {
-        store.finishRemovals();
-        deleteUnfinishedWorktrees(store.worktreesFolder(), registry_);
-    });
+    threads.emplace_back([this] { store.finishRemovals(registry_); });
     for (auto const& project : projects) {
         threads.emplace_back([&] {
             for (auto const& run : project.second) {
@@ -76,6 +73,11 @@ void Runs::recoverRuns(Context const& context)
 void Runs::recover(codeAgentRun& run)
 {
     auto const before = run.record();
+    if (before.running() && isUnfinishedWorktree(before.Workspace, before.WorktreeDir)) {
+        if (store.removeWorktree(before))
+            registry_.remove(run.id());
+        return;
+    }
     bool const isOld = store.takeOverRecord(run).value_or(false); // earlier versions didn't save the work of each run
     if (!before.running() && !before.Uncommitted && !(isOld && before.State == RunState::error))
         return;
@@ -112,6 +114,12 @@ void Runs::deleteExpiredRuns(Context const& context)
                 store.emptyTrash();
         }
     } while (clock_.sleep(context, std::chrono::days(1)));
+}
+
+void Runs::saveRecordsLater(Context const& context)
+{
+    while (clock_.sleep(context, std::chrono::minutes(1)))
+        store.retryUnsavedRecords();
 }
 
 bool Runs::removeIfExpired(Context const& context, codeAgentRun& run)

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "git/branches.h"
 #include "runs/nested_repositories.h"
-#include "runs/run_store.h"
 
 namespace zelvik::runs {
 
@@ -57,22 +56,12 @@ Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& ta
     });
 }
 
-void deleteUnfinishedWorktrees(Path const& worktrees, codeAgentRegistry const& known)
+bool isUnfinishedWorktree(Path const& source, Path const& folder)
 {
-    auto const context = Context::background();
+    auto const git = git::findLinkedWorktree(Context::background(), source, folder);
     std::error_code failure;
-    std::vector<Path> folders;
-    for (auto const& entry : std::filesystem::directory_iterator(worktrees, failure))
-        folders.push_back(entry.path());
-    for (auto const& folder : folders) {
-        auto const id = folder.filename().native();
-        if (!id.starts_with("run-") || known.get(id) || hasRunRecord(folder))
-            continue;
-        auto const git = git::gitFoldersOf(context, folder);
-        bool const isLinked = git && git->own != git->common;
-        if (isLinked && !std::filesystem::exists(git->own / "index", failure)) // written when all files are there
-            (void)deleteWorktree(git->common, folder);
-    }
+    return git && std::filesystem::exists(git->own / "locked", failure)
+        && !std::filesystem::exists(git->own / "index", failure); // written when all files are there
 }
 
 } // namespace zelvik::runs

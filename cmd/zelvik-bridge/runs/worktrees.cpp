@@ -109,6 +109,25 @@ Path threadWorkspaceDir(Path const& worktrees, Path const& source, std::string_v
     return worktrees / fmt::format("thread-{}-{}", threadKey, digest.substr(0, 8));
 }
 
+Result<> Worktrees::setupWorktree(Context const& context, codeAgentRun& run, std::string const& baseBranch)
+{
+    auto const setFolder = [&](Path const& folder) {
+        run.change([&](RunRecord& record) { record.WorktreeDir = folder; });
+        return run.record();
+    };
+    auto const record = setFolder(store_.worktreesFolder() / run.id());
+    auto const created = [&]() -> Result<> {
+        TRY(within("save the run's record", store_.persistRunManifest(run)));
+        TRY(setupWorktree(context, record.Workspace, record.Branch, baseBranch, record.ID));
+        return {};
+    }();
+    if (!created) {
+        (void)store_.removeWorktree(record);
+        setFolder({});
+    }
+    return created;
+}
+
 Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source, std::string const& branch,
     std::string const& baseBranch, std::string const& runID)
 {
