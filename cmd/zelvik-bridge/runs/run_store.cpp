@@ -74,6 +74,13 @@ Path RunStore::worktreesFolder() const
     return fs::absolute(config_.snapshot().local_data_dir).lexically_normal() / "worktrees";
 }
 
+Result<Path> RunStore::makeWorktreesFolder() const
+{
+    auto folder = worktreesFolder();
+    TRY(within("create worktrees dir", makeFolder(folder, Access::Private)));
+    return folder;
+}
+
 bool RunStore::isWorktree(Path const& folder) const
 {
     return folder.parent_path() == worktreesFolder() && folder.has_filename() && folder.filename() != "..";
@@ -81,8 +88,7 @@ bool RunStore::isWorktree(Path const& folder) const
 
 Result<std::uint64_t> RunStore::nextRunNumber() const
 {
-    auto const folder = worktreesFolder();
-    TRY(within("create worktrees dir", makeFolder(folder, Access::Private)));
+    auto const folder = TRY(makeWorktreesFolder());
     auto const lock = TRY(FileLock::acquire(folder / "last-run.lock"));
     Path const last = folder / "last-run";
     auto number = toRunNumber(readFile(last).value_or(""));

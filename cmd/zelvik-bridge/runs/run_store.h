@@ -18,6 +18,7 @@ public:
     }
 
     Path worktreesFolder() const;
+    Result<Path> makeWorktreesFolder() const;
 
     // For the id "run-<number>" of a new run. Never returns a number twice, also not to another process.
     Result<std::uint64_t> nextRunNumber() const;

@@ -115,7 +115,7 @@ Result<> Worktrees::setupWorktree(Context const& context, codeAgentRun& run, std
         run.change([&](RunRecord& record) { record.WorktreeDir = folder; });
         return run.record();
     };
-    auto const record = setFolder(store_.worktreesFolder() / run.id());
+    auto const record = setFolder(TRY(store_.makeWorktreesFolder()) / run.id());
     auto const created = [&]() -> Result<> {
         TRY(within("save the run's record", store_.persistRunManifest(run)));
         TRY(setupWorktree(context, record.Workspace, record.Branch, baseBranch, record.ID));
@@ -135,8 +135,7 @@ Result<Path> Worktrees::setupWorktree(Context const& context, Path const& source
         if (git::isUnsafeName(name))
             return fail("branch name {} is not valid", text::quote(name));
     }
-    TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Private)));
-    Path const folder = store_.worktreesFolder() / runID;
+    Path const folder = TRY(store_.makeWorktreesFolder()) / runID;
     std::error_code failure;
     if (std::filesystem::exists(std::filesystem::symlink_status(folder, failure)))
         (void)deleteWorktree(source, folder);
@@ -172,8 +171,8 @@ Result<Path> Worktrees::setupThreadWorkspace(Context const& context, Path const&
     if (location == RunLocation::checkout)
         return setupLocalCheckout(context, source, branch, baseBranch);
     TRY(validThreadBranch(context, branch));
-    TRY(within("create worktrees dir", makeFolder(store_.worktreesFolder(), Access::Private)));
-    auto const folder = threadWorkspaceDir(store_.worktreesFolder(), source, threadKey, config_.snapshot().tenant_id);
+    auto const worktrees = TRY(store_.makeWorktreesFolder());
+    auto const folder = threadWorkspaceDir(worktrees, source, threadKey, config_.snapshot().tenant_id);
     if (TRY(isCompleteWorktree(context, source, folder))) {
         auto const current
             = TRY(within("could not verify the thread worktree branch", git::gitCurrentBranch(context, folder)));
