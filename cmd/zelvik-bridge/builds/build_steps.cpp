@@ -125,8 +125,7 @@ Result<std::vector<runs::checkSkillOutcome>> BuildSteps::runChecks(
 
 Result<> commitIteration(Build const& build)
 {
-    TRY(runs::commitWorktree(Context::background(), build.run, "autonomous build iteration"));
-    return {};
+    return runs::commitWorktree(Context::background(), build.run, "autonomous build iteration");
 }
 
 } // namespace zelvik::builds

@@ -128,7 +128,7 @@ private:
 
 } // namespace
 
-Result<std::string> commitWorktree(Context const& context, codeAgentRun& run, std::string const& message)
+Result<> commitWorktree(Context const& context, codeAgentRun& run, std::string const& message)
 {
     auto record = run.record();
     Path const folder = record.runDir();
@@ -136,10 +136,11 @@ Result<std::string> commitWorktree(Context const& context, codeAgentRun& run, st
     auto const branch = TRY(within("return to the run's branch", returnToRunBranch(context, folder, record)));
     record.Branch = branch.name;
     run.change([&](RunRecord& changed) { changed.Branch = branch.name; });
+    if (!branch.forbidden.empty())
+        run.changeParameters([&](RunParameters& parameters) { parameters.forbiddenBranch = branch.forbidden; });
     auto const committed = Commit(context, record, message).commitFolder(folder);
     TRY(keepSubmoduleCommits(context, worktree, branch.name));
-    TRY(committed);
-    return branch.forbidden;
+    return committed;
 }
 
 Result<bool> hasUncommittedWork(Context const& context, RunRecord const& run)
