@@ -35,8 +35,12 @@ struct RunParameters {
     RunCallback needsInput;                                        // told when the run waits for the user
     RunCallback terminalResult;                                    // gets the finished record
     std::shared_ptr<std::vector<codeAgentChatImage> const> images; // null if there are none
-    std::optional<Context> remoteRunContext;                       // with the deadline of a run that the cloud started
+    std::string forbiddenBranch;             // the base or a protected branch that the tool had left checked out
+    std::optional<Context> remoteRunContext; // with the deadline of a run that the cloud started
 };
+
+// What a coding tool must know of the run's folder; empty, or text that ends with an empty line.
+std::string noteOnFolder(RunRecord const&);
 
 // Created by whoever starts the run, and shared by its task, the registry and the routes. Thread-safe.
 class codeAgentRun : public std::enable_shared_from_this<codeAgentRun> {
@@ -87,8 +91,8 @@ public:
 private:
     friend class codeAgentRegistry;
     std::string const id_;
-    // The same for every path of one folder. Only for a run in the user's own checkout: the list of runs must not look
-    // at other projects, because one can be on a drive that doesn't answer.
+    // The same for every folder of one checkout. Only for a run in the user's own checkout: the list of runs must not
+    // look at other projects, because one can be on a drive that doesn't answer.
     std::string const workspaceKey_;
 
     KeyedLock lifecycle_;      // taken before mutex_

@@ -7,15 +7,19 @@
 
 namespace zelvik::runs {
 
-Result<> saveRunWork(codeAgentRun& run)
+Result<> saveRunWork(codeAgentRun& run, std::function<void(std::string_view)> const& emit)
 {
     auto const record = run.record();
     if (record.WorktreeDir.empty())
         return {};
     auto const context = Context::background();
-    auto committed = commitWorktree(context, run, "code-agent: " + record.Task);
+    auto const committed = commitWorktree(context, run, "code-agent: " + record.Task);
     run.change([&](RunRecord& changed) { changed.Uncommitted = !committed; });
-    finalizeDiff(context, run, record.BaseBranch);
+    finalizeDiff(context, run, record.BaseBranch, emit);
+    std::string forbidden; // also of an earlier commit of this run
+    run.changeParameters([&](RunParameters& parameters) { forbidden = std::exchange(parameters.forbiddenBranch, {}); });
+    if (committed && !forbidden.empty())
+        return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(forbidden));
     return committed;
 }
 

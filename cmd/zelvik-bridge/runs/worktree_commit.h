@@ -15,6 +15,8 @@ inline constexpr ErrorKind errUncommitted { "some changes could not be committed
 // Succeeds only if nothing is left uncommitted, also if nothing had changed. If it fails with errUncommitted, the rest
 // is committed. Call it when the tool has ended; in the user's own checkout only at the end of the run's own work,
 // because later changes there are the user's.
+//
+// Notes in the run's parameters if the tool had left the base or a protected branch checked out.
 Result<> commitWorktree(Context const&, codeAgentRun&, std::string const& message);
 
 // Whether deleting the run's own worktree would lose changes.

@@ -6,7 +6,6 @@ namespace {
 using namespace std::chrono_literals;
 using ::testing::AllOf;
 using ::testing::Contains;
-using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
@@ -54,7 +53,7 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     EXPECT_THAT(ending.output,
         AllOf(StartsWith("Creating isolated worktree on branch work off main\nStarting the sandbox container...\n"
                          "Running claude in the sandbox...\n\n\n[sandbox] iteration 1/5\nworking\n"),
-            EndsWith("\nworking\nIt is mended.\n"))); // the tool's answer
+            HasSubstr("\nworking\nIt is mended.\n\nProposed changes on branch work:\n")));
 
     auto const record = run->record();
     EXPECT_EQ(record.State, "done");
