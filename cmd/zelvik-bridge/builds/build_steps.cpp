@@ -125,7 +125,8 @@ Result<std::vector<runs::checkSkillOutcome>> BuildSteps::runChecks(
 
 Result<> commitIteration(Build const& build)
 {
-    return runs::commitWorktree(Context::background(), build.run, "autonomous build iteration");
+    TRY(runs::commitWorktree(Context::background(), build.run, "autonomous build iteration"));
+    return {};
 }
 
 } // namespace zelvik::builds

@@ -35,8 +35,7 @@ struct RunParameters {
     RunCallback needsInput;                                        // told when the run waits for the user
     RunCallback terminalResult;                                    // gets the finished record
     std::shared_ptr<std::vector<codeAgentChatImage> const> images; // null if there are none
-    std::string forbiddenBranch;             // the base or a protected branch that the tool had left checked out
-    std::optional<Context> remoteRunContext; // with the deadline of a run that the cloud started
+    std::optional<Context> remoteRunContext;                       // with the deadline of a run that the cloud started
 };
 
 // What a coding tool must know of the run's folder; empty, or text that ends with an empty line.

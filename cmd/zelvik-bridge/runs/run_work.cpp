@@ -13,14 +13,13 @@ Result<> saveRunWork(codeAgentRun& run, std::function<void(std::string_view)> co
     if (record.WorktreeDir.empty())
         return {};
     auto const context = Context::background();
-    auto const committed = commitWorktree(context, run, "code-agent: " + record.Task);
-    run.change([&](RunRecord& changed) { changed.Uncommitted = !committed; });
+    auto const forbiddenBranch = commitWorktree(context, run, "code-agent: " + record.Task);
+    run.change([&](RunRecord& changed) { changed.Uncommitted = !forbiddenBranch; });
     finalizeDiff(context, run, record.BaseBranch, emit);
-    std::string forbidden; // also of an earlier commit of this run
-    run.changeParameters([&](RunParameters& parameters) { forbidden = std::exchange(parameters.forbiddenBranch, {}); });
-    if (committed && !forbidden.empty())
-        return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(forbidden));
-    return committed;
+    if (!TRY(forbiddenBranch).empty())
+        return fail(
+            "the code agent changed its isolated worktree to protected branch {}", text::quote(*forbiddenBranch));
+    return {};
 }
 
 void recordFailureCause(codeAgentRun& run, std::string_view reason, std::string_view output)

@@ -128,7 +128,7 @@ private:
 
 } // namespace
 
-Result<> commitWorktree(Context const& context, codeAgentRun& run, std::string const& message)
+Result<std::string> commitWorktree(Context const& context, codeAgentRun& run, std::string const& message)
 {
     auto record = run.record();
     Path const folder = record.runDir();
@@ -136,11 +136,10 @@ Result<> commitWorktree(Context const& context, codeAgentRun& run, std::string c
     auto const branch = TRY(within("return to the run's branch", returnToRunBranch(context, folder, record)));
     record.Branch = branch.name;
     run.change([&](RunRecord& changed) { changed.Branch = branch.name; });
-    if (!branch.forbidden.empty())
-        run.changeParameters([&](RunParameters& parameters) { parameters.forbiddenBranch = branch.forbidden; });
     auto const committed = Commit(context, record, message).commitFolder(folder);
     TRY(keepSubmoduleCommits(context, worktree, branch.name));
-    return committed;
+    TRY(committed);
+    return branch.forbidden;
 }
 
 Result<bool> hasUncommittedWork(Context const& context, RunRecord const& run)

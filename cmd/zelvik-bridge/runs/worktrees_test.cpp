@@ -37,7 +37,7 @@ struct WorktreesTest : TestRuns {
     }
 
     // Commits as at the end of a run on the branch that is checked out.
-    Result<> commitWork(Path const& folder, std::string const& message = "work")
+    Result<std::string> commitWork(Path const& folder, std::string const& message = "work")
     {
         return commitWorktree(forever,
             *makeRun({ .Workspace = source,
