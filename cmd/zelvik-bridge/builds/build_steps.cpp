@@ -102,13 +102,16 @@ runs::DependencyInstall BuildSteps::prepare(Context const& context)
     return install;
 }
 
-Result<lifecycle::reviewResult> BuildSteps::review(Context const& context, std::string const& diff)
+lifecycle::reviewResult BuildSteps::review(Context const& context, std::string const& diff)
 {
-    auto const skills = TRY(within("load the review's skills", completions::fetchOrgSkills(context, reviewSkills_)));
-    return lifecycle::runLifecycleReview(context, build_.services.completions, build_.run, diff, conventions_, skills);
+    auto const skills = completions::fetchOrgSkills(context, reviewSkills_);
+    if (!skills)
+        return { .Findings = { { "major", skills.error().text() } },
+            .Failure = skills.error().within("load the review's skills") };
+    return lifecycle::runLifecycleReview(context, build_.services.completions, build_.run, diff, conventions_, *skills);
 }
 
-Result<std::vector<runs::checkSkillOutcome>> BuildSteps::runChecks(
+std::vector<runs::checkSkillOutcome> BuildSteps::runChecks(
     Context const& context, std::string const& diff, std::string const& verification)
 {
     auto& completions = build_.services.completions;

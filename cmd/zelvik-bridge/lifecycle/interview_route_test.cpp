@@ -179,8 +179,10 @@ TEST_F(InterviewTest, AsksOnceMoreIfAFileWasSavedMeanwhile)
             saveFile(project);
         turn.answer(modelReply(plan));
     });
-    EXPECT_EQ(ask({ { "Answers", answers(1) } }).textAt("DraftSpec"), "Mend the clock");
+    auto const reply = ask({ { "Answers", answers(1) } });
+    EXPECT_EQ(reply.textAt("DraftSpec"), "Mend the clock");
     EXPECT_EQ(claude.requests().size(), 2u);
+    EXPECT_THAT(encoded(reply, "LifecycleEvidence"), HasSubstr(R"("workspaceMutationDetected":true)"));
 
     saves = 9;
     EXPECT_EQ(error({ { "Answers", answers(1) } }), "502 read-only lifecycle runtime changed the workspace");

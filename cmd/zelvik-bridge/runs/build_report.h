@@ -37,10 +37,12 @@ struct reviewFinding {
 struct checkSkillOutcome {
     std::uint64_t SkillID = 0;
     bool Passed = false;
-    std::string Reason; // empty if passed
+    std::string Reason;  // empty if passed
+    bool NotRun = false; // it could not run, so nobody has to change anything for it
 
     static constexpr auto fields = json::fields(json::field("skillId", &checkSkillOutcome::SkillID),
-        json::field("passed", &checkSkillOutcome::Passed), json::optional("reason", &checkSkillOutcome::Reason));
+        json::field("passed", &checkSkillOutcome::Passed), json::optional("reason", &checkSkillOutcome::Reason),
+        json::optional("notRun", &checkSkillOutcome::NotRun));
 };
 
 // The steps of an iteration, in their order.
