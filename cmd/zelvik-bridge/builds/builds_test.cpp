@@ -70,7 +70,7 @@ TEST_F(Builds, AreNamedAfterTheUsersTask)
     tools.add("codex", { .script = greets });
     auto const record = finished(startBuild({ { "Task", " Greet people\n\nin the morning " } }));
     EXPECT_EQ(record.Task, "Greet people\n\nin the morning");
-    EXPECT_THAT(record.Branch, StartsWith("zelvik-agent/greet-people"));
+    EXPECT_THAT(record.Branch, StartsWith("zelvik-agent/add-a-greeting")) << "after the spec";
 }
 
 TEST_F(Builds, ATestMayPrintANul)
