@@ -76,6 +76,7 @@ public:
         if (end == Kind::Done) {
             bool const isUnchecked = std::ranges::any_of(report_.CheckOutcomes, &runs::checkSkillOutcome::NotRun);
             report_.ResumeAt = isUnchecked ? runs::BuildStep::checks : runs::BuildStep::work;
+            report_.Outdated = false;
         }
         if (steps_.lifecycleEvidence)
             report_.LifecycleEvidence = steps_.lifecycleEvidence();
@@ -133,7 +134,20 @@ private:
             return false;
         firstStep_.clear();
         report_.ResumeAt = step;
+        report_.Outdated = hasResultsBefore(step);
+        if (steps_.keepReport)
+            steps_.keepReport(report_);
         return true;
+    }
+
+    // Whether the report still has results that this step will replace, or makes worthless.
+    bool hasResultsBefore(std::string_view step) const
+    {
+        if (step == runs::BuildStep::review)
+            return !report_.GateVerdict.empty();
+        if (step == runs::BuildStep::work && (report_.BuildResult || report_.TestResult))
+            return true;
+        return step != runs::BuildStep::checks && !report_.Criteria.empty();
     }
 
     // What a step returns that was interrupted says nothing about the build. A failure ends the build.

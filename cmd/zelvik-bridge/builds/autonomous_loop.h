@@ -36,12 +36,15 @@ struct autoBuildDeps {
         std::vector<runs::acceptanceCriterion> const&, std::string const& diff, std::string const& verification)>
         judge;
 
-    // The next three may be missing.
+    // The next four may be missing.
     std::function<lifecycle::reviewResult(Context const&, std::string const& diff)> review;
     std::function<std::vector<runs::checkSkillOutcome>(
         Context const&, std::string const& diff, std::string const& verification)>
         checks;
     std::function<std::vector<runs::lifecycleStageEvidence>()> lifecycleEvidence;
+
+    // Gets the report before each step that can take long, as it holds if the bridge is killed during that step.
+    std::function<void(runs::buildReport const&)> keepReport;
 };
 
 struct BuildEnd {

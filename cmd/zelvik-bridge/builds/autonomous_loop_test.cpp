@@ -59,6 +59,7 @@ struct ScriptedBuild {
             log.emplace_back("checks");
             return next(checks, std::vector<runs::checkSkillOutcome> { { 7, false, "no" } });
         };
+        deps.keepReport = [this](runs::buildReport const& report) { kept = report; };
     }
 
     // The first of the scripted results, if any is left.
@@ -108,6 +109,7 @@ struct ScriptedBuild {
     std::vector<std::string> frames;
     std::string judged;
     std::string said;
+    runs::buildReport kept; // as it would be found after a kill
 };
 
 // Such as "iterations=1 gate=pass", with whatever else says how the build has ended.
@@ -124,6 +126,7 @@ std::string outline(runs::buildReport const& report)
     add("stopped", report.Stopped ? report.StopReason : "");
     add("error", report.AgentError);
     add("resume", report.ResumeAt);
+    add("results", report.Outdated ? "outdated" : "");
     return line;
 }
 
@@ -234,6 +237,12 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
             "iterations=1 gate=must-fix error=Claude Code could not do it: HTTP 429 resume=review" },
         { "a check can't run", [](auto& b) { b.checks = { { notRun } }; },
             "iterations=1 gate=pass checks=run resume=checks" },
+        { "the tool fails after changes were judged",
+            [](auto& b) {
+                b.tests = { false };
+                b.agent = { {}, agentFailure };
+            },
+            "iterations=2 error=codex: 401 results=outdated" },
     };
     for (auto const& [name, script, end] : cases) {
         ScriptedBuild build;
@@ -257,6 +266,27 @@ TEST(AutonomousLoop, WhoeverWatchesLearnsWhyNobodyCouldJudgeOrReview)
         Contains(R"({"degraded":false,"findings":"","reviewer":"codex","type":"gate","verdict":"must-fix"})"));
     EXPECT_THAT(
         build.frames, Contains(HasSubstr("Code review paused: the review model (codex) reported a rate limit")));
+}
+
+// The report is kept before each step. After a kill, a build goes on as after a stop.
+TEST(AutonomousLoop, KeepsWhereAKilledBuildGoesOn)
+{
+    ScriptedBuild build;
+    build.tests = { false };
+    std::vector<std::string> found;
+    auto const recordKept = [&](auto const& step) {
+        return [&, step](auto&&... arguments) {
+            found.push_back(outline(build.kept));
+            return step(std::forward<decltype(arguments)>(arguments)...);
+        };
+    };
+    build.deps.runAgent = recordKept(build.deps.runAgent);
+    build.deps.judge = recordKept(build.deps.judge);
+    build.deps.review = recordKept(build.deps.review);
+    build.run();
+    EXPECT_THAT(found,
+        ElementsAre("iterations=1", "iterations=1 resume=judge", "iterations=2 results=outdated",
+            "iterations=2 resume=judge results=outdated", "iterations=2 resume=review"));
 }
 
 TEST(AutonomousLoop, TheNextTaskSaysWhatIsMissing)

@@ -116,7 +116,8 @@ TEST_F(Resume, ContinuesABuildOfAKilledBridge)
                                         .Spec = "Add a greeting",
                                         .Criteria = { { "c1", "It greets" } },
                                         .Planner = "claude",
-                                        .PlannerModel = "model-a" },
+                                        .PlannerModel = "model-a",
+                                        .Report = runs::buildReport { .TestsPassed = true } },
         {}, nullptr);
     ASSERT_TRUE(runs.store.persistRunManifest(killed));
     write(folder / "draft", "unsaved");
@@ -126,6 +127,7 @@ TEST_F(Resume, ContinuesABuildOfAKilledBridge)
     EXPECT_EQ(finished(startBuild()).ID, "run-2") << "run-1 is taken";
     EXPECT_THAT(resume({}), StartsWith("409 ")) << "nothing is saved yet";
     runs.recoverRuns(forever);
+    EXPECT_EQ(runs.codeAgents().get(id)->record().Report->StopReason, "interrupted");
     EXPECT_THAT(resume({}), StartsWith("200 "));
     auto const record = finished(id);
     EXPECT_EQ(record.State, "done") << record.Error;

@@ -38,6 +38,11 @@ autoBuildDeps BuildSteps::deps()
             },
         .review = std::bind_front(&BuildSteps::review, this),
         .lifecycleEvidence = [this] { return build_.run.snapshotLifecycleEvidence(); },
+        .keepReport =
+            [this](runs::buildReport const& report) {
+                build_.run.change([&](runs::RunRecord& record) { record.Report = report; });
+                (void)build_.services.runs.task.runs.store.persistRunManifest(build_.run);
+            },
     };
     if (!build_.request.CheckSkillIDs.empty())
         steps.checks = std::bind_front(&BuildSteps::runChecks, this);
