@@ -38,7 +38,7 @@ test.each([
       errorCode: 'rate_limit',
       report: { resumeAt: 'judge' },
     },
-    /^Claude \(Opus\) has reached a limit of.+"Resume" goes on at this step\.$/,
+    /^Claude \(Opus\) has reached a limit of your plan\. Try again later\. "Resume" goes on at this step\.$/,
   ],
   [
     'no model that can judge',
