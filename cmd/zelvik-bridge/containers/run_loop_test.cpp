@@ -89,17 +89,22 @@ TEST(RunLoop, CancelsASilentTool)
     std::promise<LineCallback> started;
     auto const waitForCancel = [&](Context const& context, int, LineCallback const& onLine) -> Result<> {
         started.set_value(onLine);
+    std::atomic lastRequest = SteadyTime();
+    LoopOpts const options { .IdleTimeout = 60s, .LastRequest = [&] { return lastRequest.load(); } };
         return context.sleep(20s); // the loop cancels it
     };
-    auto loop = std::async(std::launch::async,
-        [&] { return describe(RunLoop(forever, { .IdleTimeout = 60s }, waitForCancel, nullptr, clock)); });
+    auto loop = std::async(
+        std::launch::async, [&] { return describe(RunLoop(forever, options, waitForCancel, nullptr, clock)); });
     auto const print = started.get_future().get();
     for (int i = 0; i < 20; ++i) { // for five minutes
         EXPECT_EQ(clock.waitForSleeper(), 15s);
-        print("still working");
+        if (i < 10)
+            print("still working");
+        else
+            lastRequest = clock.steadyNow(); // it asks its model, and prints nothing
         clock.advance(15s);
     }
-    for (int i = 0; i < 4; ++i) { // the last output was 15 seconds ago
+    for (int i = 0; i < 4; ++i) { // the last request was 15 seconds ago
         EXPECT_NE(clock.waitForSleeper(), Duration::max());
         clock.advance(15s);
     }

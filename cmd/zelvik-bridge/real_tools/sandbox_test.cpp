@@ -164,6 +164,17 @@ TEST_F(RealSandbox, UsesTheInstalledDependenciesButCannotChangeThem)
 }
 
 TEST_F(RealSandbox, KeepsTheWorkOfAStoppedRun)
+// It prints nothing before its end.
+TEST_F(RealSandbox, LetsClaudeCodeWorkLongerThanItsSilenceMayLast)
+{
+    makeFolder(configPath.parent_path(), Access::Private).value();
+    replaceFile(configPath, R"({"sandbox_idle_timeout_secs": 8})", Access::Private).value();
+    auto const nap = testing::runCommand("sleep 4");
+    model.script({ nap, nap, nap, testing::say("<promise>COMPLETE</promise>") });
+    auto const output = outputOf(startWithGateway(claude));
+    EXPECT_EQ(stateOfNewestRun(), "done") << output;
+}
+
 {
     model.script({ testing::writeFile("/workspace/list.txt", "kettle\n"), testing::runCommand("sleep 1000") });
     auto const run = startWithGateway(claude);

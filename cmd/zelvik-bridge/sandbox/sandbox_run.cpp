@@ -77,7 +77,8 @@ private:
                       });
               };
         containers::LoopOpts const options { .MaxIterations = config.sandbox_max_iterations,
-            .IdleTimeout = std::chrono::seconds(config.sandbox_idle_timeout_secs) };
+            .IdleTimeout = std::chrono::seconds(config.sandbox_idle_timeout_secs),
+            .LastRequest = [this] { return session_->lastRequest(); } };
         return containers::RunLoop(context(), options, iteration, emitter(), services_.clock);
     }
 
