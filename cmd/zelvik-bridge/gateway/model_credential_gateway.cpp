@@ -108,6 +108,12 @@ std::optional<std::string> modelCredentialGateway::redeem(std::string_view token
     return renewed.empty() ? credential : renewed;
 }
 
+bool modelCredentialGateway::hasEnded(std::string_view token)
+{
+    std::lock_guard const lock(mu_);
+    return !grants_.contains(crypto::sha256Hex(token)); // redeem() removes it when it refuses it
+}
+
 void modelCredentialGateway::registerRoutes(api::RouteTable& routes)
 {
     routes.add(

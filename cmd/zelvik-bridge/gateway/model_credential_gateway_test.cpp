@@ -124,7 +124,9 @@ TEST_F(ModelGateway, AGrantEndsAfterItsRequestsOrItsLifetime)
     EXPECT_FALSE(gateway.redeem(token, "openai")) << "doesn't use up a request";
     EXPECT_EQ(gateway.redeem(" " + token + " ", "anthropic"), "secret");
     EXPECT_EQ(gateway.redeem(token, "anthropic"), "secret");
+    EXPECT_FALSE(gateway.hasEnded(token));
     EXPECT_FALSE(gateway.redeem(token, "anthropic"));
+    EXPECT_TRUE(gateway.hasEnded(token));
 
     auto const second = gateway.issue("run-1", "anthropic", "secret", 2h, 2).value();
     clock.advance(2h - 1ns);
@@ -188,9 +190,9 @@ TEST_F(ModelGateway, FollowsACredentialThatIsRenewed)
 TEST_F(ModelGateway, RefusesOtherCallers)
 {
     auto const token = gateway.issue("run-1", "anthropic", "secret", 2h, 9).value();
+    std::string const missing = "404 404 page not found\n";
     std::string const unauthorised = "401 unauthorised model gateway request\n";
     for (auto const& [path, presented, expected] : std::initializer_list<std::array<std::string, 3>> {
-    std::string const missing = "404 404 page not found\n";
              { "anthropic", token, missing },
              { "anthropic/", token, missing },
              { "unknown/v1/messages", token, missing },

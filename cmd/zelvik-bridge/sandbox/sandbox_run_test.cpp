@@ -122,6 +122,27 @@ TEST_F(SandboxRunTest, AStopOrShutdownKeepsTheWorkAndLeavesNoContainer)
     EXPECT_THAT(leftovers(), IsEmpty());
 }
 
+// The tool then says that the user is signed out.
+TEST_F(SandboxRunTest, SaysThatItsRequestsAreUsedUp)
+{
+    engine.add("claude",
+        { .script = "echo $CLAUDE_CODE_OAUTH_TOKEN > $CONTAINER/../grant.new; mv $CONTAINER/../grant.new "
+                    "$CONTAINER/../grant; while [ ! -e $CONTAINER/../refused ]; do sleep 0.02; done\n"
+                    "echo 'API Error: 401 Please run /login'; exit 1" });
+    std::jthread const asking([&] {
+        auto const file = engine.home() / "containers/grant";
+        waitFor(file);
+        auto const grant = readFile(file).value_or("");
+        for (int i = 0; i < 512; ++i)
+            EXPECT_TRUE(gateway.redeem(grant, "anthropic"));
+        EXPECT_FALSE(gateway.redeem(grant, "anthropic"));
+        write(engine.home() / "containers/refused", "");
+    });
+    auto const run = makeRun();
+    EXPECT_THAT(execute(run).error.value_or(""), StartsWith("this run has used up its requests to the model"));
+    EXPECT_EQ(run->record().ErrorCode, "");
+}
+
 TEST_F(SandboxRunTest, TheNextProcessRemovesTheContainersOfAKilledOne)
 {
     Path const records = home / "data/sandbox-containers";

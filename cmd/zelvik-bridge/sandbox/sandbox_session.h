@@ -29,6 +29,7 @@ public:
         std::string modelSlug;
         std::vector<std::string> toolOptions;
         std::shared_ptr<SessionFiles> files;
+        std::function<bool()> isUsedUp; // see ModelAccess
         std::shared_ptr<std::atomic<SteadyTime>> lastRequest;
     };
     explicit sandboxSession(Container container)

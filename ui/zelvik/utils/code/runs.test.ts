@@ -45,6 +45,11 @@ test.each([
     { state: 'error', error: 'no model could judge the changes: none is ready', report: { resumeAt: 'judge' } },
     /^No model could judge the changes: none is ready\. Once that is solved/,
   ],
+  [
+    'a run with no requests left',
+    { state: 'error', error: 'this run has used up its requests to the model, 512 in 2 hours; follow up on it' },
+    /^This run has used up its requests to the model\. To go on, choose "Follow up"/,
+  ],
   ['a service that fails', { state: 'error', error: 'codex exited: HTTP 500' }, /^Codex could not finish.+details may/],
   [
     'a project without a commit',
