@@ -143,6 +143,14 @@ TEST_F(SandboxRunTest, SaysThatItsRequestsAreUsedUp)
     EXPECT_EQ(run->record().ErrorCode, "");
 }
 
+TEST_F(SandboxRunTest, TellsTheToolThatSubmodulesStayEmpty)
+{
+    engine.add("claude", { .script = "cat; echo '<promise>COMPLETE</promise>'" });
+    EXPECT_THAT(execute(makeRun()).output, Not(HasSubstr("submodules")));
+    commit(source, ".gitmodules", "");
+    EXPECT_THAT(execute(makeRun()).output, HasSubstr("\nThe folders of this project's git submodules are empty here"));
+}
+
 TEST_F(SandboxRunTest, TheNextProcessRemovesTheContainersOfAKilledOne)
 {
     Path const records = home / "data/sandbox-containers";

@@ -17,7 +17,7 @@ Result<> sandboxSession::RunTask(
     Context const& context, std::string const& prompt, containers::LineCallback const& onLine)
 {
     auto const tool = agentcli::withoutNuls(
-        sandboxInvocation(container_.cli, container_.modelSlug, prompt, container_.toolOptions));
+        sandboxInvocation(container_.cli, container_.modelSlug, prompt + container_.note, container_.toolOptions));
     auto worked = container_.client.Exec(context,
         { .Container = container_.name,
             .Workdir = container_.files->projection->Workdir,

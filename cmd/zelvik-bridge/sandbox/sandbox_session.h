@@ -28,6 +28,7 @@ public:
         std::string cli;
         std::string modelSlug;
         std::vector<std::string> toolOptions;
+        std::string note; // for the tool, about the folder
         std::shared_ptr<SessionFiles> files;
         std::function<bool()> isUsedUp; // see ModelAccess
         std::shared_ptr<std::atomic<SteadyTime>> lastRequest;
