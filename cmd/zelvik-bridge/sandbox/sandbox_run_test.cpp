@@ -54,7 +54,7 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     EXPECT_THAT(ending.output,
         AllOf(StartsWith("Creating isolated worktree on branch work off main\nStarting the sandbox container...\n"
                          "Running claude in the sandbox...\n\n\n[sandbox] iteration 1/5\nworking\n"),
-            EndsWith("\nworking\nIt is mended.\n"))); // the tool's answer
+            EndsWith("\n[sandbox] completed in 2 iteration(s)\n"), HasSubstr("\nworking\nIt is mended.\n")));
 
     auto const record = run->record();
     EXPECT_EQ(record.State, "done");
