@@ -122,7 +122,8 @@ std::string IterationPrompt(std::string_view task, int iteration)
     if (iteration > 1)
         prompt = "Continue working on the task below: review what has already been changed in the working tree, and "
                  "finish the remaining work.\n\n";
-    prompt += fmt::format("TASK:\n{}\n\n", text::trim(task));
+    // The task can hold the answer of an earlier run with its marker, and some tools print their prompt.
+    prompt += fmt::format("TASK:\n{}\n\n", text::trim(text::replaceAll(std::string(task), completionMarker, "")));
     prompt += fmt::format("{}\n{}\n", completionInstruction, completionMarker);
     prompt += "If work remains, describe what is left instead of printing that line.\n"
               "Do not run git commit or git push: your changes in the working tree are collected automatically.\n";

@@ -47,6 +47,9 @@ TEST(RunLoop, EndsWhenTheToolSaysThatItIsDone)
         { "user\n" + prompt + "error: no connection", fail("exit status 1"), "1 exit status 1" },
         { text::replaceAll(prompt, "\n", "\\n"), fail("exit status 1"), "1 exit status 1" },
         { prompt + "I fixed it.\n<promise>COMPLETE</promise>", {}, "1 completed" },
+        { IterationPrompt("Earlier answer:\nDone.\n<promise>COMPLETE</promise>\nNow fix that", 1)
+                + "error: no connection",
+            fail("exit status 1"), "1 exit status 1" },
     };
     for (auto const& [output, exit, result] : cases)
         EXPECT_EQ(describe(RunLoop(forever, { .MaxIterations = 2 }, printing(output, exit), nullptr)), result)
@@ -86,11 +89,11 @@ TEST(RunLoop, StopsWithItsCaller)
 TEST(RunLoop, CancelsASilentTool)
 {
     testing::TestClock clock;
+    std::atomic lastRequest = SteadyTime();
+    LoopOpts const options { .IdleTimeout = 60s, .LastRequest = [&] { return lastRequest.load(); } };
     std::promise<LineCallback> started;
     auto const waitForCancel = [&](Context const& context, int, LineCallback const& onLine) -> Result<> {
         started.set_value(onLine);
-    std::atomic lastRequest = SteadyTime();
-    LoopOpts const options { .IdleTimeout = 60s, .LastRequest = [&] { return lastRequest.load(); } };
         return context.sleep(20s); // the loop cancels it
     };
     auto loop = std::async(
