@@ -154,7 +154,8 @@ TEST_F(RealSandbox, UsesTheInstalledDependenciesButCannotChangeThem)
     git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "-m", "Ignore" });
     makeFolder(project / "node_modules/left", Access::Private).value();
     replaceFile(project / "node_modules/left/index.js", "module.exports = 'left'", Access::Private).value();
-    model.script({ testing::runCommand("/bin/cat node_modules/left/index.js; echo right > node_modules/left/index.js"),
+    model.script({ testing::runCommand("/bin/cat node_modules/left/index.js; echo > node_modules/config && "
+                                       "echo right > node_modules/left/index.js"),
         testing::say("<promise>COMPLETE</promise>") });
     auto const output = outputOf(startWithGateway(claude));
     ASSERT_EQ(model.requests().size(), 2u) << output;
@@ -163,7 +164,6 @@ TEST_F(RealSandbox, UsesTheInstalledDependenciesButCannotChangeThem)
         << "the commands of a build run outside";
 }
 
-TEST_F(RealSandbox, KeepsTheWorkOfAStoppedRun)
 // It prints nothing before its end.
 TEST_F(RealSandbox, LetsClaudeCodeWorkLongerThanItsSilenceMayLast)
 {
@@ -175,6 +175,7 @@ TEST_F(RealSandbox, LetsClaudeCodeWorkLongerThanItsSilenceMayLast)
     EXPECT_EQ(stateOfNewestRun(), "done") << output;
 }
 
+TEST_F(RealSandbox, KeepsTheWorkOfAStoppedRun)
 {
     model.script({ testing::writeFile("/workspace/list.txt", "kettle\n"), testing::runCommand("sleep 1000") });
     auto const run = startWithGateway(claude);
