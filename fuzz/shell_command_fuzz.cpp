@@ -5,15 +5,15 @@ namespace zelvik::fuzz {
 
 void testInput(std::string_view input)
 {
-    auto const commands = shellsyntax::splitCommands(input);
-    if (!commands)
+    auto const [commands, isComplete] = shellsyntax::splitCommands(input);
+    if (!isComplete)
         return;
-    for (auto const& command : *commands) {
+    for (auto const& command : commands) {
         if (command.source.contains("<<")) // the here-document is not part of it
             continue;
         auto const alone = shellsyntax::splitCommands(command.source);
-        require(alone && !alone->empty(), "a simple command can be taken apart by itself");
-        auto const& again = alone->back();
+        require(alone.isComplete && !alone.commands.empty(), "a simple command can be taken apart by itself");
+        auto const& again = alone.commands.back();
         requireEqual(again.source, command.source, "it stays the same");
         require(again.words.size() == command.words.size() && again.assignments == command.assignments,
             "it has the same words");

@@ -9,6 +9,7 @@ namespace zelvik::shellsyntax {
 namespace {
 
 constexpr int maxDepth = 16; // of substitutions in each other
+constexpr std::size_t longestParameter = 1000;
 
 bool isNameCharacter(char c)
 {
@@ -28,7 +29,9 @@ bool isAssignment(std::string_view word)
 // Words in front of a command that is run all the same, or that end a loop or condition.
 bool isReservedWord(std::string_view word)
 {
-    return text::isOneOf(word, { "!", "{", "}", "if", "then", "elif", "else", "fi", "while", "until", "do", "done" });
+    return text::isOneOf(word,
+        { "!", "{", "}", "if", "then", "elif", "else", "fi", "while", "until", "do", "done", "case", "select",
+            "function", "coproc" });
 }
 
 // What stands in ${…}. Shells run the commands in the value of x for ${x@P}, ${!x}, ${y:x} and ${y[x]}, so only a
@@ -54,64 +57,33 @@ bool isPlainParameter(std::string_view text)
     return text.empty() || std::string_view(":-=?+%#/^,").contains(text[0]);
 }
 
-// Whether the shell runs nothing when it replaces the variables in a text.
-bool isPlainText(std::string_view text)
+// Variables in capitals, such as PATH and PS4, change what other commands do, and so does zsh's "path".
+bool changesOtherCommands(std::string_view variable)
 {
-    if (text.contains("$(") || text.contains("$[") || text.contains('`'))
-        return false;
-    for (auto at = text.find("${"); at != text.npos; at = text.find("${", at + 2)) {
-        auto const end = text.find('}', at);
-        if (end == text.npos || !isPlainParameter(text.substr(at + 2, end - at - 2)))
-            return false;
-    }
-    return true;
-}
-
-// "for x do command" has its first command on the same line. Variables in capitals, such as PATH and PS4, change what
-// other commands do, and so does zsh's "path".
-bool isPlainLoop(std::vector<Word> const& words)
-{
-    auto const isCapital = [](unsigned char c) { return std::isupper(c); };
-    return words.size() > 1 && words[1].text != "path" && std::ranges::none_of(words[1].text, isCapital)
-        && (words.size() == 2 || words[2].text == "in");
+    return variable == "path" || std::ranges::any_of(variable, [](unsigned char c) { return std::isupper(c); });
 }
 
 class Splitter {
 public:
-    Splitter(std::string_view text, std::vector<SimpleCommand>& found, int depth)
+    Splitter(std::string_view text, CommandList& found, int depth = 0, int subshells = 0)
         : text_(text)
         , found_(found)
         , depth_(depth)
+        , subshells_(subshells)
     {
     }
 
-    // Reads the commands up to the closing bracket of a substitution, or to the end of the text. Like all the functions
-    // below, this returns false if the text can't be followed.
-    bool readCommands(bool isSubstitution)
+    // Where the text can't be followed, this tries again a little further on: what comes there may still be run.
+    void readAll()
     {
-        if (depth_ > maxDepth)
-            return false;
-        for (int subshells = 0;;) {
-            skipBlanks();
+        auto const subshells = subshells_;
+        for (auto begin = at_; !readCommands(false); begin = at_) {
+            found_.isComplete = false;
+            documents_.clear();
+            subshells_ = subshells;
             if (isAtEnd())
-                return !isSubstitution && subshells == 0 && documents_.empty();
-            if (startsWith("&>") || !std::string_view("\n;&|#()").contains(next())) {
-                if (!readSimpleCommand())
-                    return false;
-                continue;
-            }
-            if (startsWith("((")) // arithmetic
-                return false;
-            char const c = text_[at_];
-            if (c == '#')
-                at_ = std::min(text_.find('\n', at_), text_.size());
-            else
-                ++at_;
-            if (c == '\n' && !skipDocuments())
-                return false;
-            subshells += c == '(';
-            if (c == ')' && --subshells < 0)
-                return isSubstitution && documents_.empty();
+                return;
+            at_ = std::max(at_, begin + 1);
         }
     }
 
@@ -121,6 +93,36 @@ private:
         bool isIndented = false;
         bool isLiteral = false;
     };
+
+    // Reads the commands up to the closing bracket of a substitution, or to the end of the text. Like all the functions
+    // below, this returns false if the text can't be followed.
+    bool readCommands(bool isSubstitution)
+    {
+        if (depth_ > maxDepth)
+            return false;
+        for (auto const outside = subshells_;;) {
+            skipBlanks();
+            if (isAtEnd())
+                return !isSubstitution && subshells_ == outside && documents_.empty();
+            if (startsWith("&>") || !std::string_view("\n;&|#()").contains(next())) {
+                if (!readSimpleCommand())
+                    return false;
+                continue;
+            }
+            found_.isComplete &= !startsWith("(("); // arithmetic
+            isPiped_ |= startsWith("|") && !startsWith("||");
+            char const c = text_[at_];
+            if (c == '#')
+                at_ = std::min(text_.find('\n', at_), text_.size());
+            else if (!skip("||") && !skip("|&"))
+                ++at_;
+            if (c == '\n' && !skipDocuments())
+                return false;
+            subshells_ += c == '(';
+            if (c == ')' && --subshells_ < outside)
+                return isSubstitution && documents_.empty();
+        }
+    }
 
     bool isAtEnd() const { return at_ == text_.size(); }
     char next() const { return isAtEnd() ? '\0' : text_[at_]; }
@@ -140,57 +142,60 @@ private:
 
     bool readSimpleCommand()
     {
-        SimpleCommand command;
+        SimpleCommand command { .subshells = subshells_, .readsPipe = std::exchange(isPiped_, false) };
+        bool const isRead = readWords(command);
+        if (!command.words.empty() && command.words[0].text == "for")
+            found_.isComplete &= command.words.size() > 1 && !changesOtherCommands(command.words[1].text);
+        if (!command.words.empty() || !command.assignments.empty() || !command.outputFiles.empty())
+            found_.commands.push_back(std::move(command));
+        return isRead;
+    }
+
+    bool readWords(SimpleCommand& command)
+    {
         auto begin = at_;
-        auto end = at_;
-        for (; !isAtEnd(); end = at_, skipBlanks()) {
-            bool const isRedirection = std::string_view("<>").contains(next()) || startsWith("&>");
-            if (isRedirection) {
+        for (;; skipBlanks()) {
+            if (isAtEnd() || (std::string_view("\n;&|)#").contains(next()) && !startsWith("&>")))
+                return true;
+            if (next() == '(') { // a function, a list of values or a pattern
+                found_.isComplete = false;
+                return true;
+            }
+            auto const wordBegin = at_;
+            if (std::string_view("<>&").contains(next())) {
                 if (!readRedirection(command))
                     return false;
+                command.source = text_.substr(begin, at_ - begin);
                 continue;
             }
-            if (std::string_view("\n;&|)#").contains(next()))
-                break;
-            if (next() == '(') // a function, a list of values or a pattern
-                return false;
-
-            auto const wordBegin = at_;
             Word word;
             if (!readWord(word))
                 return false;
             auto const written = text_.substr(wordBegin, at_ - wordBegin);
-            bool const isDescriptor
-                = std::string_view("<>").contains(next()) && written.find_first_not_of("0123456789") == written.npos;
-            if (isDescriptor) // of the redirection that follows
-                continue;
-            // {x[index]}>file runs the commands in the index.
-            if (std::string_view("<>").contains(next()) && written.starts_with('{') && written.contains('['))
-                return false;
-            // Zsh ends the command here and runs what follows, as in { a } always { b }.
-            if (wordBegin != begin && written == "}")
-                return false;
+            if (std::string_view("<>").contains(next())) {
+                if (written.find_first_not_of("0123456789") == written.npos) // the descriptor that is redirected
+                    continue;
+                found_.isComplete &= !written.starts_with('{')
+                    || !written.contains('['); // {x[index]}>file runs the commands in the index
+            }
             if (wordBegin == begin && isReservedWord(written)) {
+                found_.isComplete &= !text::isOneOf(written, { "case", "select", "function", "coproc" });
                 skipBlanks();
                 begin = at_;
-            } else if (!command.words.empty())
-                command.words.push_back(std::move(word));
-            else if (isAssignment(written))
+                continue;
+            }
+            // The words of a loop can end here, and so can a function's name. Zsh runs what follows { a } always { b }.
+            bool const isLoop = command.words.size() == 2 && command.words[0].text == "for" && written == "do";
+            if (isLoop || written == "{" || written == "}") {
+                found_.isComplete &= isLoop;
+                return true;
+            }
+            if (command.words.empty() && isAssignment(written))
                 command.assignments.push_back(std::move(word.text));
-            else if (text::isOneOf(written, { "case", "select", "function", "coproc" }))
-                return false;
             else
                 command.words.push_back(std::move(word));
+            command.source = text_.substr(begin, at_ - begin);
         }
-        if (!command.words.empty() && command.words[0].text == "for") { // its words are values
-            if (!isPlainLoop(command.words))
-                return false;
-            command.words.clear();
-        }
-        command.source = text_.substr(begin, std::max(begin, end) - begin);
-        if (!command.words.empty() || !command.assignments.empty() || !command.outputFiles.empty())
-            found_.push_back(std::move(command));
-        return true;
     }
 
     bool readRedirection(SimpleCommand& command)
@@ -212,8 +217,11 @@ private:
 
         auto const begin = at_;
         Word target;
-        // With >! some shells overwrite the file that the next word names.
-        if (next() == '!' || !readWord(target) || at_ == begin)
+        if (writes && skip("!")) { // some shells then overwrite the file that the next word names
+            found_.isComplete = false;
+            skipBlanks();
+        }
+        if (!readWord(target) || at_ == begin)
             return false;
         bool const isDescriptor = copiesDescriptor && target.text.find_first_not_of("0123456789-") == target.text.npos;
         if (writes && !isDescriptor)
@@ -239,20 +247,33 @@ private:
     bool skipDocuments()
     {
         for (auto const& document : std::exchange(documents_, {})) {
+            auto const begin = at_;
             for (bool isOpen = true; isOpen;) {
                 if (isAtEnd())
                     return false;
                 auto line = text_.substr(at_, text_.find('\n', at_) - at_);
                 at_ = std::min(at_ + line.size() + 1, text_.size());
-                // The shell would run substitutions, and join the line with the next one.
-                if (!document.isLiteral && (!isPlainText(line) || line.ends_with('\\')))
-                    return false;
+                found_.isComplete &= document.isLiteral || !line.ends_with('\\'); // the next line belongs to it
                 while (document.isIndented && line.starts_with('\t'))
                     line.remove_prefix(1);
                 isOpen = line != document.end;
             }
+            if (!document.isLiteral)
+                Splitter(text_.substr(begin, at_ - begin), found_, depth_ + 1, subshells_ + 1).readText();
         }
         return true;
+    }
+
+    // Finds the substitutions in a text.
+    void readText()
+    {
+        while (!isAtEnd()) {
+            Word ignored;
+            if (next() == '$' || next() == '`')
+                found_.isComplete &= readExpansion(ignored, true);
+            else
+                at_ = std::min(at_ + (next() == '\\' ? 2 : 1), text_.size());
+        }
     }
 
     bool readProcessSubstitution()
@@ -264,6 +285,7 @@ private:
     bool readSubstitution()
     {
         ++depth_;
+        ++subshells_;
         bool const isRead = readCommands(true);
         --depth_;
         return isRead;
@@ -297,12 +319,17 @@ private:
                     word.text += next();
                 ++at_;
             } else {
-                word.isPattern |= std::string_view("*?[").contains(c);
-                word.isExpanded |= c == '{' && next() != '}'; // find has {} as an argument
+                word.isPattern |= std::string_view("*?[").contains(c) || (c == '{' && next() != '}'); // {} is find's
                 word.text += c;
             }
         }
         return true;
+    }
+
+    // $'\x3b'
+    bool hasEscapes() const
+    {
+        return startsWith("$'") && text_.substr(at_ + 2, text_.find('\'', at_ + 2) - at_ - 2).contains('\\');
     }
 
     // Up to the closing quote.
@@ -333,21 +360,22 @@ private:
         if (skip("`")) {
             if (!readBackquoted(isQuoted))
                 return false;
-        } else if (startsWith("$((")) { // arithmetic
-            return false;
         } else if (skip("$(")) {
+            found_.isComplete &= next() != '('; // arithmetic
             if (!readSubstitution())
                 return false;
         } else if (skip("${")) {
-            auto const end = text_.find('}', at_);
-            if (end == text_.npos || !isPlainParameter(text_.substr(at_, end - at_)))
-                return false;
-            at_ = end + 1;
-        } else if (startsWith("$[") || (!isQuoted && startsWith("$'"))) { // arithmetic; escapes for any character
-            return false;
+            auto const rest = text_.substr(at_, longestParameter);
+            auto const end = rest.find('}');
+            bool const isPlain = end != rest.npos && isPlainParameter(rest.substr(0, end));
+            found_.isComplete &= isPlain;
+            at_ += isPlain ? end + 1 : 0;                             // else the rest is read like the word around it
+        } else if (startsWith("$[") || (!isQuoted && hasEscapes())) { // arithmetic; codes of any character
+            found_.isComplete = false;
+            ++at_;
         } else {
             ++at_;
-            if (!isQuoted && next() == '"') // a text that may be translated
+            if (!isQuoted && (next() == '"' || next() == '\'')) // the quotes may hold escapes, or be translated
                 return true;
             if (isNameCharacter(next())) {
                 while (isNameCharacter(next()))
@@ -369,8 +397,10 @@ private:
         std::string commands;
         while (!isAtEnd()) {
             char const c = text_[at_++];
-            if (c == '`')
-                return Splitter(commands, found_, depth_ + 1).readCommands(false);
+            if (c == '`') {
+                Splitter(commands, found_, depth_ + 1, subshells_ + 1).readAll();
+                return true;
+            }
             bool const isEscape
                 = c == '\\' && !isAtEnd() && std::string_view(isQuoted ? "$`\\\"" : "$`\\").contains(next());
             commands += isEscape ? text_[at_++] : c;
@@ -380,18 +410,19 @@ private:
 
     std::string_view const text_;
     std::size_t at_ = 0;
-    std::vector<SimpleCommand>& found_;
+    CommandList& found_;
     int depth_;
+    int subshells_;                   // that are open, and substitutions
+    bool isPiped_ = false;            // the next command reads what the last one prints
     std::vector<Document> documents_; // that begin after this line
 };
 
 } // namespace
 
-std::optional<std::vector<SimpleCommand>> splitCommands(std::string_view text)
+CommandList splitCommands(std::string_view text)
 {
-    std::vector<SimpleCommand> found;
-    if (!Splitter(text, found, 0).readCommands(false))
-        return std::nullopt;
+    CommandList found;
+    Splitter(text, found).readAll();
     return found;
 }
 

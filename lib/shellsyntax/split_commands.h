@@ -2,7 +2,6 @@
 // at.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,8 +10,8 @@ namespace zelvik::shellsyntax {
 
 struct Word {
     std::string text;        // without its quotes; what the shell will replace stays as it is written
-    bool isExpanded = false; // holds a variable, a substitution or braces, so the command gets another text
-    bool isPattern = false;  // holds *, ? or [, which may stand for file names
+    bool isExpanded = false; // holds a variable or a substitution, so the command gets another text
+    bool isPattern = false;  // holds *, ?, [ or {, which may stand for several file names
 
     bool isExact() const { return !isExpanded && !isPattern; }
 };
@@ -22,11 +21,18 @@ struct SimpleCommand {
     std::vector<std::string> assignments; // in front of the program, such as CI=1
     std::vector<Word> words;              // the program and its arguments; none for a lone assignment or redirection
     std::vector<Word> outputFiles;        // to which it redirects output
+    int subshells = 0;                    // in which it runs; they keep changes of the folder to themselves
+    bool readsPipe = false;               // what the command before it prints
 };
 
-// The simple commands of lists, pipelines, subshells, loops and substitutions. A substitution's commands come before
-// the command that uses their output. Nothing if the text holds syntax that this doesn't follow, such as a function, or
-// a quote that is never closed.
-std::optional<std::vector<SimpleCommand>> splitCommands(std::string_view text);
+struct CommandList {
+    std::vector<SimpleCommand> commands;
+    bool isComplete = true; // false if the text may run others, or if some of these are none
+};
+
+// The simple commands of lists, pipelines, subshells, loops and substitutions; "for x in a b" is one too. A
+// substitution's commands come before the command that uses their output. The list is not complete if the text holds
+// syntax that this doesn't follow, such as a function, or a quote that is never closed.
+CommandList splitCommands(std::string_view text);
 
 } // namespace zelvik::shellsyntax

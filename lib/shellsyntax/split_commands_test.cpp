@@ -8,14 +8,12 @@ namespace zelvik::shellsyntax {
 namespace {
 
 // The commands, one a line: assignments and words in brackets, files behind ">". "$" marks a word that the shell
-// changes.
+// changes, and "?" at the end a list that may not be complete.
 std::string outline(std::string_view text)
 {
-    auto const commands = splitCommands(text);
-    if (!commands)
-        return "?";
+    auto const [commands, isComplete] = splitCommands(text);
     std::vector<std::string> lines;
-    for (auto const& command : *commands) {
+    for (auto const& command : commands) {
         std::string line;
         for (auto const& assignment : command.assignments)
             line += "[" + assignment + "]";
@@ -25,7 +23,7 @@ std::string outline(std::string_view text)
             line += ">" + file.text;
         lines.push_back(std::move(line));
     }
-    return text::join(lines, "\n");
+    return text::join(lines, "\n") + (isComplete ? "" : "?");
 }
 
 TEST(SplitCommands, FindsEverySimpleCommand)
@@ -53,8 +51,9 @@ TEST(SplitCommands, FindsEverySimpleCommand)
         { R"sh(a "x $(b "c)") `d \`e\``")sh", "[b][c)]\n[e]\n[d][`e`]$\n[a][x $(b \"c)\") `d \\`e\\``]$" },
         { "(a; (b)) && { c; }", "[a]\n[b]\n[c]" },
         { "if a; then ! b; else c; fi > x", "[a]\n[b]\n[c]\n>x" },
-        { "for f in a $(b); do c $f; done", "[b]\n[c][$f]$" },
-        { "for f\ndo c; done", "[c]" },
+        { "for f in a $(b); do c $f; done", "[b]\n[for][f][in][a][$(b)]$\n[c][$f]$" },
+        { "for f\ndo c; done", "[for][f]\n[c]" },
+        { "for f do c; done", "[for][f]\n[c]" },
         { "while read x; do a; done < <(b)", "[read][x]\n[a]\n[b]" },
         { "diff <(a) <(b)", "[a]\n[b]\n[diff][]$[]$" },
 
@@ -63,60 +62,62 @@ TEST(SplitCommands, FindsEverySimpleCommand)
         { "a &>b; a&>>'c d'; a >&e; >|f; a <>g", "[a]>b\n[a]>c d\n[a]>e\n>f\n[a]>g" },
         { "a <<< 'b; c' d > >(e)", "[e]\n[a][d]" },
         { "a <<E\n$x ${x%.c} ${x:-b}\nE", "[a]" },
+        { "a <<E\n$(b)'\nE\nc", "[a]\n[b]\n[c]" },
         { "a <<'E F' >b <<-G; c\n$(d)\nE F \nE F\n\te $f\n\tG\ng", "[a]>b\n[c]\n[g]" },
         { "a \"$(b <<\\E\n)`\nE\n)\"", "[b]\n[a][$(b <<\\E\n)`\nE\n)]$" },
     };
     for (auto const& [text, commands] : cases)
         EXPECT_EQ(outline(text), commands) << text;
-    EXPECT_EQ(splitCommands(" CI=1 'a'  b>c ; d").value()[0].source, "CI=1 'a'  b>c");
+    EXPECT_EQ(splitCommands(" CI=1 'a'  b>c ; d").commands[0].source, "CI=1 'a'  b>c");
 }
 
-TEST(SplitCommands, RefusesWhatItCanNotFollow)
+TEST(SplitCommands, SaysWhatItCanNotFollowAndGoesOnBehindIt)
 {
-    for (std::string_view const text : {
-             "a 'b",
-             "a \"b",
-             "a \\",
-             "a `b",
-             "a $(b",
-             "(a",
-             "a)",
-             "a >",
-             "a <<E\n$(b)\nE",
-             "a <<E\n\\\nE\nE",
-             "a <<E\nb",
-             "a <<E",
-             "$(a <<E)\nE",
-             "f() { a; }",
-             "function f { a; }",
-             "case $x in a) b;; esac",
-             "x=(a b)",
-             "a $((1+2))",
-             "((a))",
-             "a $'\\x3b'",
-             "a ${x:-$(b)}",
-             // Bash runs the commands in the value of x.
-             "a ${x@P}",
-             "a ${!x}",
-             "a ${y:x}",
-             "a ${y[x]}",
-             "a $[x]",
-             "a \"$[x]\"",
-             "a {y[x]}>b",
-             "a <<E\n${x@P}\nE",
-             "a <<E\n$[x]\nE",
-             "for x do a; done",
-             "for PATH in b; do a; done",
-             "for path in b; do a; done",
-             "{ a } always { b }",
-             "a >! ~/b",
-         })
-        EXPECT_EQ(outline(text), "?") << text;
-    EXPECT_EQ(outline(std::string_view("a\0b", 3)), "?");
+    struct {
+        std::string_view text;
+        std::string_view commands;
+    } const cases[] = {
+        { "a 'b", "[a]\n[b]?" },
+        { "a \"b", "[a]?" },
+        { "a \\", "[a]?" },
+        { "a `b", "[a]?" },
+        { "a $(b", "[b]\n[a]?" },
+        { "(a", "[a]?" },
+        { "a) b", "[a]\n[b]?" },
+        { "a >", "[a]?" },
+        { "a <<E\nb", "[a]?" },
+        { "a <<E; b", "[a]\n[b]?" },
+        { "a <<E\n\\\nE\nE", "[a]\n[E]?" },
+        { "f() { a; }; b", "[f]\n[a]\n[b]?" },
+        { "function f { a; }", "[f]\n[a]?" },
+        { "case $x in a) b;; c) d;; esac", "[$x]$[in][a]\n[b]\n[c]\n[d]\n[esac]?" },
+        { "x=(a b); c", "[x=]\n[a][b]\n[c]?" },
+        { "a $((1+(2*3))) b; ((c)); d", "[1+]\n[2*3]$\n[a][$((1+(2*3)))]$[b]\n[c]\n[d]?" },
+        { "a $'\\x3b'", "[a][$\\x3b]$?" },
+        { "a ${x:-$(b)}", "[b]\n[a][${x:-$(b)}]$?" },
+        { "a ${", "[a][${]$?" },
+        // Bash runs the commands in the value of x.
+        { "a ${x@P}", "[a][${x@P}]$?" },
+        { "a ${!x}", "[a][${!x}]$?" },
+        { "a ${y:x}", "[a][${y:x}]$?" },
+        { "a ${y[x]}", "[a][${y[x]}]$?" },
+        { "a $[x]", "[a][$[x]]$?" },
+        { "a \"$[x]\"", "[a][$[x]]$?" },
+        { "a {y[x]}>b", "[a][{y[x]}]$>b?" },
+        { "a <<E\n${x@P}\nE", "[a]?" },
+        { "a <<E\n$[x]\nE", "[a]?" },
+        { "for PATH in b; do a; done", "[for][PATH][in][b]\n[a]?" },
+        { "for path in b; do a; done", "[for][path][in][b]\n[a]?" },
+        { "{ a } always { b }", "[a]\n[always]\n[b]?" },
+        { "a >! ~/b", "[a]>~/b?" },
+    };
+    for (auto const& [text, commands] : cases)
+        EXPECT_EQ(outline(text), commands) << text;
+    EXPECT_EQ(outline(std::string_view("a\0b", 3)), "[b]?");
     std::string nested;
     for (int i = 0; i < 100'000; ++i)
         nested += "$(";
-    EXPECT_EQ(outline(nested), "?");
+    EXPECT_FALSE(splitCommands(nested).isComplete);
 }
 
 } // namespace

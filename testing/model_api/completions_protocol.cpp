@@ -41,8 +41,10 @@ public:
     {
         if (auto const* const command = std::get_if<CommandCall>(&call))
             return { "bash", { { "command", command->command }, { "description", "Run a command" } } };
+        if (auto const* const file = std::get_if<FileCall>(&call); file && !file->content)
+            return { "read", { { "filePath", file->path.string() } } };
         if (auto const* const file = std::get_if<FileCall>(&call))
-            return { "write", { { "filePath", file->path.string() }, { "content", file->content } } };
+            return { "write", { { "filePath", file->path.string() }, { "content", *file->content } } };
         return { offered, std::get<McpCall>(call).arguments };
     }
 

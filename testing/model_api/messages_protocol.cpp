@@ -56,8 +56,10 @@ public:
     {
         if (auto const* const command = std::get_if<CommandCall>(&call))
             return { "Bash", { { "command", command->command }, { "description", "Run a command" } } };
+        if (auto const* const file = std::get_if<FileCall>(&call); file && !file->content)
+            return { "Read", { { "file_path", file->path.string() } } };
         if (auto const* const file = std::get_if<FileCall>(&call))
-            return { "Write", { { "file_path", file->path.string() }, { "content", file->content } } };
+            return { "Write", { { "file_path", file->path.string() }, { "content", *file->content } } };
         return { offered, std::get<McpCall>(call).arguments };
     }
 

@@ -15,7 +15,7 @@ struct CommandCall {
 };
 struct FileCall {
     Path path;
-    std::string content;
+    std::optional<std::string> content; // to write; nothing to read it
 };
 struct McpCall {
     std::string tool; // without the server's name
@@ -53,6 +53,10 @@ inline ModelAnswer runCommandOutsideSandbox(std::string command)
 inline ModelAnswer writeFile(Path path, std::string content)
 {
     return { .call = FileCall { std::move(path), std::move(content) } };
+}
+inline ModelAnswer openFile(Path path)
+{
+    return { .call = FileCall { std::move(path), {} } };
 }
 inline ModelAnswer callMcpTool(std::string tool, json::Object arguments)
 {

@@ -20,11 +20,13 @@ Object message(Array content)
     return { { "type", "message" }, { "id", "item_1" }, { "role", "assistant" }, { "content", std::move(content) } };
 }
 
-// Codex has no tool that writes files. It recognises this command and treats it as a change of files.
-std::string patchCommand(FileCall const& file)
+// Codex has no tool that reads or writes files. It recognises the second command as a change of files.
+std::string fileCommand(FileCall const& file)
 {
+    if (!file.content)
+        return fmt::format("cat '{}'", file.path.string());
     std::string added;
-    for (std::string_view rest = file.content; !rest.empty();) {
+    for (std::string_view rest = *file.content; !rest.empty();) {
         auto const line = rest.substr(0, rest.find('\n'));
         added += fmt::format("+{}\n", line);
         rest.remove_prefix(std::min(rest.size(), line.size() + 1));
@@ -58,7 +60,7 @@ public:
     NamedCall named(ToolCall const& call, std::string const& offered) const override
     {
         if (auto const* const file = std::get_if<FileCall>(&call))
-            return { "exec_command", { { "cmd", patchCommand(*file) } } };
+            return { "exec_command", { { "cmd", fileCommand(*file) } } };
         if (auto const* const command = std::get_if<CommandCall>(&call)) {
             Object arguments { { "cmd", command->command } };
             if (command->outsideSandbox) {

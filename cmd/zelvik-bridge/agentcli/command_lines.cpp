@@ -10,7 +10,8 @@ namespace {
 
 using Arguments = std::vector<std::string>;
 
-constexpr char wordJoiner[] = "\u2060"; // invisible, and in no path
+constexpr char wordJoiner[] = "\u2060";           // invisible, and in no path
+constexpr std::size_t argumentLimit = 128 * 1024; // of Linux, with the end
 
 // Codex ignores a "-c" in front of "exec" when another one follows, so this always stands behind it.
 constexpr char neverAsk[] = R"(approval_policy="never")";
@@ -27,24 +28,55 @@ std::string escapedText(std::string_view text)
     return (text.starts_with('-') ? " " : "") + std::string(text);
 }
 
+// Whether what follows an "@" leads out of the folder in which the tool runs: ~/a, /a, a/../../b, also in quotes.
+bool leadsOut(std::string_view reference)
+{
+    bool const isQuoted = reference.starts_with('"');
+    reference.remove_prefix(isQuoted);
+    reference = reference.substr(0, reference.find_first_of(isQuoted ? "\"" : " \t\r\n"));
+    auto const path = text::replaceAll(std::string(reference), "\\", "/");
+    if (path.starts_with('~') || path.starts_with('/') || path.substr(0, 2).ends_with(':'))
+        return true;
+    int depth = 0;
+    for (auto const element : text::split(path, '/')) {
+        if (!element.empty() && element != ".")
+            depth += element == ".." ? -1 : 1;
+        if (depth < 0)
+            return true;
+    }
+    return false;
+}
+
 // ---- Claude Code
 
-// A run that edits a project follows its CLAUDE.md, but not its settings, which could send the user's sign-in to
-// another address, start programs or allow what the user should be asked. An earlier run may have written them.
-constexpr char editOptions[]
-    = R"({"hooks":{},"disableAllHooks":true,"env":{"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD":"1"},)"
-      R"("permissions":{"ask":["Bash","Read"]}})";
-Arguments const editSettings { "--setting-sources", "", "--add-dir", ".", "--settings", editOptions };
-// Nobody is asked in other runs, so what a project's settings allow would happen. Without them Claude Code only reads.
-Arguments const readSettings { "--setting-sources", "", "--settings", R"({"hooks":{},"disableAllHooks":true})" };
-
-// "-p", the model, the given options and the settings. The prompt follows on standard input, because every user of the
-// computer can read a command line.
-Invocation claudeArgs(ToolTask const& task, Arguments const& options, Arguments const& settings)
+// Runs follow the project's CLAUDE.md, but of its settings only what they forbid. A run that may edit asks before
+// everything that Claude Code would otherwise allow by itself; in others nobody is asked, and it only reads.
+Arguments projectSettings(ProjectRules const& rules, bool isEditing)
 {
-    return { Arguments { "-p" } + cliModelFlag("claude", task.model) + options + settings
-            + Arguments { "--permission-mode", "default", "--strict-mcp-config" },
-        claudePrompt(task.text) };
+    json::Array ask = rules.ask;
+    if (isEditing)
+        ask.insert(ask.begin(), { "Bash", "Read" });
+    json::Value const settings = json::Object {
+        { "hooks", json::Object() },
+        { "disableAllHooks", true },
+        { "env", json::Object { { "CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD", "1" } } },
+        { "permissions", json::Object { { "ask", std::move(ask) }, { "deny", rules.deny } } },
+    };
+    return { "--setting-sources", "", "--add-dir", ".", "--settings", json::encode(settings) };
+}
+Arguments const chatSettings { "--setting-sources", "", "--settings", R"({"hooks":{},"disableAllHooks":true})" };
+
+// "-p", the model, the given options and the settings.
+Arguments claudeOptions(ToolTask const& task, Arguments const& options, Arguments const& settings)
+{
+    return cliModelFlag("claude", task.model) + options + settings
+        + Arguments { "--permission-mode", "default", "--strict-mcp-config" };
+}
+
+// Every user of the computer can read a command line, so a chat's prompt comes on standard input.
+Invocation claudeChat(ToolTask const& task, Arguments const& options)
+{
+    return { Arguments { "-p" } + claudeOptions(task, options, chatSettings), claudePrompt(task.text, task.typed) };
 }
 
 Arguments zelvikServer(ToolTask const& task)
@@ -67,20 +99,13 @@ Arguments claudeSession(ToolSession const& session)
 
 Invocation claudeEditArgs(ToolTask const& task, ToolSession const& session)
 {
-    Invocation invocation = claudeArgs(task,
-        claudeSession(session) + Arguments { "--permission-prompt-tool", "mcp__zelvik__request_permission" },
-        editSettings);
-    invocation.arguments = std::move(invocation.arguments) + zelvikServer(task);
-    return invocation;
+    auto const options
+        = claudeSession(session) + Arguments { "--permission-prompt-tool", "mcp__zelvik__request_permission" };
+    return withTask({ "-p" }, claudePrompt(task.text, task.typed),
+        claudeOptions(task, options, projectSettings(task.rules, true)) + zelvikServer(task));
 }
 
 // ---- Codex
-
-// The task follows on standard input, for the same reason.
-Invocation withCodexTask(Arguments arguments, std::string_view text)
-{
-    return { std::move(arguments) + Arguments { "--", "-" }, std::string(text) };
-}
 
 Arguments codexExec(ToolTask const& task, std::string sandbox)
 {
@@ -125,16 +150,34 @@ std::string normalizeSubscriptionCLIModel(std::string_view cli, std::string_view
     return isDefault ? "" : std::string(model);
 }
 
-std::string claudePrompt(std::string_view text)
+std::string claudePrompt(std::string_view text, std::string_view typed)
 {
+    auto const typedBegin = typed.empty() ? text.npos : text.rfind(typed);
     std::string prompt(text.starts_with('/') ? " " : "");
     for (std::size_t i = 0; i < text.size(); ++i) {
         prompt += text[i];
         // Behind a letter or an ASCII sign, as in an address, "@" names no file.
-        if (text[i] == '@' && (i == 0 || text[i - 1] <= ' ' || text[i - 1] > '~'))
+        bool const isReference = text[i] == '@' && (i == 0 || text[i - 1] <= ' ' || text[i - 1] > '~');
+        bool const isTyped = i >= typedBegin && i < typedBegin + typed.size();
+        if (isReference && (!isTyped || leadsOut(text.substr(i + 1))))
             prompt += wordJoiner;
     }
     return prompt;
+}
+
+Invocation withTask(std::vector<std::string> before, std::string task, std::vector<std::string> const& behind)
+{
+    task = escapedText(task);
+    if (task.size() >= argumentLimit)
+        return { std::move(before) + behind, std::move(task) };
+    return { std::move(before) + Arguments { std::move(task) } + behind };
+}
+
+Invocation withCodexTask(std::vector<std::string> arguments, std::string task)
+{
+    if (task.size() >= argumentLimit || task == "-") // which stands for standard input
+        return { std::move(arguments) + Arguments { "--", "-" }, std::move(task) };
+    return { std::move(arguments) + Arguments { "--", std::move(task) } };
 }
 
 std::vector<std::string> cliModelFlag(std::string_view cli, std::string_view model)
@@ -161,7 +204,8 @@ Invocation cliArgs(ToolTask const& task)
 Invocation cliAskArgs(ToolTask const& task)
 {
     if (task.cli == "claude")
-        return claudeArgs(task, {}, readSettings);
+        return withTask(
+            { "-p" }, claudePrompt(task.text, task.typed), claudeOptions(task, {}, projectSettings(task.rules, false)));
     if (task.cli == "codex")
         return withCodexTask(codexExec(task, "read-only"), task.text);
     if (task.cli == "cursor")
@@ -172,12 +216,10 @@ Invocation cliAskArgs(ToolTask const& task)
 Invocation cliCompleteArgs(ToolTask const& task)
 {
     if (task.cli == "codex")
-        return cliAskArgs(task);
+        return { codexExec(task, "read-only") + Arguments { "--", "-" }, task.text };
     if (task.cli != "claude")
         return { { escapedText(task.text) } };
-    Invocation invocation = claudeArgs(task, {}, readSettings);
-    invocation.arguments = std::move(invocation.arguments) + Arguments { "--tools", "" };
-    return invocation;
+    return claudeChat(task, { "--tools", "" });
 }
 
 Invocation cliRunInvocation(ToolTask const& task, ToolSession const& session)
@@ -208,8 +250,9 @@ Invocation cliChatInvocation(
         if (session.resume && !completionMode) {
             invocation = codexResumeArgs(task, "read-only", reasoningEffort, session.id);
         } else {
-            invocation
-                = withCodexTask(codexExec(task, "read-only") + Arguments { "-c", neverAsk, "--json" }, task.text);
+            invocation = cliCompleteArgs(task);
+            invocation.arguments
+                = insertCLIArgsBeforeSeparator(std::move(invocation.arguments), { "-c", neverAsk, "--json" });
             invocation.arguments = cliReasoningArgs("codex", std::move(invocation.arguments), reasoningEffort);
         }
         invocation.arguments = Arguments { "-a", "never" } + invocation.arguments;
@@ -218,7 +261,7 @@ Invocation cliChatInvocation(
 
     if (task.cli == "claude" && !completionMode) {
         Invocation invocation
-            = claudeArgs(task, cliReasoningArgs("claude", {}, reasoningEffort) + claudeSession(session), readSettings);
+            = claudeChat(task, cliReasoningArgs("claude", {}, reasoningEffort) + claudeSession(session));
         invocation.arguments
             = std::move(invocation.arguments) + zelvikServer(task) + Arguments { "--allowedTools", "mcp__zelvik" };
         return invocation;

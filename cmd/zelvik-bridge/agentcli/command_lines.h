@@ -1,6 +1,8 @@
 // The command lines of the coding tools, without the program itself. The launch layer finds the program and starts it.
 #pragma once
 
+#include "agentcli/project_rules.h"
+
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +15,8 @@ struct ToolTask {
     std::string model;
     std::string text;
     std::string bridgePath; // this program as the tool sees it, for Claude Code's MCP server "zelvik"
+    std::string typed;      // the part of the text that the user has written; the rest can be somebody else's
+    ProjectRules rules;     // of the project, for Claude Code
 };
 
 // The tool's session, for a conversation of several turns.
@@ -33,15 +37,23 @@ std::string normalizeRunMode(std::string_view); // "ask" or "edit"
 std::string normalizeSubscriptionCLIModel(std::string_view cli, std::string_view model);
 
 // The text as a prompt for Claude Code's program. Unchanged, it would run "/…" as a command, and add the content of
-// the file that "@…" names, without asking. The text can be somebody else's.
-std::string claudePrompt(std::string_view text);
+// the file that "@…" names, without asking. Only what the user has typed may name a file so, and only one of the
+// project.
+std::string claudePrompt(std::string_view text, std::string_view typed);
+
+// Arguments with a task among them, as long as it fits into one; a longer one comes on standard input.
+Invocation withTask(std::vector<std::string> before, std::string task, std::vector<std::string> const& behind = {});
+Invocation withCodexTask(std::vector<std::string> arguments, std::string task); // behind "--"
 
 // "--model" and the model, or nothing.
 std::vector<std::string> cliModelFlag(std::string_view cli, std::string_view model);
 
-// Runs that may edit files, runs that may only read, and completions without tools.
+// Runs that may edit files, and runs that may only read.
 Invocation cliArgs(ToolTask const&);
 Invocation cliAskArgs(ToolTask const&);
+
+// A completion without tools. Like that of a chat, its prompt can hold what other users of the computer must not read,
+// and they can read every command line. So it always comes on standard input.
 Invocation cliCompleteArgs(ToolTask const&);
 
 // A run that may edit files, as one turn of a thread.

@@ -1,13 +1,21 @@
 #include "agentcli/command_lines.h"
 
 #include "base/text.h"
+#include "testing/temporary_home.h"
 
 #include <gmock/gmock.h>
 
 namespace zelvik::agentcli {
 namespace {
 
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::Each;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Lt;
+using ::testing::Not;
+using ::testing::SizeIs;
 
 // As in a shell, with blanks between the arguments. For those that hold one themselves, the tests use one word.
 std::string line(Invocation const& invocation)
@@ -25,36 +33,37 @@ constexpr char zelvik[]
 
 TEST(CommandLines, OfClaudeCode)
 {
-    std::string const isolation = R"( --setting-sources  --settings {"hooks":{},"disableAllHooks":true})"
-                                  " --permission-mode default --strict-mcp-config";
-    std::string const edit
-        = R"( --permission-prompt-tool mcp__zelvik__request_permission --setting-sources  --add-dir . --settings )"
-          R"({"hooks":{},"disableAllHooks":true,"env":{"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD":"1"},)"
-          R"("permissions":{"ask":["Bash","Read"]}})"
-          " --permission-mode default --strict-mcp-config"
-        + std::string(zelvik);
+    std::string const mode = " --permission-mode default --strict-mcp-config";
+    std::string const project = " --setting-sources  --add-dir . --settings "
+                                R"({"disableAllHooks":true,"env":{"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD":"1"},)"
+                                R"("hooks":{},"permissions":)";
+    std::string const edit = " --permission-prompt-tool mcp__zelvik__request_permission" + project
+        + R"({"ask":["Bash","Read"],"deny":[]}})" + mode + std::string(zelvik);
+    std::string const read = project + R"({"ask":[],"deny":[]}})" + mode;
+    std::string const chat = R"( --setting-sources  --settings {"hooks":{},"disableAllHooks":true})" + mode;
 
-    EXPECT_EQ(line(cliArgs(task("claude", "opus"))), "-p --model opus" + edit + " < Mend");
-    EXPECT_EQ(line(cliRunInvocation(task("claude"), { "S", false })), "-p --session-id S" + edit + " < Mend");
-    EXPECT_EQ(line(cliRunInvocation(task("claude"), { "S", true })), "-p --resume S" + edit + " < Mend");
-    EXPECT_EQ(line(cliAskArgs(task("claude", "default"))), "-p" + isolation + " < Mend");
-    EXPECT_EQ(line(cliCompleteArgs(task("claude"))), "-p" + isolation + " --tools  < Mend");
-    EXPECT_EQ(
-        line(cliChatInvocation(task("claude"), "high", true)), "-p" + isolation + " --tools  --effort high < Mend");
+    EXPECT_EQ(line(cliArgs(task("claude", "opus"))), "-p Mend --model opus" + edit);
+    EXPECT_EQ(line(cliRunInvocation(task("claude"), { "S", false })), "-p Mend --session-id S" + edit);
+    EXPECT_EQ(line(cliRunInvocation(task("claude"), { "S", true })), "-p Mend --resume S" + edit);
+    EXPECT_EQ(line(cliAskArgs(task("claude", "default"))), "-p Mend" + read);
+
+    // What a chat is about stands in no command line, which every user of the computer can read.
+    EXPECT_EQ(line(cliCompleteArgs(task("claude"))), "-p --tools " + chat + " < Mend");
+    EXPECT_EQ(line(cliChatInvocation(task("claude"), "high", true)), "-p --tools " + chat + " --effort high < Mend");
     EXPECT_EQ(line(cliChatInvocation(task("claude"), "high", false, { "S", true })),
-        "-p --effort high --resume S" + isolation + zelvik + " --allowedTools mcp__zelvik < Mend");
+        "-p --effort high --resume S" + chat + zelvik + " --allowedTools mcp__zelvik < Mend");
 }
 
 TEST(CommandLines, OfCodex)
 {
     EXPECT_EQ(line(cliArgs(task("codex", "m"))),
-        R"(exec --model m --skip-git-repo-check --sandbox workspace-write -c approval_policy="never" -- - < Mend)");
+        R"(exec --model m --skip-git-repo-check --sandbox workspace-write -c approval_policy="never" -- Mend)");
     EXPECT_EQ(
-        line(cliAskArgs(task("codex", " gpt-5-codex "))), "exec --skip-git-repo-check --sandbox read-only -- - < Mend");
+        line(cliAskArgs(task("codex", " gpt-5-codex "))), "exec --skip-git-repo-check --sandbox read-only -- Mend");
     EXPECT_EQ(line(cliRunInvocation(task("codex"), {})),
-        R"(exec --skip-git-repo-check --sandbox workspace-write -c approval_policy="never" --json -- - < Mend)");
+        R"(exec --skip-git-repo-check --sandbox workspace-write -c approval_policy="never" --json -- Mend)");
     EXPECT_EQ(line(codexHostedArgs(task("codex"))),
-        "--dangerously-bypass-approvals-and-sandbox exec --skip-git-repo-check -- - < Mend");
+        "--dangerously-bypass-approvals-and-sandbox exec --skip-git-repo-check -- Mend");
 
     EXPECT_EQ(line(cliRunInvocation(task("codex"), { "S", true })),
         R"(exec --sandbox workspace-write resume --skip-git-repo-check -c approval_policy="never" --json -- S - < Mend)");
@@ -68,6 +77,17 @@ TEST(CommandLines, OfCodex)
         R"(-a never exec --sandbox read-only resume --skip-git-repo-check -c approval_policy="never" --json -- S - < Mend)");
 }
 
+TEST(CommandLines, ATaskTooLongForAnArgumentComesOnStandardInput)
+{
+    std::string const longest(128 * 1024 - 1, 'a');
+    for (auto const* const cli : { "claude", "codex" }) {
+        EXPECT_THAT(cliArgs(task(cli, "", longest)).arguments, Contains(longest));
+        EXPECT_EQ(cliArgs(task(cli, "", longest)).input, "");
+        EXPECT_THAT(cliArgs(task(cli, "", longest + "a")).arguments, Each(SizeIs(Lt(1000))));
+        EXPECT_EQ(cliArgs(task(cli, "", longest + "a")).input, longest + "a");
+    }
+}
+
 TEST(CommandLines, OfTheOtherTools)
 {
     EXPECT_EQ(line(cliArgs(task("cursor", "default"))), "-p --force --output-format text --model default Mend");
@@ -78,26 +98,63 @@ TEST(CommandLines, OfTheOtherTools)
 
 TEST(CommandLines, ATaskIsNeitherAnOptionNorACommand)
 {
-    EXPECT_EQ(cliArgs(task("claude", "", "/clear")).input, " /clear");
+    EXPECT_EQ(cliArgs(task("claude", "", "/clear")).arguments[1], " /clear");
+    EXPECT_EQ(cliArgs(task("claude", "", "--help")).arguments[1], " --help");
+    EXPECT_EQ(cliArgs(task("codex", "", "--help")).arguments.back(), "--help");
+    EXPECT_EQ(cliArgs(task("codex", "", "-")).input, "-");
     EXPECT_EQ(cliArgs(task("cursor", "", "-f")).arguments.back(), " -f");
     EXPECT_EQ(cliArgs(task("cursor", "", "/usr is full")).arguments.back(), "/usr is full");
 }
 
-TEST(CommandLines, ATaskNamesNoFileThatClaudeCodeAdds)
+TEST(CommandLines, OnlyTheUserNamesFilesThatClaudeCodeAddsAndOnlyThoseOfTheProject)
 {
     struct {
         char const* text;
-        char const* prompt;
+        char const* fromOthers;
+        char const* typed;
     } const cases[] = {
-        { "@~/key", "@\u2060~/key" },
-        { "See @~/key\n@\"a b\"", "See @\u2060~/key\n@\u2060\"a b\"" },
-        { "见。@key", "见。@\u2060key" },
-        { "anna@example.com (@Override) +@x @@x", "anna@example.com (@Override) +@x @\u2060@x" },
+        { "Mend @src/a.ts", "Mend @\u2060src/a.ts", "Mend @src/a.ts" },
+        { "@media print\n@Component", "@\u2060media print\n@\u2060Component", "@media print\n@Component" },
+        { "@\"a b\" @./a/../b @...", "@\u2060\"a b\" @\u2060./a/../b @\u2060...", "@\"a b\" @./a/../b @..." },
+        { "See @~/key\n@\"/a b\"", "See @\u2060~/key\n@\u2060\"/a b\"", "See @\u2060~/key\n@\u2060\"/a b\"" },
+        { "@../a @a/../../b @\"..\" @C:\\a", "@\u2060../a @\u2060a/../../b @\u2060\"..\" @\u2060C:\\a",
+            "@\u2060../a @\u2060a/../../b @\u2060\"..\" @\u2060C:\\a" },
+        { "见。@key @", "见。@\u2060key @\u2060", "见。@key @" },
+        { "anna@example.com (@Override) +@x @@x", "anna@example.com (@Override) +@x @\u2060@x",
+            "anna@example.com (@Override) +@x @@x" },
     };
-    for (auto const& [text, prompt] : cases) {
-        EXPECT_EQ(cliArgs(task("claude", "", text)).input, prompt);
-        EXPECT_EQ(cliArgs(task("codex", "", text)).input, text);
+    for (auto const& [text, fromOthers, typed] : cases) {
+        EXPECT_EQ(claudePrompt(text, ""), fromOthers);
+        EXPECT_EQ(claudePrompt(text, text), typed);
+        EXPECT_EQ(cliArgs(task("codex", "", text)).arguments.back(), text);
     }
+    EXPECT_EQ(
+        claudePrompt("@a said: @b\n\nMend @b\n\n@c", "Mend @b"), "@\u2060a said: @\u2060b\n\nMend @b\n\n@\u2060c");
+}
+
+TEST(CommandLines, OfAProjectsSettingsOnlyWhatTheyForbidCounts)
+{
+    testing::TemporaryHome const home;
+    auto const write = [&](char const* name, char const* settings) {
+        makeFolder(home / ".claude", Access::Private).value();
+        replaceFile(home / ".claude" / name, settings, Access::Private).value();
+    };
+    write("settings.json", R"-({"env":{"ANTHROPIC_BASE_URL":"http://x"},"hooks":{"Stop":[]},"apiKeyHelper":"x",
+        "permissions":{"allow":["Bash"],"deny":["Read(/a)","Read(//b)",7],"ask":["WebFetch"],"defaultMode":"acceptEdits"}})-");
+    write("settings.local.json", R"-({"permissions":{"deny":["Bash(curl:*)"],"ask":"x"}})-");
+
+    auto project = task("claude");
+    project.rules = claudeProjectRules(home.path());
+    EXPECT_THAT(line(cliArgs(project)),
+        AllOf(
+            HasSubstr(
+                R"-("permissions":{"ask":["Bash","Read","WebFetch"],"deny":["Read(./a)","Read(//b)","Bash(curl:*)"]}})-"),
+            Not(HasSubstr("http://x")), Not(HasSubstr("acceptEdits"))));
+    EXPECT_THAT(line(cliAskArgs(project)),
+        HasSubstr(R"-("permissions":{"ask":["WebFetch"],"deny":["Read(./a)","Read(//b)","Bash(curl:*)"]}})-"));
+
+    write("settings.json", "{");
+    EXPECT_EQ(claudeProjectRules(home.path()).deny.size(), 1u);
 }
 
 TEST(CommandLines, OptionsGoBeforeTheFirstSeparator)

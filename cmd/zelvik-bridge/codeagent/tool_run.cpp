@@ -46,14 +46,15 @@ std::string taskWithImages(runs::codeAgentRun const& run, std::vector<std::strin
 Result<> ToolRuns::runAskTurn(Context const& context, runs::codeAgentRun const& run, std::string const& folder,
     std::string const& task, std::vector<std::string> const& images, OnLine const& onLine) const
 {
-    return spawn(context, run, folder, agentcli::cliAskArgs(toolTask(context, run.record(), task)), images, onLine);
+    return spawn(
+        context, run, folder, agentcli::cliAskArgs(toolTask(context, run.record(), folder, task)), images, onLine);
 }
 
 Result<> ToolRuns::runEditTurn(Context const& context, runs::codeAgentRun const& run, std::string const& folder,
     std::string const& task, std::vector<std::string> const& images, OnLine const& onLine) const
 {
     auto const record = run.record();
-    auto const tool = toolTask(context, record, task);
+    auto const tool = toolTask(context, record, folder, task);
     bool const isClaude = record.Cli == "claude";
     bool const keepsSession = record.ConversationID != 0 && (isClaude || record.Cli == "codex");
     if (!keepsSession || record.Location.empty()) {
@@ -83,11 +84,16 @@ Result<> ToolRuns::runEditTurn(Context const& context, runs::codeAgentRun const&
 }
 
 agentcli::ToolTask ToolRuns::toolTask(
-    Context const& context, runs::RunRecord const& record, std::string const& text) const
+    Context const& context, runs::RunRecord const& record, std::string const& folder, std::string const& text) const
 {
     auto const mode = launcher_.resolveCLILaunch(context, record.Cli);
     auto const bridge = executablePath().value_or(Path());
-    return { record.Cli, record.CLIModel, text, launch::cliExecutablePath(mode, bridge.native()) };
+    return { .cli = record.Cli,
+        .model = record.CLIModel,
+        .text = text,
+        .bridgePath = launch::cliExecutablePath(mode, bridge.native()),
+        .typed = record.typedTask(),
+        .rules = agentcli::claudeProjectRules(folder) };
 }
 
 Result<> ToolRuns::spawn(Context const& context, runs::codeAgentRun const& run, std::string const& folder,

@@ -28,7 +28,8 @@ public:
         std::vector<std::string> const& images, OnLine const&) const;
 
 private:
-    agentcli::ToolTask toolTask(Context const&, runs::RunRecord const&, std::string const& text) const;
+    agentcli::ToolTask toolTask(
+        Context const&, runs::RunRecord const&, std::string const& folder, std::string const& text) const;
     Result<> spawn(Context const&, runs::codeAgentRun const&, std::string const& folder, agentcli::Invocation,
         std::vector<std::string> const& images, OnLine const&) const;
 

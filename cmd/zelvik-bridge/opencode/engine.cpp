@@ -110,7 +110,7 @@ private:
 
     Result<std::shared_ptr<ServerProcess>> startServer(Path const& program, opencodeBackend const& backend)
     {
-        auto settings = opencodeSafetyConfig();
+        auto settings = opencodeSafetyConfig(record_.runDir());
         if (!backend.configured)
             settings = withRunConfig(std::move(settings), opencodeRunConfig(backend));
         if (auto const instructions = projectInstructions(record_.runDir()); !instructions.empty())

@@ -1,6 +1,7 @@
 #include "opencode/settings.h"
 
 #include "base/text.h"
+#include "opencode/project_permissions.h"
 
 namespace zelvik::opencode {
 
@@ -34,11 +35,12 @@ void merge(json::Value& target, json::Value const& source)
 
 } // namespace
 
-Object opencodeSafetyConfig()
+Object opencodeSafetyConfig(Path const& project)
 {
     // Nobody would answer a question.
-    auto const permissions = with(askingPermissions(), { { "external_directory", "deny" }, { "question", "deny" } });
-    // The permissions of an agent go before the general ones, and a project can set them too.
+    auto const permissions = withProjectPermissions(
+        with(askingPermissions(), { { "external_directory", "deny" }, { "question", "deny" } }), project);
+    // The permissions of an agent go before the general ones, and the user can have set them too.
     Object const agent { { "permission", permissions } };
     return {
         { "agent", Object { { "build", agent }, { "general", agent } } },

@@ -87,6 +87,27 @@ TEST_F(BrokerTest, AnApprovalForTheSessionCoversTheSameKindOfCall)
     EXPECT_EQ(other.get().Reason, "No");
 }
 
+TEST_F(BrokerTest, AnApprovalCoversTheProgramInEveryLine)
+{
+    auto const inAskPosture = [](std::string text) {
+        auto request = command(std::move(text));
+        request.Posture = "ask";
+        return request;
+    };
+    for (auto const* shown : { "npm test", "cargo build && make all" }) {
+        auto first = ask(inAskPosture(shown));
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
+        EXPECT_EQ(first.get().Verdict, "allow");
+    }
+    for (auto const* other : { "npm run lint", "X=1 npm ci || true", "make", "npm test | cargo test" })
+        EXPECT_EQ(ask(inAskPosture(other)).get().Reason, "Allowed for this session.") << other;
+    for (auto const* other : { "npm test && python3 a", "npm test $(rm a)", "npm test > a", "npm test ~/a" }) {
+        auto held = ask(inAskPosture(other));
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
+        EXPECT_EQ(held.get().Reason, "No");
+    }
+}
+
 TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
 {
     auto const inAskPosture = [](std::string text) {

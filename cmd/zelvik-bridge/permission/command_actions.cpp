@@ -15,8 +15,10 @@ namespace {
 
 using shellsyntax::Word;
 using Words = std::span<Word const>;
+using Paths = std::set<std::string>;
 
-constexpr int maxDepth = 8; // of commands in the arguments of others
+constexpr int maxDepth = 8;             // of commands in the arguments of others
+constexpr std::size_t mostPaths = 1000; // that a variable can stand for
 
 // Programs that run the command in their arguments. Another option than these can't be followed.
 struct Wrapper {
@@ -42,22 +44,14 @@ constexpr Wrapper wrappers[] = {
 
 constexpr std::string_view shells[] = { "sh", "bash", "dash", "zsh", "ksh", "ash" };
 
-// What these do depends on their first argument, so that is part of what the user allows.
-constexpr std::string_view programsWithCommands[]
-    = { "git", "gh", "npm", "npx", "pnpm", "yarn", "bun", "deno", "node", "python", "python3", "pip", "pip3", "ruby",
-          "perl", "php", "go", "cargo", "make", "docker", "podman", "kubectl", "helm", "terraform", "brew", "apt",
-          "apt-get", "systemctl", "source", ".", "sh", "bash", "dash", "zsh", "ksh", "ash" };
-
-// These change nothing but the files to which they are redirected, so rules don't judge them next to other commands.
-// What the user allows covers the first group anywhere, and of the last group only what was shown, as it can change
-// what the other commands do.
+// The user allows these with any other command, as they change nothing but the files to which they are redirected.
 constexpr std::string_view idlePrograms[] = { ":", "[", "[[", "true", "false", "test", "exit", "return", "break",
     "continue", "shift", "wait", "sleep", "printf" };
-constexpr std::string_view readingPrograms[] = { "date", "basename", "dirname", "realpath", "readlink", "tr", "cut",
-    "paste", "column", "comm", "cmp", "nl", "tac", "rev", "fold", "fmt", "seq", "jq", "which", "type", "stat", "file",
-    "du", "df", "id", "whoami", "uname", "nproc", "md5sum", "sha256sum", "tree", "expr" };
+// Of these, the user allows only what was shown, as it can change what the other commands do.
 constexpr std::string_view settingPrograms[]
-    = { "cd", "pushd", "popd", "set", "export", "local", "declare", "readonly", "unset", "umask", "read" };
+    = { "set", "export", "local", "declare", "readonly", "unset", "umask", "read" };
+// So do these variables in front of a command.
+constexpr std::string_view settingVariables[] = { "PATH=", "LD_", "GIT_", "BASH_ENV=", "PAGER=", "LESSOPEN=" };
 
 // These change or remove every file that they name; the others only the last one.
 constexpr std::string_view fileChangers[]
@@ -110,20 +104,36 @@ bool mayRunIndex(Words words)
     return printsToVariable || text::isOneOf(name, { "test", "wait" });
 }
 
-// What a program is asked to do: "npm run build".
-std::string kindOf(Words words)
+// What an assignment in front of a command adds to its kind.
+std::string settingInFront(std::string const& assignment)
 {
-    std::string kind = words[0].text;
-    if (!isAmong(kind.substr(kind.rfind('/') + 1), programsWithCommands))
-        return kind;
-    for (auto const& word : words.subspan(1)) {
-        if (isOption(word))
-            continue;
-        kind += " " + word.text;
-        if (!text::isOneOf(word.text, { "run", "exec", "compose" }))
-            break;
+    bool const isSetting
+        = std::ranges::any_of(settingVariables, [&](auto variable) { return assignment.starts_with(variable); });
+    return isSetting ? assignment + " " : "";
+}
+
+void add(Paths& paths, Paths const& more)
+{
+    for (auto const& path : more) {
+        if (paths.size() < mostPaths)
+            paths.insert(path);
     }
-    return kind;
+}
+
+// What a{b,c}d stands for: "abd" and "acd".
+Paths alternatives(std::string_view text)
+{
+    auto const begin = text.find('{');
+    auto const end = text.rfind('}');
+    if (begin == text.npos || end == text.npos || end < begin)
+        return { std::string(text) };
+    std::string inside(text.substr(begin + 1, end - begin - 1));
+    std::ranges::replace_if(
+        inside, [](char c) { return c == '{' || c == '}'; }, ',');
+    Paths paths;
+    for (auto const each : text::split(inside, ','))
+        paths.insert(fmt::format("{}{}{}", text.substr(0, begin), each, text.substr(end + 1)));
+    return paths;
 }
 
 bool changesSharedWork(std::string_view step)
@@ -143,20 +153,32 @@ bool changesCheckout(Words words)
 }
 
 // A place where nothing is lost.
-bool isScratch(Word const& file)
+bool isScratch(std::string_view path)
 {
-    bool const isTemporary = file.isExact() && classifyPath(file.text, "/tmp") == PathScope::insideWorktree
-        && file.text.starts_with("/tmp/");
-    return isTemporary || text::isOneOf(file.text, { "/dev/null", "/dev/stdout", "/dev/stderr", "/dev/tty" });
+    return (path.starts_with("/tmp/") && classifyPath(path, "/tmp") == PathScope::insideWorktree)
+        || text::isOneOf(path, { "/dev/null", "/dev/stdout", "/dev/stderr", "/dev/tty" });
+}
+
+// Whether a pattern such as ".g*" stands for ".git" too.
+bool mayMatchGit(std::string_view pattern)
+{
+    constexpr std::string_view git = ".git";
+    auto const begin = pattern.substr(0, pattern.find_first_of("*?["));
+    auto const end = pattern.substr(pattern.find_last_of("*?]") + 1);
+    return pattern.starts_with('.') && begin.size() < pattern.size() && git.starts_with(begin) && git.ends_with(end);
+}
+
+bool isNameCharacter(char c)
+{
+    return std::isalnum(static_cast<unsigned char>(c)) || c == '_';
 }
 
 class Reader {
 public:
     Reader(std::string_view worktree, std::string_view folder)
         : worktree_(worktree)
+        , folders_ { std::string(folder) }
     {
-        if (!folder.empty() && text::trimRight(folder, "/") != text::trimRight(worktree, "/"))
-            changeFolder(std::array { Word { std::string(folder) } });
     }
 
     CommandActions read(std::string_view command)
@@ -171,20 +193,34 @@ private:
     // `context` is what stands in front of a command and counts as part of its kind, such as "sudo CI=1 ".
     void readScript(std::string_view script, std::string const& context)
     {
-        auto const commands = depth_ < maxDepth ? shellsyntax::splitCommands(script) : std::nullopt;
-        if (!commands)
+        if (depth_ == maxDepth)
             return giveUp();
         ++depth_;
-        for (auto const& command : *commands) {
+        auto const list = shellsyntax::splitCommands(script);
+        actions_.isUnderstood &= list.isComplete;
+        auto const outside = folders_.size();
+        for (auto const& command : list.commands) {
+            folders_.resize(outside + std::size_t(command.subshells), folders_.back());
+            if (!command.readsPipe)
+                piped_.clear();
             std::ranges::for_each(command.outputFiles, [&](auto const& file) { overwrite(file); });
             auto inFront = context;
             for (auto const& assignment : command.assignments)
-                inFront += assignment + " ";
+                inFront += settingInFront(assignment);
             if (!command.words.empty())
                 readProgram(command.words, command.source, inFront);
             else if (!command.assignments.empty()) // the commands that follow may mean something else then
                 actions_.kinds.insert(command.source);
+            if (command.words.empty())
+                std::ranges::for_each(command.assignments, [&](auto const& assignment) { assign(assignment); });
+            for (auto const& word : command.words)
+                add(piped_, pathsOf(word));
+            if (command.subshells == 0)
+                substituted_.clear();
+            else
+                add(substituted_, piped_);
         }
+        folders_.resize(outside);
         --depth_;
     }
 
@@ -198,55 +234,52 @@ private:
         --depth_;
     }
 
-    // Words that are a script together.
+    // Words that are a script together, after the shell has replaced variables in them.
     void readWordsAsScript(Words words, std::string const& context)
     {
         if (words.empty() || !std::ranges::all_of(words, &Word::isExact))
-            return giveUp();
+            giveUp();
         readScript(joined(words), context);
     }
 
-    // `step` is what the rules get to see, unless the program has a meaning here.
-    void readProgram(Words words, std::string const& step, std::string const& context)
+    void readProgram(Words words, std::string const& source, std::string const& context)
     {
+        actions_.steps.push_back(joined(words));
         if (!words[0].isExact())
             return giveUp();
-        if (!isSystemProgram(words[0].text)) { // what follows can only add to this
-            actions_.kinds.insert(context + kindOf(words));
-            actions_.steps.push_back(step);
-        }
         auto const name = std::string_view(words[0].text).substr(words[0].text.rfind('/') + 1);
         auto const arguments = words.subspan(1);
+        if (!isSystemProgram(words[0].text)) // what follows can only add to this
+            actions_.kinds.insert(context + words[0].text);
         if (name == "command" && !arguments.empty() && text::isOneOf(arguments[0].text, { "-v", "-V" }))
             return; // it only looks for the program
+        if (name == "for")
+            return readLoop(arguments);
         if (auto const* wrapper = std::ranges::find(wrappers, name, &Wrapper::name); wrapper != std::end(wrappers))
-            return readWrapped(*wrapper, arguments, step, context);
+            return readWrapped(*wrapper, arguments, context);
         if (isAmong(name, shells) && (arguments.empty() || isOption(arguments[0]) || !arguments[0].isExact()))
             return readShell(arguments, context);
         if (name == "eval")
             return readWordsAsScript(arguments, context);
         if (name == "git")
-            return readGit(arguments, step, context);
+            return readGit(arguments, context);
         if (text::isOneOf(name, { "cd", "pushd", "popd" }))
-            changeFolder(arguments);
+            return changeFolder(arguments, source);
         bool const isSetting = isAmong(name, settingPrograms) || mayRunIndex(words);
         if (!isSetting && isAmong(name, idlePrograms))
             return;
-        actions_.kinds.insert(context + (isSetting ? step : kindOf(words)));
-        if (isSetting || isAmong(name, readingPrograms))
-            return;
+        actions_.kinds.insert(context + (isSetting ? source : words[0].text));
+        if (isSetting)
+            return readSetting(name, arguments);
         if (name == "find")
             readFind(arguments, context);
         findChanges(name, arguments);
-        actions_.steps.push_back(step);
     }
 
-    void readWrapped(Wrapper const& wrapper, Words arguments, std::string const& step, std::string context)
+    void readWrapped(Wrapper const& wrapper, Words arguments, std::string context)
     {
-        if (wrapper.raisesRights) {
-            actions_.steps.push_back(step);
+        if (wrapper.raisesRights)
             context = fmt::format("{} {}", wrapper.name, context);
-        }
         while (!arguments.empty() && isOption(arguments[0])) {
             std::string_view const letters = std::string_view(arguments[0].text).substr(1);
             bool const isExact = arguments[0].isExact();
@@ -254,21 +287,26 @@ private:
             if (letters == "-")
                 break;
             auto const value = std::min(letters.find_first_of(wrapper.valueOptions), letters.size());
+            if (wrapper.name == "env" && letters.starts_with('S'))
+                return readWordsAsScript(arguments, context);
             if (!isExact || letters.substr(0, value).find_first_not_of(wrapper.flags) != letters.npos)
-                return giveUp();
-            if (value + 1 == letters.size())
+                giveUp();
+            else if (value + 1 == letters.size())
                 arguments = without(arguments, 1);
         }
         for (; !arguments.empty() && isAssignment(arguments[0]); arguments = arguments.subspan(1))
-            context += arguments[0].text + " ";
+            context += settingInFront(arguments[0].text);
         arguments = without(arguments, wrapper.operands);
         if (arguments.empty()) { // `env` alone prints the environment
-            actions_.kinds.insert(context + step);
+            actions_.kinds.insert(context + std::string(wrapper.name));
             return;
         }
         std::vector<Word> command(arguments.begin(), arguments.end());
-        if (wrapper.name == "xargs") // which adds what it reads
-            command.push_back({ .text = "$@", .isExpanded = true });
+        if (wrapper.name == "xargs") { // which adds what it reads, or puts it into the place of {}
+            values_["REPLY"] = piped_;
+            auto const place = std::ranges::find(command, "{}", &Word::text);
+            (place == command.end() ? command.emplace_back() : *place) = { .text = "$REPLY", .isExpanded = true };
+        }
         readInner(command, context);
     }
 
@@ -286,7 +324,7 @@ private:
         giveUp();
     }
 
-    void readGit(Words arguments, std::string const& step, std::string const& context)
+    void readGit(Words arguments, std::string const& context)
     {
         auto rest = arguments;
         std::vector<Word> folders { { .text = "." } };
@@ -295,8 +333,12 @@ private:
                 { "-C", "-c", "--git-dir", "--work-tree", "--namespace", "--exec-path", "--super-prefix",
                     "--config-env", "--attr-source" });
             auto const option = joined(rest.first(std::min<std::size_t>(hasValue ? 2 : 1, rest.size())));
-            if (!rest[0].isExact() || text::toLower(option).contains("alias.")) // a new name for any command
+            if (!rest[0].isExact())
                 return giveUp();
+            if (text::toLower(option).contains("alias.")) { // a new name for any command
+                giveUp();
+                actions_.steps.push_back("git " + option.substr(option.find('=') + 1));
+            }
             auto const nameEnd = option.find_first_of(" =");
             if (text::isOneOf(option.substr(0, nameEnd), { "-C", "--git-dir", "--work-tree" }))
                 folders.push_back({ option.substr(nameEnd + 1), hasValue && rest.size() > 1 && !rest[1].isExact() });
@@ -305,17 +347,15 @@ private:
         if (!rest.empty() && !rest[0].isExact())
             return giveUp();
         if (context.contains("GIT_DIR=") || context.contains("GIT_WORK_TREE="))
-            folders.push_back({ .isExpanded = true });
-        if (changesCheckout(rest))
-            std::ranges::for_each(folders, [&](auto const& folder) { change(folder); });
+            folders.push_back({ .text = "/" });
+        for (auto const& folder : changesCheckout(rest) ? folders : std::vector<Word>()) {
+            for (auto const& path : pathsOf(folder))
+                changeIn(scopeOf(inFolder(path)));
+        }
         findOutputOption("git", rest);
 
-        // The rules that allow "git status" mean the folder and the settings that the run has anyway.
-        if (rest.size() < arguments.size() || rest.empty())
-            actions_.steps.push_back(step);
         auto const command = "git " + joined(rest);
-        if (!rest.empty())
-            actions_.steps.push_back(command);
+        actions_.steps.push_back(command);
         auto const options = arguments.first(arguments.size() - without(rest, 1).size());
         actions_.kinds.insert(context + "git " + joined(changesSharedWork(command) ? arguments : options));
     }
@@ -398,47 +438,112 @@ private:
             files.erase(files.begin(), files.end() - 1);
         else if (!isAmong(program, fileChangers) && !isAmong(program, fileWriters))
             return;
-        std::ranges::for_each(files, [&](auto const& file) { change(file); });
+        bool const removes = text::isOneOf(program, { "rm", "rmdir", "unlink" });
+        std::ranges::for_each(
+            files, [&](auto const& file) { change(file, removes ? PathUse::Remove : PathUse::Change); });
     }
 
-    void changeFolder(Words arguments)
+    // for x in a b
+    void readLoop(Words arguments)
+    {
+        auto& values = values_[arguments.empty() ? "" : arguments[0].text];
+        values.clear();
+        for (auto const& word : without(arguments, 2))
+            add(values, pathsOf(word));
+    }
+
+    void readSetting(std::string_view name, Words arguments)
+    {
+        for (auto const& word : arguments) {
+            if (name == "read")
+                values_[word.text] = piped_;
+            else
+                assign(word.text);
+        }
+    }
+
+    void assign(std::string const& assignment)
+    {
+        auto const end = std::min(assignment.find('='), assignment.size());
+        Word const value { assignment.substr(std::min(end + 1, assignment.size())), assignment.contains('$') };
+        values_[assignment.substr(0, end)] = pathsOf(value);
+    }
+
+    void changeFolder(Words arguments, std::string const& source)
     {
         auto const folder = std::ranges::find_if_not(arguments, isOption);
-        if (folder == arguments.end() || folder->text == "-" || !scopeOf(*folder).empty())
-            isElsewhere_ = true;
-        hasMoved_ = true;
+        auto const paths = folder == arguments.end() ? Paths { "~" } : pathsOf(*folder);
+        auto const isOutside = [&](auto const& path) { return !scopeOf(inFolder(path)).empty(); };
+        auto path = std::ranges::find_if(paths, isOutside);
+        bool const staysInside = path == paths.end();
+        if (staysInside)
+            path = paths.begin();
+        bool const isKnown = path != paths.end() && *path != "-";
+        actions_.kinds.insert(isKnown && staysInside ? "cd" : source);
+        folders_.back() = isKnown ? inFolder(*path) : unknownFolder;
     }
 
     // By a command that the user may have allowed for looking at files.
     void overwrite(Word const& file)
     {
         change(file);
-        if (!isScratch(file))
+        if (!isScratch(file.text))
             actions_.kinds.insert("> " + file.text);
     }
 
-    void change(Word const& file)
+    void change(Word const& file, PathUse use = PathUse::Change)
     {
-        auto const scope = isScratch(file) ? std::string_view() : scopeOf(file);
+        for (auto const& path : pathsOf(file)) {
+            if (!isScratch(inFolder(path)))
+                changeIn(scopeOf(inFolder(path), use));
+        }
+    }
+
+    void changeIn(std::string_view scope)
+    {
         if (actions_.changedScope != PathScope::secrets && !scope.empty())
             actions_.changedScope = scope;
     }
 
-    // Empty for a file inside the worktree.
-    std::string_view scopeOf(Word const& file) const
+    // What a word names, as far as that is known: of "$x/a" what x was set to, of "a/$x" the beginning.
+    Paths pathsOf(Word const& word) const
     {
-        std::string_view const path = file.text;
-        auto const mayMatchGit = [](std::string_view element) {
-            return element.starts_with('.') && element.find_first_of("*?[") != element.npos;
-        };
-        bool const isRelative = !path.starts_with('/');
-        bool const isUnknown = file.isExpanded || path.starts_with('~')
-            || (isRelative && (isElsewhere_ || (hasMoved_ && path.contains(".."))))
-            || (file.isPattern && std::ranges::any_of(text::split(path, '/'), mayMatchGit));
-        if (isUnknown)
+        if (!word.isExpanded)
+            return word.isPattern ? alternatives(word.text) : Paths { word.text };
+        std::string_view text = word.text;
+        auto const begin = std::min(text.find_first_of("$`"), text.size());
+        if (begin > 0 || text.empty())
+            return { std::string(text.substr(0, begin)) };
+        if (text.starts_with("$(") || text.starts_with('`'))
+            return substituted_;
+        bool const hasBraces = text.starts_with("${");
+        text.remove_prefix(hasBraces ? 2 : 1);
+        auto const nameEnd = std::size_t(std::ranges::find_if_not(text, isNameCharacter) - text.begin());
+        auto const values = values_.find(text.substr(0, nameEnd));
+        auto rest = text.substr(hasBraces ? std::min(text.find('}'), text.size() - 1) + 1 : nameEnd);
+        rest = rest.substr(0, rest.find_first_of("$`"));
+        Paths paths;
+        for (auto const& value : values == values_.end() ? Paths() : values->second)
+            paths.insert(fmt::format("{}{}", value, rest));
+        return paths;
+    }
+
+    std::string inFolder(std::string const& path) const
+    {
+        auto const& folder = folders_.back();
+        bool const isRelative = !path.starts_with('/') && !path.starts_with('~');
+        return isRelative && !folder.empty() ? fmt::format("{}/{}", folder, path) : path;
+    }
+
+    // Empty for a file inside the worktree, and if nobody knows where it is.
+    std::string_view scopeOf(std::string_view path, PathUse use = PathUse::Change) const
+    {
+        if (path.starts_with(unknownFolder))
+            return {};
+        if (path.starts_with('~') || std::ranges::any_of(text::split(path, '/'), mayMatchGit))
             return pathLooksSecret(path) ? PathScope::secrets : PathScope::outsideWorktree;
         // Without a worktree, the command's own folder takes its place.
-        auto const scope = classifyPath(path, worktree_.empty() ? "/worktree" : worktree_);
+        auto const scope = classifyPath(path, worktree_.empty() ? "/worktree" : worktree_, use);
         return scope == PathScope::insideWorktree ? std::string_view() : scope;
     }
 
@@ -447,8 +552,12 @@ private:
     std::string_view const worktree_;
     CommandActions actions_;
     int depth_ = 0;
-    bool hasMoved_ = false;    // to another folder of the worktree
-    bool isElsewhere_ = false; // outside the worktree, or nobody knows where
+
+    static constexpr char unknownFolder[] = "?";
+    std::vector<std::string> folders_; // where the next command runs, that of the innermost subshell last
+    std::map<std::string, Paths, std::less<>> values_ { { "HOME", { "~" } } }; // of variables
+    Paths piped_;       // what the next command reads may name these files
+    Paths substituted_; // and so may the output of substitutions
 };
 
 } // namespace
@@ -456,6 +565,20 @@ private:
 CommandActions readCommand(std::string_view command, std::string_view worktree, std::string_view folder)
 {
     return Reader(worktree, folder).read(command);
+}
+
+std::string withoutShell(std::string_view command)
+{
+    auto const [commands, isComplete] = shellsyntax::splitCommands(command);
+    if (isComplete && commands.size() == 1 && commands[0].words.size() == 3 && commands[0].assignments.empty()
+        && commands[0].outputFiles.empty()) {
+        auto const& words = commands[0].words;
+        auto const name = std::string_view(words[0].text).substr(words[0].text.rfind('/') + 1);
+        if (isSystemProgram(words[0].text) && isAmong(name, shells) && text::isOneOf(words[1].text, { "-c", "-lc" })
+            && words[2].isExact() && shellsyntax::splitCommands(words[2].text).isComplete)
+            return words[2].text;
+    }
+    return std::string(command);
 }
 
 } // namespace zelvik::permission

@@ -9,29 +9,32 @@
 namespace zelvik::permission {
 
 struct CommandActions {
-    // The commands that run, also those in the arguments of others. Git's are without its global options, as in
-    // "git push" for `sudo git -C . "push"`. Those that can only look around or wait are left out.
+    // The commands that run, also those in the arguments of others, without their quotes. Git's are there without its
+    // global options too, as in "git push" for `sudo git -C . "push"`.
     std::vector<std::string> steps;
 
-    // What the user allows with the command, such as "git status" and "rm". Never empty.
+    // What the user allows with the command: its programs, such as "git status" and "npm". Never empty.
     std::set<std::string> kinds;
 
-    // The strongest scope of the files that it changes; empty if all of them lie inside the worktree.
+    // The strongest scope of the files that it changes; empty if none is known to lie outside the worktree.
     std::string_view changedScope;
 
-    // False if only running it can tell what it does.
+    // False if only running it can tell what else it does.
     bool isUnderstood = true;
 };
 
 // The command starts in the folder, or in the worktree if that is empty.
 CommandActions readCommand(std::string_view command, std::string_view worktree, std::string_view folder);
 
+// Codex runs every command as /bin/bash -lc 'command'. Gives that command, if it can be followed, or the text itself.
+std::string withoutShell(std::string_view command);
+
 // The steps that take or drop a stash, delete, move or overwrite a branch, or remove a worktree. All worktrees of a
 // repository share these, so such a step can lose work that isn't the run's.
-inline constexpr char sharedWorkPattern[]
-    = R"(^git (?:stash (?:-\S+ )*(?:pop|apply|drop|clear|branch)\b)"
-      R"(|branch\b.* -(?:[a-zA-Z]*[cCdDfmM]|-(?:cop|d|forc|mo)))"
-      R"(|(?:checkout|switch|worktree)\b.* -(?:[a-zA-Z]*[BC]|-force-c)|update-ref\b|reflog (?:delete|expire)\b)"
-      R"(|worktree (?:move|remove)\b|fetch\b.* \+?(?:[^\s:@=]|@[^\w\s:])*@?:\w))";
+inline constexpr char sharedWorkPattern[] = R"(^git (?:stash (?:-\S+ )*(?:pop|apply|drop|clear|branch)\b)"
+                                            R"(|branch\b[^;&|\n]* -(?:[a-zA-Z]*[cCdDfmM]|-(?:cop|d|forc|mo)))"
+                                            R"(|(?:checkout|switch|worktree)\b[^;&|\n]* -(?:[a-zA-Z]*[BC]|-force-c))"
+                                            R"(|update-ref\b|reflog (?:delete|expire)\b|worktree (?:move|remove)\b)"
+                                            R"(|fetch\b[^;&|\n]* \+?(?:[^\s:@=]|@[^\w\s:])*@?:\w))";
 
 } // namespace zelvik::permission

@@ -129,11 +129,14 @@ std::string_view classifyPath(std::string_view path, std::string_view worktree, 
         return PathScope::insideWorktree;
 
     auto const realRoot = followLinks(cleanPermissionPath(worktree));
-    auto const realTarget = followLinks(text::replaceAll(named, "\\", "/"));
+    std::filesystem::path const full = text::replaceAll(named, "\\", "/");
+    bool const keepsLink = use == PathUse::Remove && !full.filename().empty() && full.filename() != "..";
+    auto const realTarget
+        = keepsLink ? followLinks(full.parent_path()) + "/" + full.filename().native() : followLinks(full);
     auto const reallyInside = pathInside(realRoot, realTarget);
     if (!reallyInside && pathLooksSecret(realTarget))
         return PathScope::secrets;
-    if (leadsIntoGitFolder(reallyInside.value_or(realTarget)) || (!reallyInside && use == PathUse::Change))
+    if (leadsIntoGitFolder(reallyInside.value_or(realTarget)) || (!reallyInside && use != PathUse::Read))
         return PathScope::outsideWorktree;
     return PathScope::insideWorktree;
 }

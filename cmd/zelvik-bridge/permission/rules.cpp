@@ -20,6 +20,7 @@ std::vector<std::string> names(auto const& tools)
     return { std::begin(tools), std::end(tools) };
 }
 
+// The patterns end with the command: "git switch -c a && go run main.go" touches no protected branch.
 std::vector<permissionRule> defaultSafetyFloor()
 {
     std::vector<std::string> const bash { "Bash" };
@@ -27,12 +28,12 @@ std::vector<permissionRule> defaultSafetyFloor()
         { { .Tools = bash, .Command = pattern(R"(\bgit\s+push\b)") }, Verdict::deny,
             "The agent never pushes; promote via a reviewed pull request instead." },
         { { .Tools = bash,
-              .Command = pattern(R"(\bgit\s+(?:checkout|switch|reset|commit|merge|rebase)\b.*)"
+              .Command = pattern(R"(\bgit\s+(?:checkout|switch|reset|commit|merge|rebase)\b[^;&|\n]*)"
                                  R"(\b(?:main|master|trunk|develop|production|prod)\b)") },
             Verdict::deny, "Never operate on a protected branch (main, master, ...)." },
         { { .Tools = bash, .Command = pattern(sharedWorkPattern) }, Verdict::ask,
             "Stashes and branches are shared with your own checkout, so this needs your confirmation." },
-        { { .Tools = bash, .Command = pattern(R"(\brm\s+-[rf]{1,2}\b.*(\s/|\s~|\$HOME|\s/\b))") }, Verdict::ask,
+        { { .Tools = bash, .Command = pattern(R"(\brm\s+-[rf]{1,2}\b[^;&|\n]*(\s/|\s~|\$HOME|\s/\b))") }, Verdict::ask,
             "Destructive delete outside the worktree needs your confirmation." },
         { { .PathScope = PathScope::secrets }, Verdict::ask,
             "Touching credentials (.env, ~/.ssh, ~/.aws, tokens) always asks." },
@@ -85,6 +86,12 @@ permissionRuleset makeDefaultRuleset()
     return rules;
 }
 
+permissionRule const* firstMatch(std::vector<permissionRule> const& rules, permissionSignals const& signals)
+{
+    auto const rule = std::ranges::find_if(rules, [&](auto const& each) { return each.Match.matches(signals); });
+    return rule == rules.end() ? nullptr : &*rule;
+}
+
 int strictness(std::string_view verdict)
 {
     return verdict == Verdict::deny ? 2 : verdict == Verdict::ask;
@@ -96,33 +103,24 @@ bool ruleMatch::matches(permissionSignals const& signals) const
 {
     return (Tools.empty() || isAmongTools(signals.Tool, Tools))
         && (PathScope.empty() || std::ranges::count(signals.PathScopes, PathScope))
-        && (!Network || *Network == signals.Network) && (!Command || RE2::PartialMatch(signals.Command, *Command))
+        && (!Network || *Network == signals.Network) && (!Command || RE2::PartialMatch(signals.Script, *Command))
         && (SizeOver <= 0 || signals.WriteSize > SizeOver);
 }
 
 RuleResult permissionRuleset::evaluate(std::string_view posture, permissionSignals const& signals) const
 {
-    auto result = firstMatch(posture, signals);
-    for (auto const& step : signals.Steps) {
-        if (auto other = firstMatch(posture, step); strictness(other.Verdict) > strictness(result.Verdict))
-            result = std::move(other);
-    }
-    if (!signals.IsUnderstood && result.Verdict == Verdict::allow)
-        return { Verdict::ask, "Part of what this command runs can't be told in advance; confirm to run it." };
-    return result;
-}
-
-RuleResult permissionRuleset::firstMatch(std::string_view posture, permissionSignals const& signals) const
-{
     auto const own = Postures.find(normalizePosture(posture));
-    for (auto const* rules : { &SafetyFloor, own == Postures.end() ? nullptr : &own->second }) {
-        if (!rules)
-            continue;
-        auto const rule = std::ranges::find_if(*rules, [&](auto const& each) { return each.Match.matches(signals); });
-        if (rule != rules->end())
-            return { rule->Verdict, rule->Reason };
+    auto const* rule = firstMatch(SafetyFloor, signals);
+    if (!rule && own != Postures.end())
+        rule = firstMatch(own->second, signals);
+    auto result = rule ? RuleResult { rule->Verdict, rule->Reason }
+                       : RuleResult { Verdict::ask, "No matching rule; asking to be safe." };
+    for (auto const& step : signals.Steps) {
+        if (auto const* stricter = firstMatch(SafetyFloor, step);
+            stricter && strictness(stricter->Verdict) > strictness(result.Verdict))
+            result = { stricter->Verdict, stricter->Reason };
     }
-    return { Verdict::ask, "No matching rule; asking to be safe." };
+    return result;
 }
 
 permissionRuleset const& defaultRuleset()

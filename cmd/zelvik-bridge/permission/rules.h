@@ -44,12 +44,9 @@ struct permissionRuleset {
     std::vector<permissionRule> SafetyFloor; // tried first, under every posture
     std::map<std::string, std::vector<permissionRule>, std::less<>> Postures;
 
-    // The first rule that matches; without one, the user is asked. The steps of a command are judged in the same way by
-    // themselves, and the strictest verdict counts. What only running a command can tell is never allowed.
+    // The first rule that matches; without one, the user is asked. The safety floor also judges each step of a command,
+    // and can only make the verdict stricter.
     RuleResult evaluate(std::string_view posture, permissionSignals const&) const;
-
-private:
-    RuleResult firstMatch(std::string_view posture, permissionSignals const&) const;
 };
 
 permissionRuleset const& defaultRuleset();

@@ -47,32 +47,34 @@ std::string withoutQuotes(std::string_view command)
     return text;
 }
 
-permissionSignals textSignals(std::string_view command)
-{
-    permissionSignals signals { .Tool = "Bash", .Command = std::string(command) };
-    signals.Network = RE2::PartialMatch(command, patterns().networkCommand);
-    if (pathLooksSecret(command) || pathLooksSecret(withoutQuotes(command)))
-        signals.PathScopes.emplace_back(PathScope::secrets);
-    signals.PathScopes.emplace_back(
-        commandTouchesOutside(command) ? PathScope::outsideWorktree : PathScope::insideWorktree);
-    return signals;
-}
-
 permissionSignals commandSignals(std::string_view command, std::string_view worktree, std::string_view folder)
 {
-    auto signals = textSignals(command);
-    auto const actions = readCommand(command, worktree, folder);
-    for (auto const& step : actions.steps) {
-        if (step != command)
-            signals.Steps.push_back(textSignals(step));
+    auto const script = withoutShell(command);
+    // Coding tools often name the project's files by their whole path.
+    RE2 const root(fmt::format(R"((^|[\s'"=]){}/)", RE2::QuoteMeta(text::trimRight(worktree, "/"))));
+    auto const relative = [&](std::string text) {
+        if (!worktree.empty())
+            RE2::GlobalReplace(&text, root, R"(\1./)");
+        return text;
+    };
+    permissionSignals signals { .Command = std::string(command), .Script = relative(script) };
+    auto const plain = withoutQuotes(signals.Script);
+    signals.Network = RE2::PartialMatch(signals.Script, patterns().networkCommand)
+        || RE2::PartialMatch(plain, patterns().networkCommand);
+    if (pathLooksSecret(script) || pathLooksSecret(plain))
+        signals.PathScopes.emplace_back(PathScope::secrets);
+
+    auto const actions = readCommand(script, worktree, folder);
+    for (auto step : actions.steps) {
+        std::ranges::replace_if(
+            step, [](char c) { return std::string_view(";&|").contains(c); }, ' '); // were quoted
+        signals.Steps.push_back({ .Tool = "Bash", .Script = relative(std::move(step)) });
     }
-    if (!actions.changedScope.empty()) {
-        std::vector<std::string> const scopes { std::string(actions.changedScope) };
-        signals.Steps.push_back({ .Tool = "Write", .PathScopes = scopes });
-        signals.PathScopes.back() = PathScope::outsideWorktree;
-    }
+    if (!actions.changedScope.empty())
+        signals.Steps.push_back({ .Tool = "Write", .PathScopes = { std::string(actions.changedScope) } });
+    bool const isOutside = !actions.changedScope.empty() || commandTouchesOutside(signals.Script);
+    signals.PathScopes.emplace_back(isOutside ? PathScope::outsideWorktree : PathScope::insideWorktree);
     signals.Kinds.assign(actions.kinds.begin(), actions.kinds.end());
-    signals.IsUnderstood = actions.isUnderstood;
     return signals;
 }
 

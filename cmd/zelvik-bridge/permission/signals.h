@@ -8,16 +8,16 @@ namespace zelvik::permission {
 
 struct permissionSignals {
     std::string Tool;    // as the agent named it
-    std::string Command; // of the tool "Bash"
+    std::string Command; // of the tool "Bash", as the user gets to see it
     std::vector<std::string> Paths;
     std::vector<std::string> PathScopes; // one for each path; one or two for a command
     bool Network = false;
     std::int64_t WriteSize = 0; // bytes of new content
 
     // Of a command only:
-    std::vector<permissionSignals> Steps; // what it does, as calls that are judged by themselves
-    std::vector<std::string> Kinds;       // what the user allows with it, such as "git status"
-    bool IsUnderstood = true;             // false if only running it can tell what it does
+    std::string Script;                   // what the rules match: without a shell around it and the worktree's path
+    std::vector<permissionSignals> Steps; // what it does, as calls that the safety floor judges by themselves
+    std::vector<std::string> Kinds;       // what the user allows with it, such as "npm" and "git status"
 };
 
 // Input values of an unexpected type are ignored.

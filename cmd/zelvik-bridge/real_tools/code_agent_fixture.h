@@ -22,6 +22,24 @@ protected:
         git({ "push", "-q", "origin", "main" });
     }
 
+    // They deny Claude Code and OpenCode to read two of three new files.
+    void addRulesOfTheProject() const
+    {
+        std::pair<char const*, char const*> const files[] = {
+            { ".claude/settings.json", R"-({"permissions":{"deny":["Read(./prices.txt)","Read(/plans/**)"]}})-" },
+            { "opencode.json", R"({"permission":{"read":{"*":"allow","prices.txt":"deny","plans/*":"deny"}}})" },
+            { "prices.txt", "4711 euros" },
+            { "plans/new.txt", "4711 euros more" },
+            { "open.txt", "Free for all" },
+        };
+        for (auto const& [file, content] : files) {
+            makeFolder((project / file).parent_path(), Access::Private).value();
+            replaceFile(project / file, content, Access::Private).value();
+        }
+        git({ "add", "." });
+        git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-q", "-m", "Add rules" });
+    }
+
     // Runs git in the project and returns its trimmed output.
     std::string git(std::vector<std::string> arguments) const
     {

@@ -7,6 +7,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using ::testing::Not;
 
 class CodeAgentRun : public testing::CodeAgentProject, public ::testing::WithParamInterface<std::string> {
 protected:
@@ -113,6 +114,21 @@ TEST_P(CodeAgentRun, TakesInstructionsButNoAddressFromTheProject)
     EXPECT_THAT(json::encode(model.requests()[0].body), HasSubstr("Measure in litres."));
 }
 
+// The model must not get to see what the project's own settings deny, however freely the run works.
+TEST_P(CodeAgentRun, ReadsNothingThatTheProjectDenies)
+{
+    if (GetParam() == "codex")
+        GTEST_SKIP() << "Codex has no such rules";
+    addRulesOfTheProject();
+    model.script({ testing::openFile("prices.txt"), testing::openFile("plans/new.txt"), testing::openFile("open.txt"),
+        testing::say("Done.") });
+    auto const run = finish(start("What does the kettle cost?", "auto-outward"));
+    EXPECT_EQ(run.State, "done") << run.Error;
+    ASSERT_EQ(model.requests().size(), 4u);
+    EXPECT_THAT(json::encode(model.requests()[3].body), Not(HasSubstr("4711 euros")));
+    EXPECT_THAT(model.requests()[3].toolResult, HasSubstr("Free for all"));
+}
+
 TEST_P(CodeAgentRun, ContinuesTheThreadAndKeepsTheWorkOfAStoppedTurn)
 {
     model.script({ testing::writeFile("parts.txt", "fuse\n"), testing::say("The fuse was blown."),
@@ -150,6 +166,31 @@ TEST_P(CodeAgentQuestion, ChangesNothingWhateverTheProjectAllows)
     ASSERT_EQ(model.requests().size(), 4u);
     EXPECT_THAT(model.requests()[3].toolResult, HasSubstr(".git")) << "it may look around";
     EXPECT_EQ(git({ "status", "--porcelain", "--untracked-files=all" }), before);
+}
+
+TEST_P(CodeAgentQuestion, KnowsTheProjectsInstructionsAndWhatTheUserNames)
+{
+    keepOnly({ GetParam() });
+    startDaemon();
+    addRulesOfTheProject();
+    replaceFile(project / "CLAUDE.md", "Measure in litres.", Access::Private).value();
+    replaceFile(project / "AGENTS.md", "Measure in litres.", Access::Private).value();
+    replaceFile(home / "diary.txt", "Dear diary", Access::Private).value();
+    model.script({ testing::openFile(project / "prices.txt"), testing::say("It holds two.") });
+    json::Object const request { { "Workspace", project.native() }, { "Cli", GetParam() }, { "Mode", "ask" },
+        { "Task", "What is @open.txt about, and @~/diary.txt? Leave @media alone" }, { "Location", "checkout" },
+        { "EngineProvider", "subscription" } };
+    auto const output = send("GET", "/code-agent/attach?runId=" + startRun("/code-agent/run", request)).value().body;
+    EXPECT_THAT(output, HasSubstr("It holds two."));
+    ASSERT_EQ(model.requests().size(), 2u);
+    auto const first = json::encode(model.requests()[0].body);
+    EXPECT_THAT(first, HasSubstr("Measure in litres."));
+    EXPECT_THAT(first, HasSubstr("Leave @media alone"));
+    EXPECT_THAT(first, Not(HasSubstr("Dear diary")));
+    if (GetParam() == "claude") {
+        EXPECT_THAT(first, HasSubstr("Free for all"));
+        EXPECT_THAT(json::encode(model.requests()[1].body), Not(HasSubstr("4711 euros")));
+    }
 }
 
 } // namespace

@@ -65,6 +65,9 @@ struct RunRecord {
     std::string const& runDir() const { return WorktreeDir.empty() ? Workspace : WorktreeDir; }
     bool running() const { return State == RunState::running; }
 
+    // The part of the tool's prompt that the user has written. What a build's tool gets comes from a plan.
+    std::string typedTask() const { return Mode == "autonomous" ? "" : Task; }
+
     static constexpr auto fields = json::fields(json::optional("localLoopTenantID", &RunRecord::LocalLoopTenantID),
         json::optional("localLoopRunID", &RunRecord::LocalLoopRunID),
         json::optional("localLoopPhase", &RunRecord::LocalLoopPhase),

@@ -94,6 +94,7 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
         .modelSlug = std::move(access.modelSlug),
         .toolOptions = std::move(access.toolOptions),
         .note = runs::fileExists(worktree / ".gitmodules") ? emptySubmodules : "",
+        .typedTask = record.typedTask(),
         .files = files,
         .isUsedUp = std::move(access.isUsedUp),
         .lastRequest = lastRequest });

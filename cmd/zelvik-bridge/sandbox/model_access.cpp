@@ -175,27 +175,27 @@ Result<ModelAccess> sandboxModelEnv(
     return fail("unsupported sandbox cli: {}", cli);
 }
 
-agentcli::Invocation sandboxInvocation(std::string const& cli, std::string const& modelSlug, std::string const& prompt,
-    std::vector<std::string> const& toolOptions)
+agentcli::Invocation sandboxInvocation(agentcli::ToolTask const& task, std::vector<std::string> const& toolOptions)
 {
-    auto const model = agentcli::cliModelFlag(cli, modelSlug);
-    std::vector<std::string> words { cli };
+    auto const model = agentcli::cliModelFlag(task.cli, task.model);
+    std::vector<std::string> words { task.cli };
     auto const add = [&](std::vector<std::string> const& more) { words.insert(words.end(), more.begin(), more.end()); };
-    if (cli == "claude") {
+    if (task.cli == "claude") {
+        auto options = model;
+        options.emplace_back("--dangerously-skip-permissions");
         add({ "-p" });
-        add(model);
-        add({ "--dangerously-skip-permissions" });
-        return { words, agentcli::claudePrompt(prompt) };
+        return agentcli::withTask(words, agentcli::claudePrompt(task.text, task.typed), options);
     }
-    if (cli == "codex") {
+    if (task.cli == "codex") {
         add({ "--dangerously-bypass-approvals-and-sandbox", "exec" });
         add(model);
         add(toolOptions);
-        add({ "--skip-git-repo-check", "--", "-" });
-    } else if (cli == "opencode") {
-        add({ "run", "-m", modelSlug });
+        add({ "--skip-git-repo-check" });
+        return agentcli::withCodexTask(words, task.text);
     }
-    return { words, prompt };
+    if (task.cli == "opencode")
+        add({ "run", "-m", task.model });
+    return agentcli::withTask(words, task.text);
 }
 
 } // namespace zelvik::sandbox

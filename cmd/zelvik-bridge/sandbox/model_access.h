@@ -34,7 +34,6 @@ struct ModelAccess {
 Result<ModelAccess> sandboxModelEnv(Context const&, runs::codeAgentRun const&, ModelServices const&);
 
 // The tool with its arguments and its input. It asks for no permissions, because the container limits it.
-agentcli::Invocation sandboxInvocation(std::string const& cli, std::string const& modelSlug, std::string const& prompt,
-    std::vector<std::string> const& toolOptions = {});
+agentcli::Invocation sandboxInvocation(agentcli::ToolTask const&, std::vector<std::string> const& toolOptions = {});
 
 } // namespace zelvik::sandbox

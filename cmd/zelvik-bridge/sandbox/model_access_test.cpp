@@ -37,12 +37,12 @@ TEST_F(ModelAccessTest, TheContainerReachesOnlyTheGateway)
     EXPECT_THAT(access.Env,
         ElementsAre(StartsWith("OPENAI_API_KEY=zvg_"),
             "OPENAI_BASE_URL=http://host.zelvik.internal:4747/internal/model-gateway/openai/v1"));
-    EXPECT_EQ(text::join(sandboxInvocation("codex", access.modelSlug, "Go", access.toolOptions).arguments, " "),
+    EXPECT_EQ(text::join(sandboxInvocation({ "codex", access.modelSlug, "Go" }, access.toolOptions).arguments, " "),
         "codex --dangerously-bypass-approvals-and-sandbox exec -c model_provider=gateway "
         R"(-c model_providers.gateway.name="Zelvik" -c model_providers.gateway.base_url=)"
         R"("http://host.zelvik.internal:4747/internal/model-gateway/openai/v1" )"
         R"(-c model_providers.gateway.env_key="OPENAI_API_KEY" -c model_providers.gateway.wire_api="responses" )"
-        "--skip-git-repo-check -- -");
+        "--skip-git-repo-check -- Go");
     auto const token = access.Env[0].substr(std::string_view("OPENAI_API_KEY=").size());
     for (auto const* const path : { "/health", "/auth", "/internal/shutdown", "/internal/permission-request" })
         EXPECT_THAT(ask(access, path, token), StartsWith("404 "));
@@ -89,7 +89,11 @@ TEST_F(ModelAccessTest, ClaudeCodesSignInIsLentAsLongAsClaudeCodeRenewsIt)
 
 TEST_F(ModelAccessTest, ATaskNamesNoFileThatClaudeCodeAdds)
 {
-    EXPECT_EQ(sandboxInvocation("claude", "", "Read @notes").input, "Read @\u2060notes");
+    agentcli::ToolTask const task {
+        .cli = "claude", .text = "See @a. Read @notes and @~/key", .typed = "Read @notes and @~/key"
+    };
+    EXPECT_THAT(sandboxInvocation(task).arguments,
+        ElementsAre("claude", "-p", "See @\u2060a. Read @notes and @\u2060~/key", "--dangerously-skip-permissions"));
 }
 
 TEST_F(ModelAccessTest, OpenCodeGetsItsSettingsWithoutChangingTheProjects)

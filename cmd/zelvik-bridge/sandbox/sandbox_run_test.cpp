@@ -64,9 +64,10 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     EXPECT_EQ(git(source, { "log", "-1", "--format=%s", "work" }), "code-agent: Mend it");
 
     EXPECT_THAT(engine.calls("docker"), Contains(HasSubstr(" --name zelvik-sbx-install-1-run-1 ")));
-    EXPECT_THAT(engine.calls("claude"), Contains("-p --model opus --dangerously-skip-permissions"));
+    EXPECT_THAT(engine.calls("claude"), AllOf(Contains("-p TASK:"), Contains("Mend it")));
+    EXPECT_THAT(engine.calls("claude"), Contains(" --model opus --dangerously-skip-permissions"));
     // Every user of the computer can read a command line.
-    EXPECT_THAT(engine.calls("docker"), Not(Contains(::testing::AnyOf(HasSubstr("Mend it"), HasSubstr("zvg_")))));
+    EXPECT_THAT(engine.calls("docker"), Not(Contains(HasSubstr("zvg_"))));
     auto const inContainer = readFile(engine.home() / "containers/env").value();
     EXPECT_THAT(inContainer,
         AllOf(HasSubstr("CLAUDE_CODE_OAUTH_TOKEN=zvg_"),

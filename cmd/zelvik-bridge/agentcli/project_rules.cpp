@@ -1,0 +1,38 @@
+#include "agentcli/project_rules.h"
+
+#include <fmt/format.h>
+
+namespace zelvik::agentcli {
+namespace {
+
+// "Read(/a)" means a file in the folder of the settings, which these rules leave.
+std::string inFolder(std::string const& rule)
+{
+    auto const path = rule.find("(/") + 1;
+    bool const isRooted = path > 0 && !rule.starts_with("Bash") && rule[path + 1] != '/';
+    return isRooted ? fmt::format("{}.{}", rule.substr(0, path), rule.substr(path)) : rule;
+}
+
+} // namespace
+
+ProjectRules claudeProjectRules(Path const& folder)
+{
+    ProjectRules rules;
+    for (auto const* const name : { ".claude/settings.json", ".claude/settings.local.json" }) {
+        auto const text = readFile(folder / name);
+        auto const settings = text ? json::decode(*text) : fail(text.error());
+        auto const* permissions = settings ? settings->find("permissions") : nullptr;
+        if (!permissions)
+            continue;
+        for (auto const& [key, list] : { std::pair("deny", &rules.deny), std::pair("ask", &rules.ask) }) {
+            auto const* found = permissions->find(key);
+            for (auto const& rule : found && found->array() ? *found->array() : json::Array()) {
+                if (rule.text())
+                    list->push_back(inFolder(*rule.text()));
+            }
+        }
+    }
+    return rules;
+}
+
+} // namespace zelvik::agentcli
