@@ -62,8 +62,9 @@ Result<> BuildSteps::runAgent(Context const& context, std::string const& task, E
     auto const& services = build_.services.runs.task;
     auto const record = build_.run.record();
     auto const& folder = record.runDir();
+    auto const prompt = runs::noteOnFolder(record) + task;
     if (auto const turn
-        = services.runtimeTurns.runCodeAgentAdapterTurn(context, build_.run, folder, task, build_.generation)) {
+        = services.runtimeTurns.runCodeAgentAdapterTurn(context, build_.run, folder, prompt, build_.generation)) {
         if (!*turn)
             runs::recordFailureCause(build_.run, turn->error().text(), "");
         return *turn;
@@ -79,8 +80,8 @@ Result<> BuildSteps::runAgent(Context const& context, std::string const& task, E
             output.erase(0, output.size() - keptOutput);
     };
     auto const worked = record.Cli == "opencode"
-        ? services.openCode(context, build_.run, task, onOutput)
-        : services.tools.runEditTurn(context, build_.run, folder, task, {}, onOutput);
+        ? services.openCode(context, build_.run, prompt, onOutput)
+        : services.tools.runEditTurn(context, build_.run, folder, prompt, {}, onOutput);
     if (!worked)
         runs::recordFailureCause(build_.run, worked.error().text(), output);
     if (worked || text::isBlank(output))
@@ -132,7 +133,8 @@ std::vector<runs::checkSkillOutcome> BuildSteps::runChecks(
 
 Result<> commitIteration(Build const& build)
 {
-    return runs::commitWorktree(Context::background(), build.run, "autonomous build iteration");
+    TRY(runs::commitWorktree(Context::background(), build.run, "autonomous build iteration"));
+    return {};
 }
 
 } // namespace zelvik::builds

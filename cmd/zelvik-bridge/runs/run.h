@@ -15,6 +15,9 @@ struct SealedBackend {
     std::string Sealed;
 };
 
+// What a coding tool must know of the run's folder; empty, or text that ends with an empty line.
+std::string noteOnFolder(RunRecord const&);
+
 // An address of the cloud that is told about the run, with its token.
 struct RunCallback {
     std::string URL;
@@ -87,8 +90,8 @@ public:
 private:
     friend class codeAgentRegistry;
     std::string const id_;
-    // The same for every path of one folder. Only for a run in the user's own checkout: the list of runs must not look
-    // at other projects, because one can be on a drive that doesn't answer.
+    // The same for every folder of one checkout. Only for a run in the user's own checkout: the list of runs must not
+    // look at other projects, because one can be on a drive that doesn't answer.
     std::string const workspaceKey_;
 
     KeyedLock lifecycle_;      // taken before mutex_

@@ -29,7 +29,7 @@ public:
         auto const worked = runs::guarded([this] { return work(); });
         if (session_)
             session_->stop(); // it could still change files
-        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_); });
+        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitter()); });
         end(runs::RunEnd::of(context(), worked, saved));
         if (session_)
             session_->Close();
@@ -48,10 +48,7 @@ private:
             return fail("refusing to operate on protected branch {}", text::quote(record.Branch));
         run_.change([](runs::RunRecord& changed) { changed.Mode = "simple"; });
         emit(fmt::format("Creating isolated worktree on branch {} off {}\n", record.Branch, base));
-        auto const folder
-            = TRY(services_.runs.worktrees.setupWorktree(context(), record.Workspace, record.Branch, base, record.ID));
-        run_.change([&](runs::RunRecord& changed) { changed.WorktreeDir = folder; });
-        TRY(within("save the run's record", services_.runs.store.persistRunManifest(run_)));
+        TRY(services_.runs.worktrees.setupWorktree(context(), run_, base));
 
         emit("Starting the sandbox container...\n");
         session_ = TRY(services_.engine.startSandboxSession(context(), run_, emitter()));

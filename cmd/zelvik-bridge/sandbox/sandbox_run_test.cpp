@@ -6,7 +6,6 @@ namespace {
 using namespace std::chrono_literals;
 using ::testing::AllOf;
 using ::testing::Contains;
-using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
@@ -54,7 +53,15 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     EXPECT_THAT(ending.output,
         AllOf(StartsWith("Creating isolated worktree on branch work off main\nStarting the sandbox container...\n"
                          "Running claude in the sandbox...\n\n\n[sandbox] iteration 1/5\nworking\n"),
-            EndsWith("\n[sandbox] completed in 2 iteration(s)\n"), HasSubstr("\nworking\nIt is mended.\n")));
+            HasSubstr("
+working
+It is mended.
+
+Proposed changes on branch work:
+"),
+            EndsWith("
+[sandbox] completed in 2 iteration(s)
+")));
 
     auto const record = run->record();
     EXPECT_EQ(record.State, "done");

@@ -108,6 +108,11 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
   [/^workspace (not found|is not a directory)/, 'This folder is not there any more.', 'Choose another one.'],
   [/ambiguous argument 'HEAD'/, 'This project has no commits yet.', 'Commit its files, then try again.'],
+  [
+    /changed its isolated worktree to protected branch/,
+    'The coding tool has switched to a branch that it must not change.',
+    'If it does so again, tell it in the task to stay on its own branch.',
+  ],
   [/detached HEAD;/, 'No branch is checked out in this project.', 'Check one out, then choose the project again.'],
   [
     /^enter a valid git URL/,
