@@ -51,18 +51,18 @@ autoBuildDeps BuildSteps::deps()
 
 Result<> BuildSteps::runAgent(Context const& context, std::string const& task, EmitText const& emitText)
 {
+    auto const record = build_.run.record();
+    auto const prompt = runs::noteOnFolder(record) + task;
     if (build_.sandbox) {
         auto const worked
-            = build_.sandbox(context, task, [&](std::string_view line) { emitText(fmt::format("{}\n", line)); });
+            = build_.sandbox(context, prompt, [&](std::string_view line) { emitText(fmt::format("{}\n", line)); });
         if (!worked)
             runs::recordFailureCause(build_.run, "", containers::outputOf(worked.error()));
         return worked;
     }
 
     auto const& services = build_.services.runs.task;
-    auto const record = build_.run.record();
     auto const& folder = record.runDir();
-    auto const prompt = runs::noteOnFolder(record) + task;
     if (auto const turn
         = services.runtimeTurns.runCodeAgentAdapterTurn(context, build_.run, folder, prompt, build_.generation)) {
         if (!*turn)
@@ -133,8 +133,8 @@ std::vector<runs::checkSkillOutcome> BuildSteps::runChecks(
 
 Result<> commitIteration(Build const& build)
 {
-    TRY(runs::commitWorktree(Context::background(), build.run, "autonomous build iteration"));
-    return {};
+    return runs::checkBranchLeft(
+        TRY(runs::commitWorktree(Context::background(), build.run, "autonomous build iteration")));
 }
 
 } // namespace zelvik::builds

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "git/push_guard.h"
 #include "runs/dependency_links.h"
-#include "runs/shell_command.h"
 
 namespace zelvik::sandbox {
 
@@ -83,9 +82,6 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
     options.Env.insert(options.Env.end(), pushGuard.begin(), pushGuard.end());
     client.Stop(options.Name); // an earlier process may have left one
     TRY(registry_.RunRegisteredContainer(context, client, options, [files, &log = log_] { files->close(log); }));
-    // Git can't fetch anything into them in the container, which can't change the repository.
-    constexpr char emptySubmodules[]
-        = "\nThe folders of this project's git submodules are empty here and stay so. Leave them as they are.\n";
     return std::make_unique<sandboxSession>(sandboxSession::Container { .client = client,
         .registry = registry_,
         .log = log_,
@@ -93,7 +89,6 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
         .cli = record.Cli,
         .modelSlug = std::move(access.modelSlug),
         .toolOptions = std::move(access.toolOptions),
-        .note = runs::fileExists(worktree / ".gitmodules") ? emptySubmodules : "",
         .typedTask = record.typedTask(),
         .files = files,
         .isUsedUp = std::move(access.isUsedUp),

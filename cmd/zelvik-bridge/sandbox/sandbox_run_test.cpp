@@ -6,6 +6,7 @@ namespace {
 using namespace std::chrono_literals;
 using ::testing::AllOf;
 using ::testing::Contains;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
@@ -53,15 +54,8 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     EXPECT_THAT(ending.output,
         AllOf(StartsWith("Creating isolated worktree on branch work off main\nStarting the sandbox container...\n"
                          "Running claude in the sandbox...\n\n\n[sandbox] iteration 1/5\nworking\n"),
-            HasSubstr("
-working
-It is mended.
-
-Proposed changes on branch work:
-"),
-            EndsWith("
-[sandbox] completed in 2 iteration(s)
-")));
+            HasSubstr("\nworking\nIt is mended.\n\nProposed changes on branch work:\n"),
+            EndsWith("\n[sandbox] completed in 2 iteration(s)\n")));
 
     auto const record = run->record();
     EXPECT_EQ(record.State, "done");
@@ -153,10 +147,10 @@ TEST_F(SandboxRunTest, SaysThatItsRequestsAreUsedUp)
 
 TEST_F(SandboxRunTest, TellsTheToolThatSubmodulesStayEmpty)
 {
-    engine.add("claude", { .script = "cat; echo '<promise>COMPLETE</promise>'" });
+    engine.add("claude", { .script = "echo \"$@\"; echo '<promise>COMPLETE</promise>'" });
     EXPECT_THAT(execute(makeRun()).output, Not(HasSubstr("submodules")));
     commit(source, ".gitmodules", "");
-    EXPECT_THAT(execute(makeRun()).output, HasSubstr("\nThe folders of this project's git submodules are empty here"));
+    EXPECT_THAT(execute(makeRun()).output, HasSubstr("The folders of this project's git submodules are empty here"));
 }
 
 TEST_F(SandboxRunTest, TheNextProcessRemovesTheContainersOfAKilledOne)

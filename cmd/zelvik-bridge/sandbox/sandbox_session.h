@@ -28,7 +28,6 @@ public:
         std::string cli;
         std::string modelSlug;
         std::vector<std::string> toolOptions;
-        std::string note;      // for the tool, about the folder
         std::string typedTask; // the part of a prompt that the user has written
         std::shared_ptr<SessionFiles> files;
         std::function<bool()> isUsedUp; // see ModelAccess
