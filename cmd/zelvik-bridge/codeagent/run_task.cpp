@@ -83,7 +83,7 @@ private:
                 continue;
             if (auto const lock = TRY(earlier->tryLockResume(context_))) {
                 auto const saved = runs::guarded([&] { return runs::saveRunWork(*earlier, [](std::string_view) {}); });
-                if (earlier->record().Uncommitted)
+                if (!saved && earlier->record().Uncommitted)
                     progress("Some changes of the earlier run still can't be committed: " + saved.error().text());
                 (void)services_.runs.store.persistRunManifest(*earlier);
             }

@@ -29,11 +29,12 @@ Result<> checkPromotable(RunRecord const& run)
 // The run's commits in others are in this repository.
 Result<> checkSubmodules(Context const& context, RunRecord const& run)
 {
-    auto const changes = TRY(git::gitRun(context, run.Workspace,
-        { "diff", "--raw", "--no-abbrev",
-            fmt::format("{}...refs/heads/{}", git::resolveBase(context, run.Workspace, run.BaseBranch), run.Branch),
-            "--" }));
-    for (auto const change : text::split(changes, '\n')) { // ":<mode> <mode> <object> <object> <status>\t<path>"
+    auto const base = git::resolveBase(context, run.Workspace, run.BaseBranch);
+    auto const changes = git::gitRun(context, run.Workspace,
+        { "diff", "--raw", "--no-abbrev", fmt::format("{}...refs/heads/{}", base, run.Branch), "--" });
+    if (!changes) // the base may be gone
+        return {};
+    for (auto const change : text::split(*changes, '\n')) { // ":<mode> <mode> <object> <object> <status>\t<path>"
         auto const fields = text::split(change, ' ');
         if (fields.size() < 5 || fields[1] != "160000")
             continue;

@@ -15,9 +15,6 @@ struct SealedBackend {
     std::string Sealed;
 };
 
-// What a coding tool must know of the run's folder; empty, or text that ends with an empty line.
-std::string noteOnFolder(RunRecord const&);
-
 // An address of the cloud that is told about the run, with its token.
 struct RunCallback {
     std::string URL;
@@ -40,6 +37,9 @@ struct RunParameters {
     std::shared_ptr<std::vector<codeAgentChatImage> const> images; // null if there are none
     std::optional<Context> remoteRunContext;                       // with the deadline of a run that the cloud started
 };
+
+// What a coding tool must know of the run's folder; empty, or text that ends with an empty line.
+std::string noteOnFolder(RunRecord const&);
 
 // Created by whoever starts the run, and shared by its task, the registry and the routes. Thread-safe.
 class codeAgentRun : public std::enable_shared_from_this<codeAgentRun> {

@@ -25,7 +25,9 @@ test('the summary of the changes is not shown twice', () => {
   const summary = (changes: string) =>
     `\nProposed changes on branch work/1:\n${changes}\n\nReview the branch and open a pull request to promote it. The agent does not push or merge.\n`
   const shown = (text: string) => withoutSummary({ ...emptyTurn(''), parts: partsOf(text, []) }).parts
-  expect(shown(`Done.\n${summary('a | 1 +\n b | 2 +\n 2 files changed')}`)).toEqual([{ type: 'text', text: 'Done.\n\n' }])
+  expect(shown(`Done.\n${summary('a | 1 +\n b | 2 +\n 2 files changed')}`)).toEqual([
+    { type: 'text', text: 'Done.\n\n' },
+  ])
   expect(shown(summary('(no committed changes; working-tree edits remain on the branch)').trim())).toEqual([])
   expect(shown('Proposed changes on branch x:\nnone')).toHaveLength(1)
 })
