@@ -175,8 +175,8 @@ private:
             if (std::string_view("<>").contains(next())) {
                 if (written.find_first_not_of("0123456789") == written.npos) // the descriptor that is redirected
                     continue;
-                found_.isComplete &= !written.starts_with('{')
-                    || !written.contains('['); // {x[index]}>file runs the commands in the index
+                bool const runsIndex = written.starts_with('{') && written.contains('['); // {x[$(command)]}>file
+                found_.isComplete &= !runsIndex;
             }
             if (wordBegin == begin && isReservedWord(written)) {
                 found_.isComplete &= !text::isOneOf(written, { "case", "select", "function", "coproc" });

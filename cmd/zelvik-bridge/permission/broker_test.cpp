@@ -99,9 +99,11 @@ TEST_F(BrokerTest, AnApprovalCoversTheProgramInEveryLine)
         EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
         EXPECT_EQ(first.get().Verdict, "allow");
     }
-    for (auto const* other : { "npm run lint", "X=1 npm ci || true", "make", "npm test | cargo test" })
+    for (auto const* other :
+        { "npm run lint", "X=1 npm ci || true", "make", "npm test | cargo test", "cd /w/t/src && npm test" })
         EXPECT_EQ(ask(inAskPosture(other)).get().Reason, "Allowed for this session.") << other;
-    for (auto const* other : { "npm test && python3 a", "npm test $(rm a)", "npm test > a", "npm test ~/a" }) {
+    for (auto const* other :
+        { "npm test && python3 a", "npm test $(rm a)", "npm test > a", "npm test ~/a", "cd .. && npm test" }) {
         auto held = ask(inAskPosture(other));
         EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
         EXPECT_EQ(held.get().Reason, "No");

@@ -479,7 +479,8 @@ private:
         if (staysInside)
             path = paths.begin();
         bool const isKnown = path != paths.end() && *path != "-";
-        actions_.kinds.insert(isKnown && staysInside ? "cd" : source);
+        if (!isKnown || !staysInside)
+            actions_.kinds.insert(source);
         folders_.back() = isKnown ? inFolder(*path) : unknownFolder;
     }
 

@@ -250,7 +250,7 @@ TEST(PermissionSignals, SignaturesNameTheKindsOfCommandsAndTheScope)
 {
     auto const signatures = [](char const* tool, char const* input) {
         return text::join(
-            sessionSignatures(deriveSignals(tool, json::decode<json::Object>(input).value(), "/w/t")), " ");
+            sessionSignatures(deriveSignals(tool, json::decode<json::Object>(input).value(), "/home/ada/t")), " ");
     };
     EXPECT_EQ(signatures("Read", R"({"file_path":"/x"})"), "Read:outside-worktree");
     struct {
@@ -266,9 +266,10 @@ TEST(PermissionSignals, SignaturesNameTheKindsOfCommandsAndTheScope)
         { "sudo rm b", "Bash:sudo rm:inside-worktree" },
         { "PATH=. npm test", "Bash:PATH=. npm:inside-worktree" },
         { "bash -lc 'make a && python3 b'", "Bash:make:inside-worktree Bash:python3:inside-worktree" },
-        { "cd a; rm ../../b", "Bash:cd:outside-worktree Bash:rm:outside-worktree" },
+        { "cd a; rm ../../b", "Bash:rm:outside-worktree" },
         { "cd ../a; git status", "Bash:cd ../a:inside-worktree Bash:git status:inside-worktree" },
-        { "make /w/t/a", "Bash:make:inside-worktree" },
+        { "cd /home/ada/t && make /home/ada/t/a", "Bash:make:inside-worktree" },
+        { "make /home/ada/t2", "Bash:make:outside-worktree" },
         { "A=1 B=2", "Bash:A=1 B=2:inside-worktree" },
         { "date", "Bash:date:inside-worktree" },
         { "date && ./test -a", "Bash:./test:inside-worktree Bash:date:inside-worktree" },

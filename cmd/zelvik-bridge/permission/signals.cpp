@@ -47,14 +47,16 @@ std::string withoutQuotes(std::string_view command)
     return text;
 }
 
-permissionSignals commandSignals(std::string_view command, std::string_view worktree, std::string_view folder)
+permissionSignals commandSignals(std::string_view command, std::string_view worktree, std::string_view start)
 {
     auto const script = withoutShell(command);
-    // Coding tools often name the project's files by their whole path.
-    RE2 const root(fmt::format(R"((^|[\s'"=]){}/)", RE2::QuoteMeta(text::trimRight(worktree, "/"))));
+    // Coding tools often name the project's folder and files by their whole path.
+    auto const root = R"((^|[\s'"=]))" + RE2::QuoteMeta(text::trimRight(worktree, "/"));
+    RE2 const file(root + "/");
+    RE2 const folder(root + R"(($|[\s'";&|)]))");
     auto const relative = [&](std::string text) {
         if (!worktree.empty())
-            RE2::GlobalReplace(&text, root, R"(\1./)");
+            RE2::GlobalReplace(&text, file, R"(\1./)");
         return text;
     };
     permissionSignals signals { .Command = std::string(command), .Script = relative(script) };
@@ -64,7 +66,7 @@ permissionSignals commandSignals(std::string_view command, std::string_view work
     if (pathLooksSecret(script) || pathLooksSecret(plain))
         signals.PathScopes.emplace_back(PathScope::secrets);
 
-    auto const actions = readCommand(script, worktree, folder);
+    auto const actions = readCommand(script, worktree, start);
     for (auto step : actions.steps) {
         std::ranges::replace_if(
             step, [](char c) { return std::string_view(";&|").contains(c); }, ' '); // were quoted
@@ -72,7 +74,10 @@ permissionSignals commandSignals(std::string_view command, std::string_view work
     }
     if (!actions.changedScope.empty())
         signals.Steps.push_back({ .Tool = "Write", .PathScopes = { std::string(actions.changedScope) } });
-    bool const isOutside = !actions.changedScope.empty() || commandTouchesOutside(signals.Script);
+    auto named = signals.Script;
+    if (!worktree.empty())
+        RE2::GlobalReplace(&named, folder, R"(\1.\2)");
+    bool const isOutside = !actions.changedScope.empty() || commandTouchesOutside(named);
     signals.PathScopes.emplace_back(isOutside ? PathScope::outsideWorktree : PathScope::insideWorktree);
     signals.Kinds.assign(actions.kinds.begin(), actions.kinds.end());
     return signals;
