@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "git/workspace.h"
 #include "launch/subscription_credential.h"
+#include "lib/airuntimeprotocol/failure_code.h"
 #include "lifecycle/plan_preview.h"
 #include "lifecycle/planner.h"
 #include "opencode/engine_backend.h"
@@ -112,9 +113,13 @@ void InterviewRoute::interview(Context const& context, codeAgentInterviewRequest
     auto const& answers = request.Answers;
     auto const detected = detectBuildTestCommands(planning.folder);
     auto const turn = ask(context, planning, answers, detected);
-    if (!turn.reply)
-        return http::writeJSON(httpReply, 502,
-            json::Object { { "error", turn.reply.error().text() }, { "LifecycleEvidence", encodedEvidence(turn) } });
+    if (!turn.reply) {
+        auto const& error = turn.reply.error().text();
+        json::Object body { { "error", error }, { "LifecycleEvidence", encodedEvidence(turn) } };
+        if (!turn.evidence.RequestID.empty()) // otherwise no model was asked
+            body["Code"] = airuntimeprotocol::failureCodeOf(error);
+        return http::writeJSON(httpReply, 502, body);
+    }
 
     codeagent::RuntimeBinding const session { request.RuntimeSessionID, request.RuntimeSegmentID };
     if (!answers.empty())

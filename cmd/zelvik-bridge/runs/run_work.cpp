@@ -16,10 +16,14 @@ Result<> saveRunWork(codeAgentRun& run, std::function<void(std::string_view)> co
     auto const forbiddenBranch = commitWorktree(context, run, "code-agent: " + record.Task);
     run.change([&](RunRecord& changed) { changed.Uncommitted = !forbiddenBranch; });
     finalizeDiff(context, run, record.BaseBranch, emit);
-    if (!TRY(forbiddenBranch).empty())
-        return fail(
-            "the code agent changed its isolated worktree to protected branch {}", text::quote(*forbiddenBranch));
-    return {};
+    return checkBranchLeft(TRY(forbiddenBranch));
+}
+
+Result<> checkBranchLeft(std::string const& forbiddenBranch)
+{
+    if (forbiddenBranch.empty())
+        return {};
+    return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(forbiddenBranch));
 }
 
 void recordFailureCause(codeAgentRun& run, std::string_view reason, std::string_view output)

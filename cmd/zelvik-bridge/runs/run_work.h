@@ -10,6 +10,9 @@ namespace zelvik::runs {
 // without a folder. Fails also if all is committed, but the tool had left the base or a protected branch checked out.
 Result<> saveRunWork(codeAgentRun&, std::function<void(std::string_view)> const& emit);
 
+// Fails if commitWorktree() has found the tool on a branch that it must not change.
+Result<> checkBranchLeft(std::string const& forbiddenBranch);
+
 // Records which cause the tool or model has named for its failure, if any: in the reason, or in the last line of its
 // output. What it has printed before can be about anything.
 void recordFailureCause(codeAgentRun&, std::string_view reason, std::string_view output);

@@ -89,6 +89,10 @@ void Runs::recover(codeAgentRun& run)
         run.change([&](RunRecord& record) {
             record.State = saved ? RunState::stopped : RunState::error;
             record.Error = "Zelvik ended while this run was working.";
+            if (record.Report) {
+                record.Report->Stopped = true;
+                record.Report->StopReason = "interrupted";
+            }
             if (!saved)
                 record.Error += fmt::format("\n{}", saved.error().text());
         });

@@ -649,7 +649,30 @@ TEST_F(DependenciesTest, NpmCannotDeleteThePackagesOfTheUser)
     write(modules / ".package-lock.json", "{}");
     linkAgain();
     EXPECT_EQ(content(modules / "later/index.js"), "missing") << "the folder has packages of its own";
-    EXPECT_TRUE(linkedDepDirs(forever, source, folder).empty());
+    EXPECT_THAT(linkedDepDirs(forever, source, folder), ElementsAre(source / "packages/web/node_modules"));
+}
+
+// In a container, pnpm and Yarn find the packages, which they can't change, in a folder that they can write to.
+TEST_F(DependenciesTest, AContainerCanWriteBesideThePackages)
+{
+    commit(source, "pnpm-lock.yaml", "");
+    write(source / "node_modules/.pnpm/right/index.js", "right");
+    fs::create_symlink(".pnpm/right", source / "node_modules/right");
+    auto const folder = setup("work").value();
+    auto const modules = folder / "node_modules";
+    EXPECT_TRUE(fs::is_symlink(modules));
+    std::vector const needed { source / "node_modules", source / "packages/web/node_modules" };
+    for (int start = 0; start < 2; ++start) { // the second one is that of a resumed build
+        EXPECT_EQ(linkedDepDirs(forever, source, folder), needed);
+        EXPECT_EQ(readFile(modules / "right/index.js").value(), "right");
+        write(modules / ".vite-temp/config", "");
+    }
+    EXPECT_FALSE(fs::exists(source / "node_modules/.vite-temp"));
+    EXPECT_EQ(git(folder, { "status", "--porcelain" }), "");
+
+    unlinkDepDirs(forever, source, folder);
+    EXPECT_FALSE(fs::exists(modules)) << "an install on the host would write through the links";
+    EXPECT_EQ(readFile(source / "node_modules/right/index.js").value(), "right");
 }
 
 TEST_F(DependenciesTest, RemovesOnlyItsOwnLinks)

@@ -54,6 +54,7 @@ private:
         session_ = TRY(services_.engine.startSandboxSession(context(), run_, emitter()));
         emit(fmt::format("Running {} in the sandbox...\n\n", record.Cli));
         auto const outcome = iterate(run_.prompt());
+        iterations_ = outcome.Iterations;
         if (outcome.Completed)
             return {};
         TRY(context().check());
@@ -74,7 +75,8 @@ private:
                       });
               };
         containers::LoopOpts const options { .MaxIterations = config.sandbox_max_iterations,
-            .IdleTimeout = std::chrono::seconds(config.sandbox_idle_timeout_secs) };
+            .IdleTimeout = std::chrono::seconds(config.sandbox_idle_timeout_secs),
+            .LastRequest = [this] { return session_->lastRequest(); } };
         return containers::RunLoop(context(), options, iteration, emitter(), services_.clock);
     }
 
@@ -85,6 +87,8 @@ private:
             emit(fmt::format("\nerror: {}\n", how.error));
         else if (how == runs::RunEnd::Kind::Stopped)
             emit("\nrun stopped\n");
+        else
+            emit(fmt::format("\n[sandbox] completed in {} iteration(s)\n", iterations_));
         (void)services_.runs.store.persistRunEnd(run_, how);
         generation_.record(generation::doneFrame);
         auto const record = run_.record();
@@ -113,6 +117,7 @@ private:
     generation::activeGen& generation_;
     std::uint64_t const credentials_;
     std::unique_ptr<sandboxSession> session_; // null before the container runs
+    int iterations_ = 0;
 };
 
 } // namespace

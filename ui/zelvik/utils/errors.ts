@@ -130,14 +130,19 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'The details say why. Git has to be able to sign in there without asking.',
   ],
   [
+    / is not ready: /,
+    'The assistant that was chosen is not ready.',
+    'Choose another planner, or see on the Assistants page what is missing.',
+  ],
+  [
     /no ready lifecycle runtime/,
     'None of the assistants that may do this is ready.',
     'Choose another planner, or see on the Assistants page which ones are ready.',
   ],
   [
-    / is not ready: /,
-    'The assistant that was chosen is not ready.',
-    'Choose another planner, or see on the Assistants page what is missing.',
+    /^this run has used up its requests/,
+    'This run has used up its requests to the model.',
+    'To go on, choose "Follow up", or "Resume" for a build.',
   ],
   [
     /lifecycle runtime changed the workspace/,
