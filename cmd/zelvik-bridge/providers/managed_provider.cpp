@@ -14,6 +14,7 @@ constexpr char notInTime[] = "Provider did not answer in time"; // the pages the
 constexpr Duration healthLifetime = 3s;                         // as long as the setup probe keeps its answer
 constexpr Duration discoveryTimeout = 10s;
 constexpr Duration answerTimeout = 10s; // a tool that is only starting can need some seconds
+constexpr Duration returnTimeout = 1s;  // for a call whose context has ended
 constexpr Duration catalogueLifetime = 15min;
 constexpr Duration catalogueLifetimeOfEndedTool = 24h;
 constexpr Duration refreshInterval = 30s; // at least, between refreshes that Describe() starts in the background
@@ -239,20 +240,18 @@ managedProviderAdapter::Inner managedProviderAdapter::inner() const
     return inner_;
 }
 
-// Starts the tool unless it runs and answers.
+// Starts the tool unless it runs.
 Result<managedProviderAdapter::Inner> managedProviderAdapter::ensureInner(Context const& context)
 {
     auto const building = TRY(building_.acquire(context, {}));
     watchIdleTime();
-    auto current = inner();
-    bool const isGone = current && !isUsable(context, current);
     if (open_.context().cancelled())
         return fail(errManagedProviderClosed);
-    if (current && !isGone)
+    auto const current = inner();
+    if (current && current->IsUsable())
         return current;
-    TRY(context.check()); // the tool may only have had too little time to answer
 
-    if (isGone)
+    if (current)
         (void)current->Close();
     auto built = provider_.build();
     std::lock_guard lock(mutex_);
@@ -290,21 +289,36 @@ bool managedProviderAdapter::endIfIdle(Context const& context)
     return false;
 }
 
-// Asks in a task of its own, because a tool that doesn't read its input blocks even that. Closing the adapter frees it.
-bool managedProviderAdapter::isUsable(Context const& context, Inner const& tool)
+// Whether the call returns by the end of its context. It runs in a task of its own, because a tool that doesn't read
+// its input blocks its caller. Closing the adapter ends such a call.
+bool managedProviderAdapter::returns(Context const& context, std::function<void()> callOfTool)
 {
-    auto const usable = std::make_shared<std::atomic<bool>>(false);
-    auto const asking = tasks_.start("asking " + provider_.base.ID,
-        [=](Context const& task) { *usable = tool->IsUsable(task.withTimeout(answerTimeout)); });
-    (void)asking.join(context.withTimeout(answerTimeout));
-    return *usable;
+    auto const calling
+        = tasks_.start("calling " + provider_.base.ID, [call = std::move(callOfTool)](Context const&) { call(); });
+    return calling.join(context) || calling.join(Context::background().withTimeout(returnTimeout));
 }
 
-void managedProviderAdapter::replaceIfUnusable()
+// Ends a tool that has left a call about this segment without an answer, unless another conversation has a turn in it.
+// One that was only given too little time is asked for its models first. The next turn waits for the outcome.
+void managedProviderAdapter::endUnresponsive(Inner const& tool, std::string_view segmentId, bool askFirst)
+{
+    tasks_.start("ending " + provider_.base.ID, [=, this, segment = std::string(segmentId)](Context const& task) {
+        auto const building = building_.acquire(task, {});
+        if (!building || inner() != tool || hasOtherTurn(segment))
+            return;
+        auto const patience = task.withTimeout(answerTimeout);
+        if (askFirst && returns(patience, [=] { (void)tool->Describe(patience); }) && !patience.ended())
+            return;
+        if (!task.ended())
+            (void)tool->Close();
+    });
+}
+
+bool managedProviderAdapter::hasOtherTurn(std::string_view segmentId) const
 {
     std::lock_guard lock(mutex_);
-    if (inner_ && isStarted_)
-        tasks_.start("checking " + provider_.base.ID, [this](Context const& task) { (void)ensureInner(task); });
+    return std::ranges::any_of(
+        turns_, [&](auto const& turn) { return turn.first != segmentId && !turn.second.expired(); });
 }
 
 Result<managedProviderAdapter::Inner> managedProviderAdapter::ready(Context const& context)
@@ -345,9 +359,17 @@ Result<SessionHandle> managedProviderAdapter::run(Run start, Context const& cont
     auto const resolved = TRY(validateModelControls(request)); // first: a refused control must not start the tool
     auto const use = Usage::hold(usage_);
     auto const tool = TRY(ready(context));
-    auto handle = ((*tool).*start)(context, resolved);
+    {
+        std::lock_guard lock(mutex_);
+        std::erase_if(turns_, [](auto const& turn) { return turn.second.expired(); });
+        turns_[request.SegmentID] = use;
+    }
+    auto const started = std::make_shared<std::optional<Result<SessionHandle>>>();
+    bool const hasReturned = returns(context, [=] { *started = ((*tool).*start)(context, resolved); });
+    auto handle = hasReturned ? *std::move(*started) : fail(context.check().error());
     if (!handle) {
-        replaceIfUnusable();
+        if (handle.error().is(Cause::DeadlineExceeded) || context.ended())
+            endUnresponsive(tool, request.SegmentID, hasReturned);
         return handle;
     }
     // The turn uses the tool until its reader leaves, also while a request waits for the user.
@@ -375,14 +397,25 @@ Result<> managedProviderAdapter::ResolveQuestion(
 
 Result<> managedProviderAdapter::Interrupt(Context const& context, std::string_view segmentId)
 {
-    replaceIfUnusable();
-    return TRY(running(context))->Interrupt(context, segmentId);
+    return end(&Adapter::Interrupt, context, segmentId);
 }
 
 Result<> managedProviderAdapter::Stop(Context const& context, std::string_view segmentId)
 {
-    replaceIfUnusable();
-    return TRY(running(context))->Stop(context, segmentId);
+    return end(&Adapter::Stop, context, segmentId);
+}
+
+Result<> managedProviderAdapter::end(End operation, Context const& context, std::string_view segmentId)
+{
+    auto const tool = TRY(running(context));
+    auto const patience = context.withTimeout(answerTimeout);
+    auto const outcome = std::make_shared<Result<>>();
+    bool const hasReturned = returns(
+        patience, [=, segment = std::string(segmentId)] { *outcome = ((*tool).*operation)(patience, segment); });
+    auto const ended = hasReturned ? *outcome : patience.check();
+    if (!ended && ended.error().is(Cause::DeadlineExceeded))
+        endUnresponsive(tool, segmentId, false);
+    return ended;
 }
 
 Result<> managedProviderAdapter::Close()

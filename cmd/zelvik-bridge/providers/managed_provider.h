@@ -1,6 +1,6 @@
 // A coding tool of this computer as an AI provider. The tool itself is driven by an inner adapter, which is built when
-// it is first needed; until then only the tool's setup status is looked at. When the tool's process has ended or
-// doesn't answer, the next turn gets a new one. After five minutes without a turn the process is ended.
+// it is first needed; until then only the tool's setup status is looked at. When the tool's process has ended, the next
+// turn gets a new one. After five minutes without a turn the process is ended.
 #pragma once
 
 #include "base/keyed_lock.h"
@@ -60,8 +60,8 @@ public:
     Result<airuntimeprotocol::SessionHandle> Resume(
         Context const&, airuntimeprotocol::ExecutionRequest const&) override;
 
-    // These reach a running tool at once, also when its sign-in has expired. The last two also end its process when
-    // that doesn't answer.
+    // These reach a running tool at once, also when its sign-in has expired. If the last two get no answer, the tool's
+    // process is ended, unless another conversation has a turn in it.
     Result<> Steer(Context const&, std::string_view segmentId, std::string_view input) override;
     Result<> ResolveApproval(
         Context const&, std::string_view segmentId, airuntimeprotocol::ApprovalResolution const&) override;
@@ -84,10 +84,14 @@ private:
     airuntimeprotocol::ProviderInstance withoutAnswer() const;         // needs mutex_
     bool waitFor(std::unique_lock<std::mutex>&, Context const&, Task); // false when it still runs
 
+    using End = Result<> (airuntimeprotocol::Adapter::*)(Context const&, std::string_view segmentId);
+    Result<> end(End, Context const&, std::string_view segmentId);
+
     Inner inner() const; // null if there is none
     Result<Inner> ensureInner(Context const&);
-    bool isUsable(Context const&, Inner const&);
-    void replaceIfUnusable();
+    bool returns(Context const&, std::function<void()> callOfTool);
+    void endUnresponsive(Inner const&, std::string_view segmentId, bool askFirst);
+    bool hasOtherTurn(std::string_view segmentId) const;
     Result<Inner> ready(Context const&);
     Result<Inner> running(Context const&);
     Result<airuntimeprotocol::ExecutionRequest> validateModelControls(airuntimeprotocol::ExecutionRequest const&) const;
@@ -105,12 +109,13 @@ private:
     Clock& clock_;
     std::shared_ptr<Usage> const usage_; // held by every turn until its events have been read
 
-    KeyedLock building_;                      // held while the inner adapter is built or closed; taken before mutex_
-    mutable std::mutex mutex_;                // guards what follows, up to open_
-    Inner inner_;                             // set with both locks held
-    bool isStarted_ = false;                  // and not ended since for being idle
-    airuntimeprotocol::AdapterHealth health_; // as last checked
-    Task check_;                              // of the health
+    KeyedLock building_;       // held while the inner adapter is built or closed; taken before mutex_
+    mutable std::mutex mutex_; // guards what follows, up to open_
+    Inner inner_;              // set with both locks held
+    bool isStarted_ = false;   // and not ended since for being idle
+    std::map<std::string, std::weak_ptr<void>> turns_; // by segment; what each holds while it uses the tool
+    airuntimeprotocol::AdapterHealth health_;          // as last checked
+    Task check_;                                       // of the health
     bool isChecking_ = false;
     bool isSlow_ = false; // somebody has waited for the tool in vain, and it was not ready since
     std::optional<airuntimeprotocol::ProviderInstance> catalogue_; // from the last successful refresh

@@ -46,7 +46,25 @@ private:
 };
 
 struct FakeTool final : FakeAdapter {
-    bool IsUsable(Context const&) override { return usable; }
+    bool IsUsable() const override { return usable; }
+    Result<SessionHandle> Start(Context const& context, ExecutionRequest const& given) override
+    {
+        if (!readsInput)
+            (void)closed.pop(Context::background()); // whatever the context says
+        return FakeAdapter::Start(context, given);
+    }
+    Result<> Interrupt(Context const& context, std::string_view segmentId) override
+    {
+        if (!answers)
+            (void)context.sleep(1h);
+        TRY(context.check());
+        return FakeAdapter::Interrupt(context, segmentId);
+    }
+    Result<> Close() override
+    {
+        closed.close();
+        return FakeAdapter::Close();
+    }
     bool EndIdleProcess() override
     {
         isAsked = true;
@@ -54,6 +72,9 @@ struct FakeTool final : FakeAdapter {
         return !runsCommand && FakeAdapter::EndIdleProcess();
     }
     std::atomic<bool> usable = true;
+    std::atomic<bool> answers = true;
+    std::atomic<bool> readsInput = true;
+    Queue<bool> closed { 0 };              // never holds a value
     std::atomic<bool> runsCommand = false; // in the background
     std::atomic<bool> isAsked = false;     // to end
     std::mutex ending;                     // held as long as the process takes to end
@@ -244,10 +265,34 @@ TEST_F(ManagedProviderTest, AToolThatHasEndedIsReplaced)
     ASSERT_TRUE(provider->Start(context, request));
     EXPECT_EQ(builds, 2);
     EXPECT_THAT(inner->calls(), ElementsAre("Start", "Close", "Start"));
+}
 
-    // The user stops a turn, and the tool doesn't answer.
-    (void)provider->Interrupt(context, "segment-1");
-    while (builds < 3)
+TEST_F(ManagedProviderTest, AToolThatLeavesAnInterruptUnansweredIsEndedWhenNoOtherConversationUsesIt)
+{
+    auto const begin = [&](std::string segment) {
+        request.SegmentID = std::move(segment);
+        return provider->Start(context, request).value();
+    };
+    auto const interrupt = [&] { return provider->Interrupt(context.withTimeout(10ms), "segment-1"); };
+    auto const stopped = begin("segment-1");
+    EXPECT_TRUE(interrupt());
+    inner->answers = false;
+    {
+        auto const other = begin("segment-2");
+        EXPECT_TRUE(interrupt().error().is(Cause::DeadlineExceeded));
+        EXPECT_TRUE(context.sleep(50ms));
+        EXPECT_FALSE(hasEnded());
+    }
+    EXPECT_TRUE(interrupt().error().is(Cause::DeadlineExceeded));
+    while (!hasEnded())
+        ASSERT_TRUE(context.sleep(1ms));
+}
+
+TEST_F(ManagedProviderTest, AStartThatTheToolNeverReadsEndsWithItsContext)
+{
+    inner->readsInput = false;
+    EXPECT_TRUE(provider->Start(context.withTimeout(10ms), request).error().is(Cause::DeadlineExceeded));
+    while (!hasEnded())
         ASSERT_TRUE(context.sleep(1ms));
 }
 
