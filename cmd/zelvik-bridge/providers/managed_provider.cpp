@@ -10,8 +10,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr char notReady[] = "provider_not_ready";
-constexpr char notInTime[] = "Provider did not answer in time"; // the pages then ask again
-constexpr Duration healthLifetime = 3s;                         // as long as the setup probe keeps its answer
+constexpr char notConnected[] = "Managed provider connection failed";
+constexpr Duration healthLifetime = 3s; // as long as the setup probe keeps its answer
 constexpr Duration discoveryTimeout = 10s;
 constexpr Duration answerTimeout = 10s; // a tool that is only starting can need some seconds
 constexpr Duration returnTimeout = 1s;  // for a call whose context has ended
@@ -90,7 +90,7 @@ bool managedProviderAdapter::waitFor(std::unique_lock<std::mutex>& lock, Context
 ProviderInstance managedProviderAdapter::withoutAnswer() const
 {
     auto instance = provider_.base;
-    instance.Health = { .State = "unavailable", .Message = notInTime, .CheckedAt = clock_.now() };
+    instance.Health = { .State = "unavailable", .Message = notConnected, .Late = true, .CheckedAt = clock_.now() };
     instance.Catalogue = catalogueStatus_;
     return instance;
 }
@@ -128,10 +128,9 @@ Result<ProviderInstance> managedProviderAdapter::Describe(Context const& context
 Result<> managedProviderAdapter::RefreshCatalogue(Context const& context, ModelRefresh models)
 {
     std::unique_lock lock(mutex_);
-    if (catalogueStatus_.Refreshing)
-        return {};
-    auto const refresh = TRY(startRefresh(models));
-    return waitFor(lock, context, refresh) ? Result<>() : context.check();
+    auto const refresh = catalogueStatus_.Refreshing ? refresh_ : TRY(startRefresh(models));
+    lock.unlock();
+    return refresh.join(context);
 }
 
 Time managedProviderAdapter::lastSuccessfulRefresh() const
@@ -196,10 +195,9 @@ std::string managedProviderAdapter::discover(Context const& context, ProviderIns
     auto const timeout = context.withTimeout(discoveryTimeout);
     auto discovered = (*inner)->Describe(timeout);
     bool const isReady = discovered && discovered->Health.ready();
-    if (!isReady && timeout.ended()) // whatever the tool's adapter says then
-        return unavailable(notInTime, "discovery_failed");
-    if (!discovered || !discovered->Validate())
-        return unavailable("Managed provider connection failed", "discovery_failed");
+    instance.Health.Late = !isReady && timeout.ended(); // whatever the tool's adapter says then
+    if (instance.Health.Late || !discovered || !discovered->Validate())
+        return unavailable(notConnected, "discovery_failed");
 
     discovered->Provider = instance.Provider;
     discovered->AdapterID = instance.AdapterID;

@@ -45,8 +45,8 @@ public:
     airuntimeprotocol::ProviderInstance const& base() const { return provider_.base; }
 
     // Checks the tool, and asks it for its models if it is ready; it has ten seconds to answer. Returns when that is
-    // done, or at once when it is already being done. The outcome is in the catalogue status. A tool that was ended
-    // keeps its list unless the second argument says otherwise.
+    // done, also if somebody else has begun it. The outcome is in the catalogue status. A tool that was ended keeps its
+    // list unless the second argument says otherwise.
     Result<> RefreshCatalogue(Context const&, ModelRefresh = ModelRefresh::IfOutdated);
 
     Time lastSuccessfulRefresh() const; // zero when there was none

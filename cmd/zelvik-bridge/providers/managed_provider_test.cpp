@@ -402,11 +402,12 @@ TEST_F(ManagedProviderTest, ListsDoNotWaitTwiceForAToolThatDoesNotAnswer)
     auto const hanging = setup->hang();
     auto const list = [&](Duration patience) {
         auto const instance = provider->Describe(context.withTimeout(patience)).value();
-        return instance.Health.State + ": " + instance.Health.Message;
+        return fmt::format(
+            "{}: {}{}", instance.Health.State, instance.Health.Message, instance.Health.Late ? " (late)" : "");
     };
-    EXPECT_EQ(list(50ms), "unavailable: Provider did not answer in time");
+    EXPECT_EQ(list(50ms), "unavailable: Managed provider connection failed (late)");
     auto const start = SteadyClock::now();
-    EXPECT_EQ(list(20s), "unavailable: Provider did not answer in time");
+    EXPECT_EQ(list(20s), "unavailable: Managed provider connection failed (late)");
     EXPECT_LT(SteadyClock::now() - start, 10s);
 }
 
@@ -438,12 +439,12 @@ TEST_F(ManagedProviderTest, AToolIsNotCalledFaultyWhenItsProviderIsClosedWhileIt
                 ASSERT_TRUE(context.sleep(1ms));
         });
         hanging.unlock();
-        EXPECT_EQ(description.get().Message, "Provider did not answer in time");
+        EXPECT_TRUE(description.get().Late);
     }
     ManagedProvider described { .base = provider->base(), .setup = setup, .build = [=] { return tool; } };
     auto const second = std::make_shared<managedProviderAdapter>(std::move(described), clock, silentLog());
     auto description = closeWhile(second, [&] { (void)tool->isAsked.pop(context); });
-    EXPECT_EQ(description.get().Message, "Provider did not answer in time");
+    EXPECT_TRUE(description.get().Late);
 }
 
 TEST_F(ManagedProviderTest, ManyCanWaitForAToolThatIsNotReady)
@@ -559,7 +560,8 @@ TEST(ManagedProviderRefresh, IsSharedAndEndsWhenTheProviderIsClosed)
     // A client that leaves doesn't end the refresh.
     EXPECT_EQ(provider.Describe(Context::background().withTimeout(500ms))->Health.State, "unavailable");
     ASSERT_TRUE(inner->asked.pop(context));
-    EXPECT_TRUE(provider.RefreshCatalogue(context)) << "returns at once";
+    EXPECT_TRUE(provider.RefreshCatalogue(context.withTimeout(50ms)).error().is(Cause::DeadlineExceeded))
+        << "waits for the refresh that runs";
 
     std::jthread const closing([&] { EXPECT_TRUE(provider.Close()); });
     auto const instance = provider.Describe(context);
