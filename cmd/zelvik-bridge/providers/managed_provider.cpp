@@ -268,8 +268,14 @@ Result<SessionHandle> managedProviderAdapter::run(
 {
     auto const resolved = TRY(validateModelControls(request)); // first: a refused control must not start the tool
     auto const use = tool_.use();
-    auto const tool = TRY(ready(context));
-    auto handle = TRY(tool_.startTurn(tool, start, context, resolved, use));
+    auto tool = TRY(ready(context));
+    auto started = tool_.startTurn(tool, start, context, resolved, use);
+    // The process may have ended since the last turn, which is noticed a moment later.
+    if (!started && context.sleep(200ms) && !tool->IsUsable()) {
+        tool = TRY(ready(context));
+        started = tool_.startTurn(tool, start, context, resolved, use);
+    }
+    auto handle = TRY(std::move(started));
     // The turn uses the tool until its reader leaves, also while a request waits for the user.
     auto const filter = postureFilter(context, provider_.rules, tool, request, provider_.workspace.string());
     handle.Events.setFilter([use, filter](EventEnvelope const& event) { return !filter || filter(event); });
