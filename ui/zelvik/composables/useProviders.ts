@@ -9,7 +9,7 @@ import type { Provider } from '../utils/chat/protocol'
 interface ProviderHealth {
   configured: number
   ready: number
-  providers: { instanceId: string; state: string; message?: string }[]
+  providers: ({ instanceId: string } & Provider['health'])[]
 }
 
 // The health route has no labels, and the route that has them needs a sign-in.
