@@ -37,10 +37,20 @@ void Screen::press(std::string const& keys) const
     run_xdotool({ "key", keys });
 }
 
+std::string Screen::wait_for_window(std::string const& title) const
+{
+    return run_xdotool({ "search", "--sync", "--onlyvisible", "--name", "^" + title + "$" });
+}
+
+void Screen::type_at_once(std::string const& title, std::string const& text) const
+{
+    wait_for_window(title);
+    run_xdotool({ "type", "--delay", "10", text });
+}
+
 void Screen::close_window(std::string const& title) const
 {
-    auto const window = static_cast<xcb_window_t>(
-        std::stoul(run_xdotool({ "search", "--sync", "--onlyvisible", "--name", "^" + title + "$" })));
+    auto const window = static_cast<xcb_window_t>(std::stoul(wait_for_window(title)));
     std::unique_ptr<xcb_connection_t, void (*)(xcb_connection_t*)> const connection(
         xcb_connect(display_.c_str(), nullptr), xcb_disconnect);
     auto const atom = [&](std::string_view name) {

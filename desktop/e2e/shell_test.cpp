@@ -146,6 +146,20 @@ TEST(ShellTest, QuickCaptureShortcutSavesADocument)
     EXPECT_EQ(env.wait_for_exit().status, 0) << "Escape has closed the other window";
 }
 
+TEST(ShellTest, QuickCaptureOpensAgainAndTakesWhatIsTypedAtOnce)
+{
+    TestEnvironment env;
+    env.start_shell();
+    EXPECT_TRUE(env.page().shows("Welcome to Zelvik"));
+    for (std::string const text : { "Ask Jun", " about the key" }) {
+        env.screen.press("ctrl+shift+n");
+        env.screen.type_at_once("Quick capture", text);
+        EXPECT_TRUE(env.page("/capture")
+                        .wait_until("document.querySelector('.title').value.endsWith(" + json::encode(text) + ")"));
+        env.screen.close_window("Quick capture");
+    }
+}
+
 TEST(ShellTest, RestartsAKilledBridge)
 {
     TestEnvironment env;

@@ -29,6 +29,7 @@ struct WindowSettings {
     std::string_view background; // shown while the page loads
     bool always_on_top = false;
     bool closes_on_escape = false;
+    bool begins_with_typing = false; // its page focuses a text field as soon as it has loaded
 };
 
 inline constexpr WindowSettings MAIN_WINDOW {
