@@ -47,4 +47,7 @@ inline constexpr std::string_view QUICK_CAPTURE_LABEL = "quick-capture";
 // The folder for data that can be recreated: downloaded pages, web storage, coding tools.
 Result<Path> app_local_data_dir();
 
+// The part of it where the web engine keeps the pages' databases.
+Result<Path> web_storage_dir();
+
 } // namespace zelvik
