@@ -20,6 +20,14 @@ export class Database<Value = string> {
     return promisifyRequest(store.getAll(beginningWith(prefix)))
   }
 
+  async entries(prefix: string): Promise<[key: string, value: Value][]> {
+    const store = await this.begin('readonly')
+    const range = beginningWith(prefix)
+    const keys = promisifyRequest(store.getAllKeys(range) as IDBRequest<string[]>)
+    const values = await promisifyRequest<Value[]>(store.getAll(range))
+    return (await keys).map((key, index) => [key, values[index]!])
+  }
+
   async keys(prefix: string): Promise<string[]> {
     const store = await this.begin('readonly')
     return promisifyRequest(store.getAllKeys(beginningWith(prefix)) as IDBRequest<string[]>)
@@ -54,7 +62,8 @@ export class Database<Value = string> {
   }
 
   private async begin(mode: IDBTransactionMode) {
-    if (mode === 'readonly') await diskSpaceKnown() // earlier writes wait for it, and this sees what they store
+    if (mode === 'readonly')
+      await diskSpaceKnown() // earlier writes wait for it, and this sees what they store
     else if (!(await hasDiskSpace())) throw new Error('no space left on device')
     try {
       return await this.beginNow(mode)
