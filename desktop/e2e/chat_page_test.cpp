@@ -157,7 +157,7 @@ TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
     open_chat();
     send("work");
     EXPECT_TRUE(page->shows("Allow shell?"));
-    EXPECT_THAT(transcript(), AllOf(HasSubstr("Run the tests"), HasSubstr("shell · running")));
+    EXPECT_THAT(transcript(), AllOf(HasSubstr("Run the tests"), HasSubstr("shell · waits for you")));
     EXPECT_TRUE(page->shows("In " + env.home.path().native() + " Open"));
 
     // Other pages show that it waits, also after a reload.

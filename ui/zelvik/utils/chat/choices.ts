@@ -72,7 +72,9 @@ export const keepWish = (wanted: Partial<Choice>, { providerId, modelId }: Targe
   modelId,
 })
 
-export const labelOf = ({ provider, model }: Target) => model?.label ?? provider.label
+/** A tool names its models for itself: "Default". */
+export const labelOf = ({ provider, model }: Target) =>
+  isLocal(provider) && model ? model.label : [provider.label, model?.label].filter(Boolean).join(' · ')
 
 export interface LocalModels {
   enabled: boolean
