@@ -127,3 +127,10 @@ export function whyNotReady(provider: Provider) {
     page: isLocal(provider) ? { to: '/models', name: 'Models' } : { to: '/assistants', name: 'Assistants' },
   }
 }
+
+/** The one thing to do before a provider can be used, where that is known: "sign in to Codex". */
+export function missingStep(provider: Provider): string | undefined {
+  if (isSignedOut(provider)) return `sign in to ${provider.label}`
+  if (!isInstalled(provider)) return `install ${provider.label}`
+  return /^Install an on-device model/.test(provider.health.message ?? '') ? 'install an on-device model' : undefined
+}
