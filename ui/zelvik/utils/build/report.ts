@@ -33,6 +33,8 @@ export interface BuildReport {
   agentError?: string
   /** Where it ended early, and goes on when it is resumed. Missing if the coding tool works first. */
   resumeAt?: 'judge' | 'review' | 'checks'
+  /** The build ended before its latest changes were checked, so these results are older. */
+  outdated?: boolean
   /** "pass" or "must-fix"; empty if there was no review. */
   gateVerdict?: string
   /** No other provider was ready, so the coding tool has reviewed its own work. */
