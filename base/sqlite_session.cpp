@@ -3,6 +3,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 
 namespace zelvik::sqlite {
@@ -194,7 +195,10 @@ Error Session::failure(int code) const
         if (auto const running = context_.check(); !running)
             return running.error();
     }
-    return Error(sqlite3_errmsg(handle_), Cause::Database, primary);
+    std::string text = sqlite3_errmsg(handle_);
+    if (primary == SQLITE_IOERR && sqlite3_system_errno(handle_) == ENOSPC)
+        text += ": no space left on device"; // SQLite itself says so only when it writes to the database
+    return Error(std::move(text), Cause::Database, primary);
 }
 
 // Called periodically while a statement runs. A non-zero result interrupts it.

@@ -1,11 +1,13 @@
 #include "base/sqlite.h"
 
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <set>
 #include <sqlite3.h>
 #include <stdexcept>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -295,6 +297,23 @@ int failuresInProcesses(int count, std::function<bool()> const& succeeds)
         failures += status != 0;
     }
     return failures;
+}
+
+TEST_F(SqliteTest, SaysThatItCannotOpenBecauseTheDiskIsFull)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
+    auto const open = [&] { // on a small disk that only this thread sees
+        ASSERT_EQ(unshare(CLONE_NEWNS), 0);
+        ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+        ASSERT_EQ(mount("none", folder_.c_str(), "tmpfs", 0, "size=256k"), 0);
+        openPool();
+        std::ofstream(folder_ / "film") << std::string(1 << 20, 'x');
+        auto const pool = Pool::open(folder_ / "test.db");
+        ASSERT_FALSE(pool);
+        EXPECT_THAT(pool.error().text(), HasSubstr("no space left on device"));
+    };
+    std::jthread { open };
 }
 
 TEST_F(SqliteTest, CommitsAllWritesFromThreadsAndProcesses)

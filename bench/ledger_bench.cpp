@@ -275,7 +275,7 @@ Result<> measureStart()
     TRY(addFinishedTurns(large, 100'000));
     std::vector<double> inSmall, inLarge;
     for (auto const* ledger : { &small, &large })
-        TRY(ledger->store->dropClosedRequests(Context::background())); // as the first start does
+        TRY(ledger->store->dropOldRequests(Context::background())); // as the first start does
     for (int round = 0; round < 200; ++round) {
         inSmall.push_back(TRY(timeStart(small)));
         inLarge.push_back(TRY(timeStart(large)));

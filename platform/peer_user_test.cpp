@@ -3,6 +3,12 @@
 #include "testing/other_user.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/netlink.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <thread>
 
 namespace zelvik {
 namespace {
@@ -114,6 +120,54 @@ TEST(ServerUser, WhoAcceptedTheConnectionCounts)
     auto const own = Listener::open(port).value();
     EXPECT_TRUE(checkListenerUser(port));
     EXPECT_EQ(checkServerUser(client->descriptor()).error().text(), "the server is user 54321");
+}
+
+// As in some containers. Only for the calling thread.
+void forbidSocketDiagnosis()
+{
+    auto const argument = [](int number) { return std::uint32_t(offsetof(seccomp_data, args) + 8 * number); };
+    sock_filter rules[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 5),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, argument(0)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_NETLINK, 0, 3),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, argument(2)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, NETLINK_SOCK_DIAG, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPROTONOSUPPORT),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    sock_fprog const program { std::size(rules), rules };
+    ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+    ASSERT_LT(socket(AF_NETLINK, SOCK_DGRAM, NETLINK_SOCK_DIAG), 0);
+}
+
+TEST_P(PeerUser, IsKnownWithoutSocketDiagnosis)
+{
+    auto const check = [this] {
+        forbidSocketDiagnosis();
+        std::optional own = connect(geteuid());
+        auto const accepted = listener.accept().value();
+        EXPECT_TRUE(checkPeerUser(accepted));
+        own.reset();
+        EXPECT_FALSE(checkPeerUser(accepted));
+        EXPECT_TRUE(checkListenerUser(listener.port()));
+        EXPECT_TRUE(checkServerUser(testing::connectAs(geteuid(), listener.port())->descriptor()));
+        (void)listener.accept();
+        if (geteuid() != 0)
+            return;
+
+        auto const stranger = connect(otherUser);
+        EXPECT_EQ(checkPeerUser(listener.accept().value()).error().text(), "the peer is user 54321");
+        auto const foreign = [] {
+            testing::AsOtherUser const other;
+            return Listener::open(0).value();
+        }();
+        auto const deceived = testing::connectAs(geteuid(), foreign.port()).value();
+        EXPECT_EQ(checkListenerUser(foreign.port()).error().text(), "the server is user 54321");
+        EXPECT_EQ(checkServerUser(deceived.descriptor()).error().text(), "the server is user 54321");
+    };
+    std::jthread { check };
 }
 
 INSTANTIATE_TEST_SUITE_P(, PeerUser, ::testing::Values(AddressFamily::IPv4, AddressFamily::MappedIPv6),

@@ -122,7 +122,7 @@ int fill_local_storage(BrowserPage& page)
 {
     auto const count = page.evaluate(R"((async () => {
         const port = await zelvik.invoke('bridge_get_port', {})
-        const { api_base, tenant_id, user_id } = await (await fetch(`http://127.0.0.1:${port}/info`)).json()
+        const { api_base, tenant_id, user_id } = await (await fetch(`http://127.0.0.1:${port}/account`)).json()
         let count = 0
         for (let size = 4000; size >= 1; size /= 2) {
             const notes = { turn: { model: 'x'.repeat(size), sources: [] } }

@@ -44,12 +44,14 @@ struct ToolEvent {
     std::string Summary;
     std::string Result;
     std::string Command;
-    std::string WorkingDirectory;
+    std::string WorkingDirectory; // its path, for the pages of this computer
+    std::string WorkspaceName;    // the same without the path; set by the ledger
 
-    static constexpr auto fields = json::fields(json::field("callId", &ToolEvent::CallID),
-        json::field("name", &ToolEvent::Name), json::optional("summary", &ToolEvent::Summary),
-        json::optional("result", &ToolEvent::Result), json::optional("command", &ToolEvent::Command),
-        json::optional("workingDirectory", &ToolEvent::WorkingDirectory));
+    static constexpr auto fields
+        = json::fields(json::field("callId", &ToolEvent::CallID), json::field("name", &ToolEvent::Name),
+            json::optional("summary", &ToolEvent::Summary), json::optional("result", &ToolEvent::Result),
+            json::optional("command", &ToolEvent::Command), json::optional("folder", &ToolEvent::WorkingDirectory),
+            json::optional("workingDirectory", &ToolEvent::WorkspaceName));
 };
 
 struct ApprovalEvent {
@@ -57,7 +59,8 @@ struct ApprovalEvent {
     std::string Action;
     std::string Reason;
     std::string Command;          // redacted, and cut if it is long
-    std::string WorkingDirectory; // in its display form
+    std::string WorkingDirectory; // as in ToolEvent
+    std::string WorkspaceName;
     bool SupportsSession = false; // may be answered with the scope "session"
     std::string Decision;
     std::string Scope;
@@ -67,8 +70,8 @@ struct ApprovalEvent {
 
     static constexpr auto fields = json::fields(json::field("requestId", &ApprovalEvent::RequestID),
         json::field("action", &ApprovalEvent::Action), json::optional("reason", &ApprovalEvent::Reason),
-        json::optional("command", &ApprovalEvent::Command),
-        json::optional("workingDirectory", &ApprovalEvent::WorkingDirectory),
+        json::optional("command", &ApprovalEvent::Command), json::optional("folder", &ApprovalEvent::WorkingDirectory),
+        json::optional("workingDirectory", &ApprovalEvent::WorkspaceName),
         json::optional("supportsSession", &ApprovalEvent::SupportsSession),
         json::optional("files", &ApprovalEvent::Files), json::optional("decision", &ApprovalEvent::Decision),
         json::optional("scope", &ApprovalEvent::Scope));

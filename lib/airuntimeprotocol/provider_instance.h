@@ -124,16 +124,18 @@ struct ModelDescriptor {
     std::vector<std::string> SpeedTiers;
     std::string DefaultReasoningEffort;
     std::vector<ModelControlDescriptor> Controls;
+    std::string Purpose; // "chat", or what else the model is for; empty where all models chat
 
+    bool isForChat() const { return Purpose.empty() || Purpose == "chat"; }
     Result<> ValidateControls() const;
 
-    static constexpr auto fields
-        = json::fields(json::field("id", &ModelDescriptor::ID), json::field("label", &ModelDescriptor::Label),
-            json::optional("reasoningEfforts", &ModelDescriptor::ReasoningEfforts),
-            json::optional("contextWindow", &ModelDescriptor::ContextWindow),
-            json::optional("speedTiers", &ModelDescriptor::SpeedTiers),
-            json::optional("defaultReasoningEffort", &ModelDescriptor::DefaultReasoningEffort),
-            json::optional("controls", &ModelDescriptor::Controls));
+    static constexpr auto fields = json::fields(json::field("id", &ModelDescriptor::ID),
+        json::field("label", &ModelDescriptor::Label),
+        json::optional("reasoningEfforts", &ModelDescriptor::ReasoningEfforts),
+        json::optional("contextWindow", &ModelDescriptor::ContextWindow),
+        json::optional("speedTiers", &ModelDescriptor::SpeedTiers),
+        json::optional("defaultReasoningEffort", &ModelDescriptor::DefaultReasoningEffort),
+        json::optional("controls", &ModelDescriptor::Controls), json::optional("purpose", &ModelDescriptor::Purpose));
 };
 
 // Sets the efforts, the default and the control that offers them. What a tool reports may be odd, and one invalid model

@@ -2,6 +2,7 @@
 
 #include "platform/linux/descriptor.h"
 #include "platform/linux/system_error.h"
+#include "platform/linux/tcp_table.h"
 
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
@@ -30,7 +31,7 @@ Result<inet_diag_sockid> peerSocketId(int connection)
 }
 
 // One hash table lookup in the kernel. An IPv4 query also finds an IPv6 socket with mapped addresses.
-Result<inet_diag_msg> findSocket(inet_diag_sockid const& id)
+Result<inet_diag_msg> diagnoseSocket(inet_diag_sockid const& id)
 {
     Descriptor const kernel(socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
     if (!kernel)
@@ -62,6 +63,12 @@ Result<inet_diag_msg> findSocket(inet_diag_sockid const& id)
     if (response.header.nlmsg_type != SOCK_DIAG_BY_FAMILY || std::size_t(size) < sizeof response)
         return fail("unexpected netlink response");
     return response.socket;
+}
+
+Result<inet_diag_msg> findSocket(inet_diag_sockid const& id)
+{
+    auto const found = diagnoseSocket(id);
+    return found ? found : findInTcpTable(id);
 }
 
 // The socket that listens on a port of an address, or of all addresses.

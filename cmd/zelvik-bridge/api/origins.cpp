@@ -12,19 +12,12 @@ namespace {
 constexpr std::string_view serviceWebOrigin = "https://" ZELVIK_WEB_HOST;
 
 constexpr std::string_view terminalAllowedOrigins[] = {
-    "zelvik-app://localhost",  // the shell's pages
-    "zelvik-view://localhost", // the web view's own pages
-    serviceWebOrigin,
-// Every user and container of this computer can serve pages at the addresses below.
+    // The shell's pages and the web view's own, in each form that web views use for a custom scheme. Only root
+    // can serve other pages at the http and https addresses: their ports are below 1024.
+    "zelvik-app://localhost", "http://zelvik-app.localhost", "https://zelvik-app.localhost", "zelvik-view://localhost",
+    "http://zelvik-view.localhost", "https://zelvik-view.localhost", serviceWebOrigin,
 #if ZELVIK_DEVELOPMENT_PAGES
-    "http://localhost:3001",
-#endif
-#ifdef _WIN32
-    // Web views on Windows show custom schemes like this.
-    "http://zelvik-app.localhost",
-    "https://zelvik-app.localhost",
-    "http://zelvik-view.localhost",
-    "https://zelvik-view.localhost",
+    "http://localhost:3001", // every user and container of this computer can serve pages there
 #endif
 };
 

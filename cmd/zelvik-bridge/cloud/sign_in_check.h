@@ -5,8 +5,8 @@
 
 namespace zelvik::cloud {
 
-// Fails with the reason if the cloud refuses `next`, or if no cloud is at its address. Without a connection, when the
-// cloud of `current` doesn't answer either, nothing speaks against `next`. Takes up to ten seconds.
+// Fails with the reason if the cloud refuses `next`, or if its address can't be reached while the cloud of `current`
+// accepts that sign-in. Any other answer, or none within two seconds, says nothing against `next`.
 Result<> checkSignIn(Context const&, CloudAccount const& next, CloudAccount const& current);
 
 } // namespace zelvik::cloud

@@ -189,8 +189,10 @@ Result<> selectLifecycleRuntime(Context const& context, runtime::localAIRuntimeR
 
     selection.Effective = *executor;
     selection.ModelID = trimmed(lifecycleExecutorBlank(*executor) ? request.FallbackModelID : executor->Model);
-    if (isApprovedFallback && !lifecycleInstanceHasModel(selection.ModelID, *instance))
-        selection.ModelID = instance->Models.empty() ? "" : instance->Models.front().ID;
+    if (isApprovedFallback && !lifecycleInstanceHasModel(selection.ModelID, *instance)) {
+        auto const model = std::ranges::find_if(instance->Models, &ModelDescriptor::isForChat);
+        selection.ModelID = model == instance->Models.end() ? "" : model->ID;
+    }
     selection.ReasoningEffort = trimmed(executor->ReasoningEffort);
     selection.ServiceTier = executor->ServiceTier;
     selection.Controls = executor->Controls;

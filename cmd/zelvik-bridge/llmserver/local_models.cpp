@@ -61,15 +61,19 @@ Result<Installed> LocalModels::findInstalledModel(std::string_view id) const
     return *model;
 }
 
+bool LocalModels::isForChat(Installed const& model) const
+{
+    return model.Purpose == ModelPurpose::Chat
+        || (model.canChat() && model.ID == text::trim(config_.snapshot().preferred_local_model));
+}
+
 Result<std::vector<Installed>> LocalModels::chatModels() const
 {
     auto const config = config_.snapshot();
     auto const preferred = text::trim(config.preferred_local_model);
     auto const embeddingModel = text::trim(config.embedding_model);
     auto models = TRY(ListInstalled());
-    std::erase_if(models, [&](Installed const& model) {
-        return model.Purpose != ModelPurpose::Chat && !(model.canChat() && model.ID == preferred);
-    });
+    std::erase_if(models, [&](Installed const& model) { return !isForChat(model); });
     std::ranges::stable_sort(models, {},
         [&](Installed const& model) { return std::pair(model.ID != preferred, model.ID == embeddingModel); });
     return models;

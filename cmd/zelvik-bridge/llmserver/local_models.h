@@ -28,11 +28,13 @@ public:
 
     Result<std::vector<Installed>> ListInstalled() const; // sorted by id
 
+    // A chat model, or the embedding model that the settings prefer.
+    bool isForChat(Installed const&) const;
+
     // Fails for a model that writes no text, but not for an embedding model.
     Result<Installed> findInstalledModel(std::string_view id) const;
 
-    // The models to offer for chat. The one that the settings prefer comes first, even if it is an embedding model; one
-    // that is selected for embeddings comes last.
+    // The models for chat. The one that the settings prefer comes first, and one that is selected for embeddings last.
     Result<std::vector<Installed>> chatModels() const;
 
     // The first of them.

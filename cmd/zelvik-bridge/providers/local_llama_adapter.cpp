@@ -15,10 +15,10 @@ namespace {
 
 constexpr llmserver::StreamOptions streamOptions { .lineLimit = 2 << 20, .timeout = {} }; // ends with the turn
 
-ProviderInstance describeInstance(
-    std::string runnerID, std::vector<llmserver::Installed> const& models, bool isServerInstalled, Time now)
+// Without models.
+ProviderInstance describeInstance(std::string runnerID, Time now)
 {
-    ProviderInstance instance {
+    return {
         .SchemaVersion = SchemaVersion,
         .ID = "local-desktop",
         .Provider = "local",
@@ -30,17 +30,6 @@ ProviderInstance describeInstance(
         .Capabilities = { .TextOutput = true, .StructuredOutput = true, .Interrupt = true },
         .Health = { .State = "ready", .Version = "llama.cpp", .CheckedAt = now },
     };
-    for (auto const& model : models) {
-        if (!text::isBlank(model.ID)) // a stray file must not make the whole descriptor invalid
-            instance.Models.push_back({ .ID = model.ID, .Label = model.ID });
-    }
-    if (instance.Models.empty())
-        instance.Health.Message = "Install an on-device model to use local AI";
-    else if (!isServerInstalled)
-        instance.Health.Message = "The program llama-server was not found";
-    if (!instance.Health.Message.empty())
-        instance.Health.State = "unavailable";
-    return instance;
 }
 
 Result<llmserver::Installed> chooseModel(llmserver::LocalModels& models, std::string_view modelId)
@@ -132,8 +121,22 @@ public:
 
     Result<ProviderInstance> Describe(Context const&) override
     {
-        auto const chatModels = models_.chatModels().value_or(std::vector<llmserver::Installed>());
-        return describeInstance(runnerID_, chatModels, models_.isServerInstalled(), clock_.now());
+        auto instance = describeInstance(runnerID_, clock_.now());
+        bool canChat = false;
+        for (auto const& model : models_.ListInstalled().value_or(std::vector<llmserver::Installed>())) {
+            if (text::isBlank(model.ID))
+                continue; // a stray file must not make the whole descriptor invalid
+            instance.Models.push_back(
+                { .ID = model.ID, .Label = model.ID, .Purpose = std::string(toString(model.Purpose)) });
+            canChat |= models_.isForChat(model);
+        }
+        if (!canChat)
+            instance.Health.Message = "Install an on-device model to use local AI";
+        else if (!models_.isServerInstalled())
+            instance.Health.Message = "The program llama-server was not found";
+        if (!instance.Health.Message.empty())
+            instance.Health.State = "unavailable";
+        return instance;
     }
 
     Result<> Interrupt(Context const& context, std::string_view segmentId) override
@@ -162,9 +165,9 @@ public:
     {
         if (auto const instance = TRY(Describe(context)); !instance.Health.ready()) {
             Error const unavailable("local model is unavailable");
-            return fail(instance.Models.empty()
-                    ? direct::NewSafeRuntimeError(FailureCode::noLocalModel, unavailable.text())
-                    : unavailable);
+            return fail(models_.preferredInstalledModel()
+                    ? unavailable
+                    : direct::NewSafeRuntimeError(FailureCode::noLocalModel, unavailable.text()));
         }
         auto handle = turns_->Start(context, request);
         if (!handle && handle.error().is(direct::errSegmentAlreadyRunning))
@@ -197,7 +200,7 @@ Result<std::shared_ptr<Adapter>> newLocalLlamaAdapter(
     if (text::isBlank(runnerID))
         return fail("local model runtime is not configured");
     direct::Config const turns {
-        .Instance = describeInstance(runnerID, {}, false, clock.now()),
+        .Instance = describeInstance(runnerID, clock.now()),
         .Stream
         = [&config, &models](auto const&... turn) { return explained(streamCompletion(config, models, turn...)); },
     };

@@ -1,4 +1,4 @@
-// The provider instance "local-desktop": the language models that are installed on this computer.
+// The provider instance "local-desktop": the models that are installed on this computer.
 #pragma once
 
 #include "base/tasks.h"

@@ -153,7 +153,7 @@ TEST_F(ProvidersTest, ARunningTurnCanBeInterruptedAfterARefresh)
 
 using LocalLlama = ProvidersTest;
 
-TEST_F(LocalLlama, IsReadyOnceAChatModelIsInstalledAndOffersNoOthers)
+TEST_F(LocalLlama, ListsAllModelsAndIsReadyOnceOneCanChat)
 {
     EXPECT_EQ(local()->Describe(context)->Health.Message, "Install an on-device model to use local AI");
     EXPECT_EQ(errorText(local()->Start(context, request)), "local model is unavailable");
@@ -164,7 +164,10 @@ TEST_F(LocalLlama, IsReadyOnceAChatModelIsInstalledAndOffersNoOthers)
     FakeModel const nameless(home / "models/ .gguf"), chat(home / "models/chat.gguf");
     auto const instance = registry.Resolve(context, "local-desktop").value().instance;
     EXPECT_TRUE(instance.Health.ready());
-    EXPECT_EQ(json::encode(instance.Models), R"([{"id":"chat","label":"chat"}])");
+    EXPECT_EQ(json::encode(instance.Models),
+        R"([{"id":"a-speech","label":"a-speech","purpose":"speech"},)"
+        R"({"id":"b-embedding","label":"b-embedding","purpose":"embeddings"},)"
+        R"({"id":"chat","label":"chat","purpose":"chat"}])");
 }
 
 TEST_F(LocalLlama, IsNotReadyWithoutItsServer)

@@ -70,9 +70,9 @@ public:
     // Stores the provider's session id in the turn and in the segment.
     Result<> BindTurnNativeEffectRef(TurnKey const&, std::string_view ref);
 
-    // Overwrites any earlier status. The execution request is dropped, unless the turn can still be continued. When no
-    // turn of the session is active any more, nobody is waiting for its pending requests, so they become resolved. If
-    // the write fails, it is repeated before the next turn or segment selection, which the turn would otherwise block.
+    // Overwrites any earlier status. When no turn of the session is active any more, nobody is waiting for its pending
+    // requests, so they become resolved. If the write fails, it is repeated before the next turn or segment selection,
+    // which the turn would otherwise block.
     Result<> CompleteTurn(TurnKey const&, std::string_view status);
 
     // ---- Recovery. These use one transaction for each step.
@@ -81,10 +81,9 @@ public:
     // Returns their number.
     Result<std::size_t> RecoverRunningTurns();
 
-    // In the background, after each start: ledgers of earlier versions kept the request of every turn. Drops those of
-    // closed turns, a few at a time, and then creates the index that the two functions around this one need to be fast.
-    // Does nothing if that has been done.
-    Result<> dropClosedRequests(Context const&);
+    // In the background, after the start and once a day: drops the execution requests of turns that were closed more
+    // than 30 days ago, a few at a time. Then creates the index that the two functions around this one need to be fast.
+    Result<> dropOldRequests(Context const&);
 
     // Marks up to `limit` (at most 25) recovering turns as running and returns them. Parks one that can't be unsealed.
     Result<std::vector<localAIRuntimeRecovery>> ClaimRecoveringTurns(Scope, std::int64_t limit);

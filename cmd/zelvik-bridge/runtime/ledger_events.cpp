@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "base/time_text.h"
+#include "lib/airuntimeprotocol/redaction.h"
 #include "runtime/append_statements.h"
 #include "runtime/ledger_sql.h"
 
@@ -28,6 +29,12 @@ std::string safeLocalRuntimeErrorCode(std::string_view code)
 
 Result<> sanitizeLocalRuntimeEvent(EventEnvelope& event)
 {
+    auto const nameWorkspace = [](auto& subject) {
+        if (subject)
+            subject->WorkspaceName = managedWorkspaceName(subject->WorkingDirectory);
+    };
+    nameWorkspace(event.Data.Tool);
+    nameWorkspace(event.Data.Approval);
     if (text::isBlank(event.EventID))
         return fail("AI runtime event ID is required");
     if (event.Kind == EventKind::error)

@@ -1,5 +1,6 @@
 // What the ledger does with the turns that were running when the daemon stopped.
 
+#include "base/time_text.h"
 #include "runtime/ledger_sql.h"
 #include "runtime/recovery_statements.h"
 
@@ -10,6 +11,8 @@ using namespace airuntimeprotocol;
 namespace {
 
 constexpr std::int64_t maxClaimedTurns = 25;
+
+constexpr auto requestLifetime = std::chrono::days(30);
 
 // Of closed turns that are cleaned up at once: few enough that no other bridge notices the write lock.
 constexpr std::int64_t turnsPerCleanUp = 50;
@@ -76,19 +79,21 @@ Result<std::vector<SealedRecovery>> readRecoveringTurns(DB& db, localAIRuntimeSc
     return turns;
 }
 
-// Drops the requests of the next closed turns after the given row. Returns the last row, or 0 when none is left.
-Result<std::int64_t> dropNextRequests(Context const& context, DB& db, std::int64_t after)
+// Drops the requests of the next turns after the given row that were closed before the given time. Returns the last
+// row, or 0 when none is left.
+Result<std::int64_t> dropNextRequests(Context const& context, DB& db, std::int64_t after, std::string_view time)
 {
     std::int64_t last = 0;
     {
         auto rows = TRY(db.read(context, R"(
-            SELECT rowid, execution_request FROM ai_runtime_turns
+            SELECT rowid, updated_at, execution_request FROM ai_runtime_turns
             WHERE rowid > ? AND execution_request IS NOT NULL AND status NOT IN ('running', 'recovering')
             ORDER BY rowid LIMIT ?)",
             after, turnsPerCleanUp));
-        while (TRY(rows.next())) {
+        // All that follow are newer. Looking at their times would read their requests too.
+        while (TRY(rows.next()) && rows.text(1) < time) {
             last = rows.integer(0);
-            (void)rows.blob(1); // the disk is read now, and not while the write lock is held
+            (void)rows.blob(2); // the disk is read now, and not while the write lock is held
         }
     }
     if (last == 0)
@@ -134,19 +139,17 @@ Result<std::size_t> localAIRuntimeStore::RecoverRunningTurns()
     return turns.size();
 }
 
-Result<> localAIRuntimeStore::dropClosedRequests(Context const& context)
+Result<> localAIRuntimeStore::dropOldRequests(Context const& context)
 {
-    // The index is created last, so it is missing as long as something is left to do.
-    auto const createIndex
-        = [](sqlite::Connection& connection) { return connection.script(recoveryStatements::createIndex); };
-    if (db_.view(context, createIndex))
-        return {};
+    auto const time = formatRfc3339(clock_.now() - requestLifetime);
     std::int64_t row = 0;
     do {
         TRY(context.sleep(cleanUpPause)); // others may be waiting to write
-        row = TRY(dropNextRequests(context, db_, row));
+        row = TRY(dropNextRequests(context, db_, row, time));
     } while (row != 0);
-    return db_.write(context, createIndex);
+    // Last, because it reads every turn while it holds the write lock.
+    return db_.write(
+        context, [](sqlite::Connection& connection) { return connection.script(recoveryStatements::createIndex); });
 }
 
 Result<std::vector<localAIRuntimeRecovery>> localAIRuntimeStore::ClaimRecoveringTurns(Scope scope, std::int64_t limit)

@@ -13,6 +13,7 @@ using ::testing::ElementsAre;
 using ::testing::EndsWith;
 using testing::errorText;
 using ::testing::HasSubstr;
+using ::testing::SizeIs;
 
 constexpr localAIRuntimeScope anotherUser { 1, 2 };
 
@@ -271,26 +272,29 @@ TEST_F(Ledger, ClassifiesRunningTurnsByTheirLastStep)
             "status.changed recovering", "status.changed outcome_unknown"));
 }
 
-TEST_F(Ledger, OnlyTurnsThatCanBeContinuedKeepTheirRequest)
+TEST_F(Ledger, DropsTheRequestsOfClosedTurnsAfter30Days)
 {
     auto const kept = "SELECT request_id FROM ai_runtime_turns WHERE execution_request IS NOT NULL ORDER BY request_id";
     for (char const* status : { "completed", "failed", "interrupted", "outcome_unknown", "recovering", "running" }) {
         strandTurn(session, status, Step::ReferenceBound);
         ASSERT_TRUE(ledger->CompleteTurn(key(session, status), status));
     }
-    EXPECT_THAT(column(kept), ElementsAre("recovering", "running"));
+    ASSERT_TRUE(ledger->dropOldRequests(Context::background()));
+    EXPECT_THAT(column(kept), SizeIs(6));
 
-    // As an earlier version has left them.
+    // More than are dropped at once.
     execute(R"(
         WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 120)
         INSERT INTO ai_runtime_turns (session_id, tenant_id, owner_user_id, request_id, segment_id, status,
             execution_request, created_at, updated_at)
         SELECT session_id, 1, 1, 'old-' || n, segment_id, 'completed', zeroblob(12000), '', ''
-        FROM numbers JOIN (SELECT * FROM ai_runtime_turns LIMIT 1);
-        UPDATE ai_runtime_turns SET execution_request = zeroblob(12000) WHERE status = 'failed')");
-    ASSERT_TRUE(ledger->dropClosedRequests(Context::background()));
-    EXPECT_THAT(column(kept), ElementsAre("recovering", "running"));
-    EXPECT_EQ(column("SELECT count(*) FROM ai_runtime_turns"), Lines { "126" });
+        FROM numbers JOIN (SELECT * FROM ai_runtime_turns LIMIT 1))");
+    clock.advance(std::chrono::days(31));
+    strandTurn(session, "today", Step::ReferenceBound);
+    ASSERT_TRUE(ledger->CompleteTurn(key(session, "today"), "completed"));
+    ASSERT_TRUE(ledger->dropOldRequests(Context::background()));
+    EXPECT_THAT(column(kept), ElementsAre("recovering", "running", "today"));
+    EXPECT_EQ(column("SELECT count(*) FROM ai_runtime_turns"), Lines { "127" });
 
     auto const plan = [&](std::string_view query, auto const&... arguments) {
         auto rows = db->read(Context::background(), fmt::format("EXPLAIN QUERY PLAN {}", query), arguments...).value();

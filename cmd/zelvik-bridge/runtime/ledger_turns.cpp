@@ -130,8 +130,7 @@ Result<> localAIRuntimeStore::CompleteTurn(TurnKey const& key, std::string_view 
         TRY(oneRowChanged(connection.run(R"(
             UPDATE ai_runtime_turns
             SET status = ?1, updated_at = ?2,
-                last_event_sequence = (SELECT s.last_event_sequence FROM ai_runtime_sessions s WHERE s.id = session_id),
-                execution_request = IIF(?1 IN ('running', 'recovering'), execution_request, NULL)
+                last_event_sequence = (SELECT s.last_event_sequence FROM ai_runtime_sessions s WHERE s.id = session_id)
             WHERE session_id = ?3 AND request_id = ?4 AND tenant_id = ?5 AND owner_user_id = ?6)",
             status, now(), key.sessionId, key.requestId, key.scope.TenantID, key.scope.UserID)));
         if (!TRY(hasActiveTurn(connection, key.sessionId))) {

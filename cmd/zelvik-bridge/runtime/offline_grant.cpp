@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "cloud/remote_host_request.h"
 #include "core/shared_file.h"
+#include "lib/airuntimeprotocol/failure_code.h"
 
 namespace zelvik::runtime {
 
@@ -22,8 +23,10 @@ Path grantPath(Config const& config)
 
 Result<> saveOfflineRuntimeGrant(Config const& config, cachedOfflineRuntimeGrant const& record)
 {
-    return within("desktop authorization grant could not be saved",
-        savePrivately(grantPath(config), json::encode(record))); // callers tell a full disk by the cause
+    auto const saved = savePrivately(grantPath(config), json::encode(record));
+    if (saved || airuntimeprotocol::failureCodeOf(saved.error().text()) == airuntimeprotocol::FailureCode::diskFull)
+        return saved; // callers tell a full disk by the text
+    return fail("desktop authorization grant could not be saved");
 }
 
 Error fetchFailure(Error const& error)

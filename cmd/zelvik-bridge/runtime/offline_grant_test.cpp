@@ -118,7 +118,7 @@ TEST_F(OfflineGrant, OutwardEffectsNeedTheCloudOrAGrantThatAllowsThem)
 TEST_F(OfflineGrant, SaysWhyThereIsNone)
 {
     ASSERT_TRUE(replaceFile(home / "data", "a file in place of the folder", Access::Private));
-    EXPECT_TRUE(ensure().starts_with("desktop authorization grant could not be saved: "));
+    EXPECT_EQ(ensure(), "desktop authorization grant could not be saved");
 
     std::string const prefix = "Zelvik could not authorize desktop AI execution: ";
     std::pair<testing::Cloud::Script, std::string> const cases[] = {

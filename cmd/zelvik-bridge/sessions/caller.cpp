@@ -11,6 +11,25 @@ bool isDiskFull(Error const& error)
     return airuntimeprotocol::failureCodeOf(error.text()) == airuntimeprotocol::FailureCode::diskFull;
 }
 
+std::string_view databaseFailureCode(Error const& error)
+{
+    static constexpr struct {
+        std::string_view words; // SQLite's
+        std::string_view code;
+    } failures[] = {
+        { "database is locked", "database_locked" },
+        { "readonly database", "database_read_only" },
+        { "unable to open database", "database_read_only" },
+        { "disk image is malformed", "database_damaged" },
+        { "file is not a database", "database_damaged" },
+    };
+    for (auto const& [words, code] : failures) {
+        if (error.is(Cause::Database) && error.text().contains(words))
+            return code;
+    }
+    return {};
+}
+
 std::string loggable(Error const& error)
 {
     return text::quote(sanitizeManagedDiagnostic(error.text()));
@@ -25,10 +44,11 @@ Result<Caller> signedInCaller(ConfigStore const& store)
     return Caller { std::move(config), scope };
 }
 
-std::string providerForLocalSession(runtime::Runtime const& runtime, Caller const& caller, std::string_view sessionId)
+Result<std::string> providerForLocalSession(
+    runtime::Runtime const& runtime, Caller const& caller, std::string_view sessionId)
 {
-    auto const session = runtime.ledger.LoadSession(caller.scope, sessionId);
-    return session ? session->segment.ProviderInstanceID : std::string();
+    auto session = TRY(failsAs(errUnknownResource, runtime.ledger.LoadSession(caller.scope, sessionId)));
+    return std::move(session.segment.ProviderInstanceID);
 }
 
 Result<> checkGrant(

@@ -79,15 +79,18 @@ Result<> TurnControls::resolve(
 
     logStage("provider_query");
     auto const providerId = providerForLocalSession(runtime_, caller, id.sessionId);
-    diagnostics_("runtime_resolution_stage {} stage=\"provider_lookup\" provider={}", logFields(id), quote(providerId));
-    auto const provider = runtime_.registry.Resolve(context, providerId);
+    diagnostics_("runtime_resolution_stage {} stage=\"provider_lookup\" provider={}", logFields(id),
+        quote(providerId.value_or("")));
+    if (!providerId)
+        return finishResolution(id, "provider_not_found", fail(providerId.error()));
+    auto const provider = runtime_.registry.Resolve(context, *providerId);
     if (!provider)
         return finishResolution(id, "provider_not_found", fail(errUnknownResource));
 
     logStage("request_store");
-    auto const request = runtime_.ledger.ResolveRequest(caller.scope, id, answer);
+    auto const request = failsAs(errUnknownResource, runtime_.ledger.ResolveRequest(caller.scope, id, answer));
     if (!request)
-        return finishResolution(id, "request_not_found", fail(errUnknownResource));
+        return finishResolution(id, "request_not_found", fail(request.error()));
     if (request->alreadyResolved)
         return {};
 
@@ -136,11 +139,12 @@ Result<> TurnControls::control(Context const& context, Caller const& caller, std
             "runtime_control_finish session={} operation={} result=\"stopped\"", quote(sessionId), quote(operation));
         return {};
     }
-    auto const providerId = providerForLocalSession(runtime_, caller, sessionId);
+    auto const providerId = TRY(providerForLocalSession(runtime_, caller, sessionId));
     auto const describing = context.withTimeout(localAIRuntimeDescribeTimeout);
     auto const provider = TRY(failsAs(errUnknownResource, runtime_.registry.Resolve(describing, providerId)));
-    auto const session = runtime_.ledger.LoadAdmission(caller.scope, sessionId, provider.instance);
-    if (!session || session->segment.ID != request.SegmentID)
+    auto const session
+        = TRY(failsAs(errUnknownResource, runtime_.ledger.LoadAdmission(caller.scope, sessionId, provider.instance)));
+    if (session.segment.ID != request.SegmentID)
         return fail(errUnknownResource);
 
     auto const& capabilities = provider.instance.Capabilities;

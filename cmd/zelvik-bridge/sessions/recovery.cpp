@@ -64,31 +64,26 @@ Result<> recordEvents(Context const& context, EventStream& events, TurnRecorder&
     return context.check();
 }
 
-// A turn that a shutdown cuts off stays running, and is classified at the next start.
 void runRecoveredAIRuntimeTurn(
     Context const& context, runtime::Runtime& runtime, localAIRuntimeRecovery const& turn, RunningTurn& running)
 {
     auto events = reattach(context, runtime, turn, running);
-    if (!events) {
-        if (running.isStopped())
-            TurnRecorder(runtime, turn.key).completeAsInterrupted();
-        else if (!context.cancelled())
-            (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, events.error().text());
-        return;
-    }
-
     TurnRecorder recorder(runtime, turn.key);
-    auto const closed = recordEvents(context, *events, recorder);
-    if (recorder.hasFinalStatus() && (closed || context.ended()))
-        recorder.complete();
-    else if (running.isStopped() || (context.deadlineExceeded() && !context.cancelled()))
-        recorder.completeAsInterrupted();
-    else if (context.cancelled())
+    auto const read = events ? recordEvents(context, *events, recorder) : fail(events.error());
+    switch (running.end(context, read, recorder.hasFinalStatus())) {
+    case TurnEnd::Reported:
+        return recorder.complete();
+    case TurnEnd::Interrupted:
+        return (void)recorder.completeAsInterrupted();
+    case TurnEnd::CutOff:
         return;
-    else if (closed && !recorder.hasProviderEvents())
-        (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, "reattach_stream_empty");
-    else
-        recorder.completeAsFailed();
+    case TurnEnd::Failed:
+        if (!events)
+            return (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, events.error().text());
+        if (read && !recorder.hasProviderEvents())
+            return (void)runtime.ledger.parkRecoveredAIRuntimeTurn(turn, "reattach_stream_empty");
+        return (void)recorder.completeAsFailed();
+    }
 }
 
 } // namespace
@@ -109,9 +104,11 @@ void TurnRecovery::start()
             resumeRecoveringAIRuntimeTurns();
     });
     tasks_.start("ledger clean-up", [this](Context const& context) {
-        auto const done = environment_.runtime.ledger.dropClosedRequests(context);
-        if (!done && !context.ended()) // the next start tries it again
-            environment_.diagnostics("runtime_ledger_clean_up result=failed error={}", loggable(done.error()));
+        do {
+            auto const done = environment_.runtime.ledger.dropOldRequests(context);
+            if (!done && !context.ended())
+                environment_.diagnostics("runtime_ledger_clean_up result=failed error={}", loggable(done.error()));
+        } while (context.sleep(std::chrono::hours(24)));
     });
 }
 

@@ -36,12 +36,23 @@ void RunningTurn::stop(std::string_view segmentId)
     cancel();
 }
 
+TurnEnd RunningTurn::end(Context const& context, Result<> const& read, bool hasFinalStatus) const
+{
+    if (hasFinalStatus && (read || isStopped_ || context.ended()))
+        return TurnEnd::Reported;
+    if (isStopped_) // also if the daemon ends before the provider has reacted
+        return TurnEnd::Interrupted;
+    if (context.cancelled())
+        return TurnEnd::CutOff;
+    return context.deadlineExceeded() ? TurnEnd::Interrupted : TurnEnd::Failed;
+}
+
 std::shared_ptr<RunningTurn> RunningTurns::add(runtime::TurnKey const& key, Context const& context)
 {
     auto const turn = std::make_shared<RunningTurn>(context);
     turns_.replace(nameOf(key), turn);
     return { turn.get(), [this, turn, name = nameOf(key)](RunningTurn*) {
-                turn->end();
+                turn->markEnded();
                 turns_.remove(name, *turn);
             } };
 }

@@ -14,8 +14,9 @@ constexpr struct {
     { errConflict, 409 },
     { errUpstreamFailed, 502 },
     { errUnavailable, 503 },
-    { errDiskFull, 507 },
 };
+
+constexpr char requestFailed[] = "The AI runtime request could not be completed.";
 
 } // namespace
 
@@ -32,11 +33,13 @@ void writeLocalAIRuntimeError(http::Reply& reply, int status)
         return http::writeError(reply, status, "AI runtime resource not found.");
     if (status == 507)
         return http::writeError(reply, status, "There is no space left on device.");
-    http::writeError(reply, status, "The AI runtime request could not be completed.");
+    http::writeError(reply, status, requestFailed);
 }
 
 void writeLocalAIRuntimeError(http::Reply& reply, Error const& error)
 {
+    if (isDiskFull(error))
+        return writeLocalAIRuntimeError(reply, 507);
     if (error.is(errGrantRefused))
         return http::writeError(reply, 403, error.text());
     if (error.is(runtime::errLocalRuntimeAdmissionSegmentMismatch)) {
@@ -45,6 +48,10 @@ void writeLocalAIRuntimeError(http::Reply& reply, Error const& error)
         return http::writeJSON(
             reply, 409, json::Object { { "error", message }, { "Code", "segment_transition_required" } });
     }
+    if (auto const code = databaseFailureCode(error); !code.empty())
+        return http::writeJSON(reply, 503, json::Object { { "error", requestFailed }, { "Code", code } });
+    if (error.is(Cause::Database))
+        return writeLocalAIRuntimeError(reply, 503);
     for (auto const& [kind, status] : errorStatuses) {
         if (error.is(kind))
             return writeLocalAIRuntimeError(reply, status);

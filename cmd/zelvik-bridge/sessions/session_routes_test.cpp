@@ -6,6 +6,7 @@ namespace zelvik::sessions {
 namespace {
 
 using namespace airuntimeprotocol;
+using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
@@ -167,20 +168,49 @@ TEST_F(RuntimeRoutes, ReplayEventsAsJsonOrAsAStream)
         frames(call("GET", path + "?after=204", {}, "text/event-stream")), ElementsAre("message.delta x", "done"));
 }
 
+TEST_F(RuntimeRoutes, AnswerThatTheLedgerCannotBeReadOrWritten)
+{
+    auto const statuses = [this] {
+        auto const segment = json::Object { { "SegmentID", session.SegmentID } };
+        return std::vector { admitOverHttp(admissionRequest("other")).status(),
+            post("segment", { { "ClientRequestID", "x" }, { "ProviderInstanceID", instance.ID } }).status(),
+            post("turn", turnBody("t1")).status(), post("approval/1", { { "Decision", "allow" } }).status(),
+            post("interrupt", segment).status(), call("GET", "session/" + session.ID + "/event").status() };
+    };
+    execute("ALTER TABLE ai_runtime_events RENAME TO away_events; ALTER TABLE ai_runtime_sessions RENAME TO away");
+    EXPECT_THAT(statuses(), Each(503));
+
+    auto const& context = Context::background();
+    auto const codeOf = [](auto const& result) { return databaseFailureCode(result.error()); };
+    auto const change = [](sqlite::Connection& connection) { return connection.script("CREATE TABLE x (y)"); };
+    EXPECT_EQ(codeOf(db->view(context, change)), "database_read_only");
+    auto const another = DB::open(home / "cache.db", std::chrono::milliseconds(1)).value();
+    ASSERT_TRUE(db->write(context, [&](auto&) -> Result<> {
+        EXPECT_EQ(codeOf(another->write(context, change)), "database_locked");
+        return {};
+    }));
+    ASSERT_TRUE(createFile(home / "damaged.db", std::string(4096, 'x'), Access::Private));
+    EXPECT_EQ(codeOf(DB::open(home / "damaged.db")), "database_damaged");
+}
+
 TEST_F(RuntimeRoutes, UploadASessionSegmentBySegmentInPages)
 {
     appendEvents(session.SegmentID, 500);
     auto const second = ledger->TransitionSegment(scope, session.ID, { "switch", instance.ID }, instance).value();
     appendEvents(second.SegmentID, 2);
     ToolEvent const tool { .CallID = "c", .Name = "Write", .WorkingDirectory = "/home/me/notes" };
-    ASSERT_TRUE(ledger->AppendEvent({ scope, session.ID, second.SegmentID },
-        { .EventID = "tool", .Kind = EventKind::toolStarted, .Data = { .Tool = tool } }));
+    for (char const* id : { "tool", "earlier" }) {
+        ASSERT_TRUE(ledger->AppendEvent({ scope, session.ID, second.SegmentID },
+            { .EventID = id, .Kind = EventKind::toolStarted, .Data = { .Tool = tool } }));
+    }
+    execute(R"(UPDATE ai_runtime_events SET sanitized_data_json =
+        '{"tool":{"callId":"c","name":"Write","workingDirectory":"/home/me/letters"}}' WHERE delivery_id = 'earlier')");
     EXPECT_EQ(post("sync", {}).status(), 401);
 
     testing::Cloud cloud;
     signIn(cloud);
     EXPECT_EQ(post("sync", {}).body,
-        "{\"SessionID\":1,\"SegmentID\":2,\"LastEventSequence\":503,\"LastLocalSequence\":503}\n");
+        "{\"SessionID\":1,\"SegmentID\":2,\"LastEventSequence\":504,\"LastLocalSequence\":504}\n");
     Lines pages;
     for (auto const& request : cloud.requests("/ai-runtime/desktop-sync")) {
         auto page = json::decode(request.body).value();
@@ -188,8 +218,9 @@ TEST_F(RuntimeRoutes, UploadASessionSegmentBySegmentInPages)
             page["Events"].array()->size(), json::encode(page["Model"]), json::encode(page["ChatConversationID"])));
     }
     EXPECT_THAT(cloud.requests("/ai-runtime/desktop-sync").back().body,
-        AllOf(HasSubstr(R"("workingDirectory":"Managed workspace / notes")"), Not(HasSubstr("/home/me"))));
-    EXPECT_THAT(pages, ElementsAre(R"(1 500 "model-a" null)", R"(1 0 "model-a" null)", R"(2 3 "" null)"));
+        AllOf(HasSubstr(R"("workingDirectory":"Managed workspace / notes")"),
+            HasSubstr(R"("workingDirectory":"Managed workspace / letters")"), Not(HasSubstr("/home/me"))));
+    EXPECT_THAT(pages, ElementsAre(R"(1 500 "model-a" null)", R"(1 0 "model-a" null)", R"(2 4 "" null)"));
 }
 
 TEST_F(RuntimeRoutes, ReportAFailedUpload)

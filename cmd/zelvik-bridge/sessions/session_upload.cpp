@@ -25,8 +25,11 @@ cloud::CloudAccount trimmedAccount(Config config)
 std::vector<EventEnvelope> withoutLocalFolders(std::vector<EventEnvelope> events)
 {
     auto const hideFolder = [](auto& subject) {
-        if (subject)
-            subject->WorkingDirectory = airuntimeprotocol::managedWorkspaceName(subject->WorkingDirectory);
+        if (!subject)
+            return;
+        if (subject->WorkingDirectory.empty()) // earlier versions stored the path under the other key
+            subject->WorkspaceName = airuntimeprotocol::managedWorkspaceName(subject->WorkspaceName);
+        subject->WorkingDirectory.clear();
     };
     for (auto& event : events) {
         hideFolder(event.Data.Tool);

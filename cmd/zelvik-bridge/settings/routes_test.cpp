@@ -10,6 +10,7 @@
 namespace zelvik::settings {
 namespace {
 
+using ::testing::HasSubstr;
 using ::testing::StartsWith;
 
 http::RecordedReply callHandler(
@@ -66,8 +67,9 @@ TEST_F(SettingsTest, SignInKeepsOmittedValuesAndDetectsAnAccountChange)
         { R"({"access_token":"","tenant_id":1,"api_base":""})", "200 {\"ok\":true,\"tenant_id\":1}\n", 0, 2 },
         { R"({"tenant_id":5})", "200 {\"ok\":true,\"tenant_id\":5}\n", 1, 3 },
         { R"({"api_base":"http://127.0.0.1:1/b"})", "200 {\"ok\":true,\"tenant_id\":5}\n", 2, 4 },
-        { R"({"tenant_id":"5"})", "400 bad JSON: \"tenant_id\": expected a number\n", 2, 4 },
-        { "", "400 bad JSON: unexpected end of JSON input\n", 2, 4 },
+        { R"({"api_base":"http://127.0.0.1:1/b//"})", "200 {\"ok\":true,\"tenant_id\":5}\n", 2, 5 },
+        { R"({"tenant_id":"5"})", "400 bad JSON: \"tenant_id\": expected a number\n", 2, 5 },
+        { "", "400 bad JSON: unexpected end of JSON input\n", 2, 5 },
     };
     for (auto const& [body, expected, refreshed, signedIn] : cases) {
         EXPECT_EQ(send("POST", "/auth", body), expected);
@@ -76,11 +78,11 @@ TEST_F(SettingsTest, SignInKeepsOmittedValuesAndDetectsAnAccountChange)
     }
     auto const stored = config.snapshot();
     EXPECT_EQ(stored.access_token, "t");
-    EXPECT_EQ(stored.api_base, "http://127.0.0.1:1/b");
+    EXPECT_EQ(stored.api_base, "http://127.0.0.1:1/b//") << "as given";
     EXPECT_EQ(send("GET", "/auth"), "405 method not allowed\n");
 }
 
-TEST_F(SettingsTest, OnlyAnAcceptedSignInReplacesTheStoredOne)
+TEST_F(SettingsTest, ARefusedSignInDoesNotReplaceTheStoredOne)
 {
     testing::Cloud cloud;
     auto const signIn = [&](std::string const& address, std::string const& token) {
@@ -91,22 +93,28 @@ TEST_F(SettingsTest, OnlyAnAcceptedSignInReplacesTheStoredOne)
     auto const accepted = config.snapshot();
     int const noticed = signIns;
 
-    cloud.script("/elsewhere/document-space/datatable", { .body = "<html>" });
-    struct {
-        std::string address;
-        std::string token;
-        char const* message;
-    } const refused[] = {
-        { cloud.base(), "mistyped", "502 fetch spaces: unauthorised" },
-        { cloud.base() + "/nowhere", cloud.token, "502 fetch spaces: HTTP 404" },
-        { cloud.base() + "/elsewhere", cloud.token, "502 fetch spaces: " },
-        { "http://127.0.0.1:1", cloud.token, "502 fetch spaces: " },
-    };
-    for (auto const& [address, token, message] : refused) {
-        EXPECT_THAT(signIn(address, token), StartsWith(message));
-        EXPECT_EQ(json::encode(config.snapshot()), json::encode(accepted));
-    }
+    EXPECT_THAT(signIn(cloud.base(), "mistyped"), HasSubstr("HTTP 401"));
+    EXPECT_THAT(signIn("http://127.0.0.1:1", cloud.token), StartsWith("502 fetch spaces: ")) << "a mistyped address";
+    EXPECT_EQ(json::encode(config.snapshot()), json::encode(accepted));
     EXPECT_EQ(signIns, noticed);
+}
+
+TEST_F(SettingsTest, ACloudThatDoesNotRefuseASignInNeedNotAcceptIt)
+{
+    testing::Cloud cloud;
+    testing::Cloud::Script const answers[] = {
+        { .status = 404 },
+        { .status = 500 },
+        { .body = "<html>" },
+        { .sent = testing::Cloud::Script::Nothing },
+    };
+    for (auto const& answer : answers) {
+        cloud.script("/document-space/datatable", answer);
+        EXPECT_THAT(send("POST", "/auth",
+                        json::encode(json::Object { { "api_base", cloud.base() }, { "access_token", "new" } })),
+            StartsWith("200 "))
+            << answer.status;
+    }
 }
 
 TEST_F(SettingsTest, StoresSettingsAndReturnsTheStoredValues)
@@ -158,7 +166,8 @@ TEST_F(SettingsTest, ReportsVersionIdentityAndCapabilities)
     EXPECT_EQ(info.textAt("name"), "zelvik-bridge");
     EXPECT_EQ(info.textAt("install_id"), "id-1");
     EXPECT_EQ(info.find("has_auth")->boolean(), false);
-    EXPECT_EQ(info.object()->size(), 16u);
+    EXPECT_EQ(info.object()->size(), 15u);
+    EXPECT_EQ(send("GET", "/account"), "200 {\"api_base\":\"http://127.0.0.1:1/a\",\"tenant_id\":1,\"user_id\":2}\n");
     EXPECT_TRUE(std::filesystem::is_directory(home / "data")) << "DBPath() creates the data folder";
     EXPECT_EQ(send("POST", "/capabilities"), "405 {\"error\":\"GET only\"}\n");
     EXPECT_EQ(

@@ -22,20 +22,19 @@ struct SignIn {
         = json::fields(json::field("access_token", &SignIn::access_token), json::field("tenant_id", &SignIn::tenant_id),
             json::field("user_id", &SignIn::user_id), json::field("api_base", &SignIn::api_base));
 
-    // An empty value keeps the stored one. Returns whether the account is another one; a new token alone changes none.
+    // An empty value keeps the stored one. Returns whether the account has another owner.
     bool applyTo(Config& config) const
     {
+        auto const before = cloud::CloudAccount(config).owner();
         auto const update = [](auto& value, auto const& next) {
-            bool const differs = next != std::remove_cvref_t<decltype(next)>() && next != value;
-            if (differs)
+            if (next != std::remove_cvref_t<decltype(next)>())
                 value = next;
-            return differs;
         };
         update(config.access_token, access_token);
-        bool changed = update(config.tenant_id, tenant_id);
-        changed |= update(config.user_id, user_id);
-        changed |= update(config.api_base, api_base);
-        return changed;
+        update(config.tenant_id, tenant_id);
+        update(config.user_id, user_id);
+        update(config.api_base, api_base);
+        return cloud::CloudAccount(config).owner() != before;
     }
 };
 

@@ -95,6 +95,8 @@ void StatusRoutes::registerRoutes(api::RouteTable& routes)
     routes.add({ "/health/providers", Guard::localClient(), Profile::All,
         std::bind_front(&StatusRoutes::handleProviderHealth, this) });
     routes.add({ "/info", Guard::localClient(), Profile::All, std::bind_front(&StatusRoutes::handleInfo, this) });
+    routes.add(
+        { "/account", Guard::localClient(), Profile::Desktop, std::bind_front(&StatusRoutes::handleAccount, this) });
     routes.add({ "/code-agent/capabilities", Guard::localClient(), Profile::All,
         std::bind_front(&StatusRoutes::handleCapabilities, this) });
     routes.add({ "/capabilities", Guard::localClient(), Profile::Desktop,
@@ -142,7 +144,6 @@ void StatusRoutes::handleInfo(http::Request&, http::Reply& reply)
             { "git_commit", stamps_.GitCommit },
             { "api_base", config.api_base },
             { "tenant_id", config.tenant_id },
-            { "user_id", config.user_id },
             { "has_auth", !config.access_token.empty() },
             { "db_path", config_.DBPath().string() },
             { "install_id", device_.InstallID() },
@@ -153,6 +154,16 @@ void StatusRoutes::handleInfo(http::Request&, http::Reply& reply)
             { "operations", json::Raw { json::encode(capabilities.Operations) } },
             { "adapters", json::Raw { json::encode(capabilities.Adapters) } },
         });
+}
+
+void StatusRoutes::handleAccount(http::Request& request, http::Reply& reply)
+{
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
+    auto const config = config_.snapshot();
+    http::writeJSON(reply, 200,
+        json::Object {
+            { "api_base", config.api_base }, { "tenant_id", config.tenant_id }, { "user_id", config.user_id } });
 }
 
 void StatusRoutes::handleCapabilities(http::Request& request, http::Reply& reply)

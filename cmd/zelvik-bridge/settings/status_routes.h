@@ -33,6 +33,7 @@ private:
     void handleHealth(http::Request&, http::Reply&);
     void handleProviderHealth(http::Request&, http::Reply&);
     void handleInfo(http::Request&, http::Reply&);
+    void handleAccount(http::Request&, http::Reply&);
     void handleCapabilities(http::Request&, http::Reply&);
 
     BuildStamps const stamps_;

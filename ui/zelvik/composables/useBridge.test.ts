@@ -8,9 +8,11 @@ const reply = (body: unknown, status = 200) =>
 const networkError = () => Promise.reject(new TypeError('Failed to fetch'))
 const requestCount = (path: string) => fetch.mock.calls.filter(([url]) => url.endsWith(path)).length
 
-// Queues the bridge's responses to every request except /info.
+// Queues the bridge's responses to every request except those for its state.
 function respondWith(...replies: (() => Promise<Response> | Response)[]) {
-  fetch.mockImplementation((url: string) => (url.endsWith('/info') ? reply({ version: '1' }) : replies.shift()!()))
+  fetch.mockImplementation((url: string) =>
+    /\/(info|account)$/.test(url) ? reply({ version: '1' }) : replies.shift()!(),
+  )
 }
 
 beforeEach(() => {
@@ -47,10 +49,12 @@ test('a write is never retried', async () => {
   expect(requestCount('/mcp/messages')).toBe(1)
 })
 
-test.each([
+test.each<[unknown, number, unknown]>([
   ['save: disk full\n', 500, 'save: disk full'],
   [{ error: 'GET only' }, 405, 'GET only'],
   [{ error: { code: -32700, message: 'Parse error' } }, 400, 'Parse error'],
+  [{ error: 'not completed', Code: 'segment_transition_required' }, 409, 'not completed'],
+  [{ error: 'not completed', Code: 'database_locked' }, 503, expect.stringContaining('then try again')],
   ['', 502, 'the bridge answered 502'],
 ])('the error response %j keeps its message', async (body, status, message) => {
   respondWith(() => reply(body, status))

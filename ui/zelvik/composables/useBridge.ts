@@ -3,6 +3,7 @@
 
 import { reactive } from 'vue'
 import { invoke } from './useShell'
+import { explainFailure } from '../utils/failures'
 
 interface BridgeInfo {
   version: string
@@ -64,8 +65,7 @@ async function connect() {
   for (;;) {
     try {
       const port = await invoke<number>('bridge_get_port')
-      const response = await fetch(`http://127.0.0.1:${port}/info`)
-      bridge.info = await response.json()
+      bridge.info = await readInfo(async (path) => (await fetch(`http://127.0.0.1:${port}${path}`)).json())
       bridge.startupError = ''
       bridge.port = port
       return
@@ -106,11 +106,12 @@ export async function fetchBridge(path: string, options: RequestOptions = {}): P
   )
 }
 
-// Some routes report errors as JSON, others as plain text.
+// Some routes report errors as JSON, others as plain text. The code says more than a fixed message.
 function errorMessageOf(text: string): string {
   try {
-    const { error } = JSON.parse(text)
-    return error?.message ?? error ?? ''
+    const { error, Code } = JSON.parse(text)
+    const cause = explainFailure(Code)
+    return cause ? `${cause.text} ${cause.advice}` : (error?.message ?? error ?? '')
   } catch {
     return text.trim()
   }
@@ -119,7 +120,13 @@ function errorMessageOf(text: string): string {
 /** Under this name the pages keep what belongs to one user. The service may move, so its address doesn't count. */
 export const accountOf = ({ tenant_id, user_id }: BridgeInfo) => `${tenant_id}:${user_id}`
 
-export const refreshInfo = async () => void (bridge.info = await requestBridge<BridgeInfo>('/info'))
+// Only the second one knows the user.
+const readInfo = async (read: (path: string) => Promise<BridgeInfo>) => ({
+  ...(await read('/info')),
+  ...(await read('/account')),
+})
+
+export const refreshInfo = async () => void (bridge.info = await readInfo(requestBridge<BridgeInfo>))
 
 let lastCallId = 0
 

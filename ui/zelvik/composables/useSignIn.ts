@@ -28,7 +28,7 @@ export async function takeSignInLink(): Promise<boolean> {
 
 const SYNC_WAIT_MS = 2000
 
-/** Signs in. The bridge stores the sign-in only if the cloud accepts it, or if there is no connection. */
+/** Signs in. The bridge keeps the stored sign-in if the cloud refuses this one. */
 export async function submitSignIn() {
   const url = parseServiceUrl(signIn.address)
   if (!url) throw new Error('The service address must begin with https:// or http://.')

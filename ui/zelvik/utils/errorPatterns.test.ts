@@ -25,10 +25,16 @@ const wordsOfOthers = [
   'connect to server',
   'connection refused',
   'connection reset',
+  'database is locked',
+  'disk image is malformed',
   'disk is full',
   'empty reply',
+  'file is not a database',
+  'malformed database schema',
   'no space left on device',
+  'readonly database',
   'resolve host',
+  'unable to open database',
 ]
 
 const GAP = '\n'

@@ -27,6 +27,8 @@ test.each([
   ['read-only lifecycle runtime changed the workspace', 'Files in the project changed'],
   ['Claude Code is not ready: Claude authentication is required', 'is not ready'],
   ['Claude is temporarily overloaded', 'The assistant is overloaded at the moment.'],
+  ['search: database disk image is malformed', "Zelvik's database is damaged."],
+  ['Zelvik returned an invalid desktop AI authorization grant', "isn't valid on this computer"],
   ['workspace not found: /home/ada/garden', 'This folder is not there any more.'],
 ])('explains "%s"', (message, text) => {
   expect(describeError(new Error(message)).text).toContain(text)

@@ -10,6 +10,7 @@ export interface UserError {
 export const signInRejectedPattern = /unauthorised|HTTP 401/
 export const diskFullPattern = /no space left on device|disk is full/i
 export const damagedDatabasePattern = /file is not a database|disk image is malformed|malformed database schema/
+const database = 'cache.db (in AppData/Local/Zelvik/data of your home folder)'
 export const noOriginPattern = /no origin remote/
 
 export const knownErrors: [RegExp, text: string, advice: string][] = [
@@ -25,6 +26,21 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'Sign in on the Start page with a new token or a new link.',
   ],
   [diskFullPattern, 'The disk is full.', 'Free some space, then try again.'],
+  [
+    damagedDatabasePattern,
+    "Zelvik's database is damaged.",
+    `Quit Zelvik and move the file ${database} to another folder. When Zelvik starts again, it makes a new one and fetches your documents again. What was said in chats is only in the old file.`,
+  ],
+  [
+    /database is locked/,
+    "Another program keeps Zelvik's database locked.",
+    `Close whatever else has opened the file ${database}, then try again.`,
+  ],
+  [
+    /readonly database|unable to open database/,
+    "Zelvik can't write to its database.",
+    `Make sure that the file ${database} and its folder belong to you and are not write-protected, then try again.`,
+  ],
   [/^the disk has too little space/, 'There is not enough space on the disk.', 'Free some space, then try again.'],
   [/^sha mismatch/, 'The download was damaged and has been deleted.', 'Try again to download it from the start.'],
   [
@@ -153,6 +169,11 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     /^reconnect to Zelvik|^offline AI authorization/,
     'The Zelvik service has to authorise this.',
     'Check the connection and try again. Full access always needs a connection.',
+  ],
+  [
+    /invalid desktop AI authorization grant/,
+    "The service's authorisation isn't valid on this computer.",
+    'Set the date and time of this computer right, then try again.',
   ],
   [/HTTP 403/, 'Your account may not do this.', 'Ask whoever manages your workspace.'],
   [

@@ -1,6 +1,6 @@
 // Why a model or a coding tool could not do its work, where the bridge tells it by a code.
 
-import { toSentence, type UserError } from './errors'
+import { knownError, toSentence, type UserError } from './errors'
 
 type Explain = (tool: string) => [text: string, advice: string]
 
@@ -16,6 +16,12 @@ const overloaded: Explain = (tool) => [
   `${tool} is overloaded at the moment.`,
   'Try again in a few minutes, or choose another tool.',
 ]
+
+/** For a cause that other routes report by this message. */
+const knownAs = (message: string): Explain => {
+  const { text, advice } = knownError(message)!
+  return () => [text, advice]
+}
 
 // Those that begin with "cli_" come from the routes that start a tool for each question.
 const causes: Record<string, Explain> = {
@@ -33,7 +39,10 @@ const causes: Record<string, Explain> = {
     'This text is too long for this model.',
     'Shorten it, begin a new conversation, or choose another model.',
   ],
-  disk_full: () => ['The disk is full.', 'Free some space, then try again.'],
+  disk_full: knownAs('disk is full'),
+  database_locked: knownAs('database is locked'),
+  database_read_only: knownAs('readonly database'),
+  database_damaged: knownAs('disk image is malformed'),
   local_models_disabled: () => ['Local models are switched off.', 'Allow them on the Models page.'],
   no_local_model: () => ['No on-device model is installed.', 'Install one on the Models page.'],
 }

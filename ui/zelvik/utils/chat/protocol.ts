@@ -31,24 +31,29 @@ export interface Admission {
   SegmentResumable: boolean
 }
 
-export interface Tool {
+/** Where a tool works. */
+interface Place {
+  folder?: string
+  /** Its name only. In what earlier versions have recorded, there is no `folder`, and this may be the path. */
+  workingDirectory?: string
+}
+
+/** It has a place if it may write files. */
+export interface Tool extends Place {
   callId: string
   name: string
   summary?: string
   command?: string
-  /** Of a tool that may write files. */
-  workingDirectory?: string
   result?: string
 }
 
-export interface Approval {
+export interface Approval extends Place {
   requestId: string
   action: string
   reason?: string
   command?: string
   /** What it would read or change. */
   files?: string[]
-  workingDirectory?: string
   supportsSession?: boolean
   decision?: string
   scope?: string

@@ -237,10 +237,13 @@ export function folderOf(turn: Turn): string | undefined {
   const calls = callsOf(turn)
   const refused = parts.some((part) => part.type === 'approval' && part.decision === 'deny')
   const mayHaveWritten = ({ state }: ToolCall) => !(refused && state === 'failed')
-  return calls.findLast((call) => isFolder(call.workingDirectory) && mayHaveWritten(call))?.workingDirectory
+  const call = calls.findLast((call) => isFolder(placeOf(call)) && mayHaveWritten(call))
+  return call && placeOf(call)
 }
 
-/** Earlier versions recorded only the folder's name. */
+/** The folder's path or, in what early versions have recorded, its name. */
+export const placeOf = ({ folder, workingDirectory }: Tool | Approval) => folder ?? workingDirectory
+
 export const isFolder = (path = '') => /^(\/|[a-z]:)/i.test(path)
 
 export const hasFailed = ({ state }: Turn) => state === 'failed' || state === 'lost'
