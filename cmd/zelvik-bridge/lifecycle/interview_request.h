@@ -12,8 +12,8 @@ struct PlannedChange {
     std::string Spec;
     std::vector<runs::acceptanceCriterion> Criteria;
 
-    static constexpr auto fields = json::fields(
-        json::field("Spec", &PlannedChange::Spec), json::field("Criteria", &PlannedChange::Criteria));
+    static constexpr auto fields
+        = json::fields(json::field("Spec", &PlannedChange::Spec), json::field("Criteria", &PlannedChange::Criteria));
 };
 
 struct codeAgentInterviewRequest {
