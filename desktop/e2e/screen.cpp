@@ -32,11 +32,6 @@ std::string Screen::run_xdotool(std::vector<std::string> arguments) const
     return std::string(text::trim(output.out));
 }
 
-void Screen::press(std::string const& keys) const
-{
-    run_xdotool({ "key", keys });
-}
-
 std::string Screen::wait_for_window(std::string const& title) const
 {
     return run_xdotool({ "search", "--sync", "--onlyvisible", "--name", "^" + title + "$" });
@@ -46,6 +41,11 @@ void Screen::type_at_once(std::string const& title, std::string const& text) con
 {
     wait_for_window(title);
     run_xdotool({ "type", "--delay", "10", text });
+}
+
+void Screen::press(std::string const& keys) const
+{
+    run_xdotool({ "key", keys });
 }
 
 void Screen::close_window(std::string const& title) const
