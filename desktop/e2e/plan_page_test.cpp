@@ -22,7 +22,7 @@ case "$*" in
 esac
 echo turn >>"$HOME/turns"
 until [ -e "$HOME/go-on-$(wc -l <"$HOME/turns")" ]; do sleep 0.05; done
-case "$(cat)" in
+case "$* $(cat)" in
 *'Use millilitres'*) echo 'export const millilitres = 1000' >water.ts;;
 *'Still unmet'*) echo 'export const litres = 1' >water.ts;;
 *) echo 'export const litres = 3' >water.ts;;
