@@ -127,6 +127,18 @@ TEST(WriteAll, WaitsForRoomInANonBlockingStream)
     EXPECT_TRUE(reader.next(Context::background()).value() == line);
 }
 
+TEST(WriteAll, WritesInOnePieceWhatFits)
+{
+    Cancellation cancellation(Context::background());
+    std::string const line(50'000, 'x');
+    for (int i = 0; i < 20; ++i) {
+        Pipe pipe;
+        std::jthread writing([&] { EXPECT_TRUE(writeAll(pipe.writing(), line, cancellation.context())); });
+        std::string received(line.size(), ' ');
+        ASSERT_EQ(read(pipe.reading(), received.data(), received.size()), std::ssize(line));
+    }
+}
+
 TEST(WriteAll, StopsWaitingWhenItsContextEnds)
 {
     Pipe pipe;

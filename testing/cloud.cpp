@@ -44,11 +44,11 @@ void Cloud::setDate(std::string date)
     date_ = std::move(date);
 }
 
-std::optional<Cloud::Script> Cloud::takeScript(std::string const& path)
+std::optional<Cloud::Script> Cloud::takeScript(std::string const& method, std::string const& path)
 {
     std::lock_guard lock(mutex_);
     auto const found = scripts_.find(path);
-    if (found == scripts_.end())
+    if (found == scripts_.end() || (!found->second.method.empty() && found->second.method != method))
         return {};
     auto script = found->second;
     if (found->second.times > 0 && --found->second.times == 0)
@@ -84,7 +84,7 @@ void Cloud::handle(http::Request& request, http::Reply& reply)
         if (!date_.empty())
             reply.headers.set("Date", date_);
     }
-    if (auto const script = takeScript(path))
+    if (auto const script = takeScript(request.method, path))
         return sendScripted(*script, request, reply);
     routes_.serve(request, reply);
 }

@@ -39,6 +39,7 @@ public:
         Duration delay = {};
         int times = 0;        // how many requests it applies to; 0: all
         std::string location; // where a redirect leads
+        std::string method;   // of the requests that it applies to; empty: any
     };
     void script(std::string path, Script script);
 
@@ -60,7 +61,7 @@ public:
 
 private:
     void handle(http::Request&, http::Reply&);
-    std::optional<Script> takeScript(std::string const& path);
+    std::optional<Script> takeScript(std::string const& method, std::string const& path);
     void sendScripted(Script const&, http::Request const&, http::Reply&);
 
     http::Routes routes_;

@@ -109,9 +109,8 @@ std::string appendMarkdown(std::string_view body, std::string_view markdown)
         auto blocks = std::string(point->before).append(MarkdownToTiptapBlocks(markdown)).append(point->after);
         return result.replace(point->start, point->length, blocks);
     }
-    // Without a blank line, the text would continue the last table row, bullet or paragraph.
-    if (!body.empty() && !body.ends_with("\n\n"))
-        result += body.ends_with('\n') ? "\n" : "\n\n";
+    if (!body.empty() && !body.ends_with('\n'))
+        result += '\n';
     return result.append(markdown);
 }
 

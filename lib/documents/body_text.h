@@ -10,7 +10,7 @@ namespace zelvik {
 std::string flattenBodyText(std::string_view body);
 
 // Appends Markdown to a body. A TipTap document gets the converted blocks and is otherwise unchanged. Plain text gets
-// the Markdown unchanged, after a blank line.
+// the Markdown unchanged, on a line of its own.
 std::string appendMarkdown(std::string_view body, std::string_view markdown);
 
 } // namespace zelvik

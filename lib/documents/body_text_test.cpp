@@ -54,11 +54,11 @@ TEST(BodyText, SurvivesHostileNesting)
 TEST(BodyText, AppendsToPlainText)
 {
     EXPECT_EQ(appendMarkdown("", "x"), "x");
-    for (std::string const body : { "abc", "abc\n", "abc\n\n" })
-        EXPECT_EQ(appendMarkdown(body, "**x** "), "abc\n\n**x** ");
+    for (std::string const body : { "abc", "abc\n" })
+        EXPECT_EQ(appendMarkdown(body, "**x** "), "abc\n**x** ");
     for (std::string const body : { R"({"type":"doc","content":[])", R"({"type":"other"})", R"([{"type":"doc"}])", "{}",
              R"({"type":"doc"} x)", R"({"type":["doc"]})" })
-        EXPECT_EQ(appendMarkdown(body, "x"), body + "\n\nx");
+        EXPECT_EQ(appendMarkdown(body, "x"), body + "\nx");
 }
 
 TEST(BodyText, AppendsBlocksToADocument)
@@ -77,7 +77,7 @@ TEST(BodyText, AppendsBlocksToADocument)
         { R"({"type":"doc","content":null})", R"({"type":"doc","content":[)" + x + "," + rule + "]}" },
     };
     for (auto const& [body, expected] : cases)
-        EXPECT_EQ(appendMarkdown(body, "x\n\n---"), expected) << body;
+        EXPECT_EQ(appendMarkdown(body, "\nx\n\n---"), expected) << body;
 
     // A deeply nested document is not treated as plain text.
     auto const deep = R"({"type":"doc","content":[)" + nested(R"({"content":[)", "", "]}", 300'000);

@@ -3,7 +3,9 @@
 #include "platform/program.h"
 
 #include <climits>
+#include <fcntl.h>
 #include <sched.h>
+#include <sys/ioctl.h>
 
 namespace zelvik {
 
@@ -78,13 +80,23 @@ static Result<> waitUntilWritable(int descriptor, Context const& context)
     return {};
 }
 
+// How much a writable stream accepts without blocking.
+static std::size_t acceptedSize(int descriptor)
+{
+    int const capacity = fcntl(descriptor, F_GETPIPE_SZ);
+    int unread = 0;
+    bool const isEmptyPipe = capacity > 0 && ioctl(descriptor, FIONREAD, &unread) == 0 && unread == 0;
+    return isEmptyPipe ? std::size_t(capacity) : PIPE_BUF;
+}
+
 Result<> writeAll(int descriptor, std::string_view bytes, Context const& context)
 {
     bool const mayBlock = !context.deadline() && !context.stopToken().stop_possible();
     while (!bytes.empty()) {
         TRY(waitUntilWritable(descriptor, context));
-        // A writable stream accepts PIPE_BUF bytes without blocking.
-        auto const piece = mayBlock ? bytes : bytes.substr(0, PIPE_BUF);
+        // In one piece where there is room for it: a client may forget the first part of a line that comes in several.
+        bool const fits = mayBlock || bytes.size() <= PIPE_BUF;
+        auto const piece = fits ? bytes : bytes.substr(0, acceptedSize(descriptor));
         ssize_t const count = write(descriptor, piece.data(), piece.size());
         if (count >= 0)
             bytes.remove_prefix(std::size_t(count));

@@ -31,7 +31,10 @@ Result<http::ClientResponse> localBuilderRequest(
     request.headers.set("Content-Type", "application/json");
     request.body = std::move(body);
     request.timeout = std::chrono::seconds(45);
-    return http::send(context, request);
+    auto response = TRY(http::send(context, request));
+    if (response.status < 200 || response.status > 299)
+        response.body = cloud::refusalText(request, std::move(response.body));
+    return response;
 }
 
 Error bridgeAPIProblemError(std::string_view action, http::ClientResponse const& response)

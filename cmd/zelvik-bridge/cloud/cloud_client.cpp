@@ -22,12 +22,24 @@ http::ClientRequest CloudAccount::request(std::string method, std::string_view p
     return request;
 }
 
+std::string refusalText(http::ClientRequest const& request, std::string body)
+{
+    constexpr std::size_t maxPageSize = 1000;
+    auto const authorization = request.headers.get("Authorization");
+    if (auto const token = authorization.substr(authorization.find(' ') + 1); !token.empty())
+        body = text::replaceAll(std::move(body), token, "***");
+    if (body.size() > maxPageSize && !json::decode<json::Raw>(body))
+        body.resize(text::firstBytes(body, maxPageSize).size());
+    return body;
+}
+
 Result<std::string> sendToCloud(Context const& context, http::ClientRequest const& request)
 {
     auto response = TRY(http::send(context, request));
-    if (response.status < 200 || response.status > 299)
-        return fail(
-            Error(fmt::format("HTTP {}: {}", response.status, response.body), Cause::HttpStatus, response.status));
+    if (response.status < 200 || response.status > 299) {
+        auto const text = refusalText(request, std::move(response.body));
+        return fail(Error(fmt::format("HTTP {}: {}", response.status, text), Cause::HttpStatus, response.status));
+    }
     return std::move(response.body);
 }
 

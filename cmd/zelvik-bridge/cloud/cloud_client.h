@@ -35,6 +35,10 @@ struct CloudAccount {
     http::ClientRequest request(std::string method, std::string_view path) const;
 };
 
+// The body of a refusal for an error's text, which a model or the log may get: without the request's token, which the
+// page of a proxy can repeat, and only the beginning of what isn't JSON.
+std::string refusalText(http::ClientRequest const&, std::string body);
+
 // Returns the response body. Any status but 200-299 is an error (Cause::HttpStatus) that includes the body.
 Result<std::string> sendToCloud(Context const&, http::ClientRequest const&);
 

@@ -58,6 +58,20 @@ TEST_F(CloudClient, ErrorsIncludeTheStatusAndBody)
     }
 }
 
+TEST_F(CloudClient, ErrorsRepeatNoTokenAndNoWholeWebPage)
+{
+    auto const refusal = [&](std::string body) {
+        cloud_.script("/document/7", { .status = 403, .body = std::move(body) });
+        return cloudGet(context_, account(cloud_.token), "/document/7").error().text();
+    };
+    auto const page = "<html>Blocked: Authorization: Bearer " + cloud_.token;
+    EXPECT_EQ(refusal(page), "HTTP 403: <html>Blocked: Authorization: Bearer ***");
+    EXPECT_EQ(refusal(std::string(995, ' ') + page), "HTTP 403: " + std::string(995, ' ') + "<html");
+    std::string const detail(2000, 'x');
+    EXPECT_EQ(
+        refusal("{\"detail\": \"" + detail + cloud_.token + "\"}"), "HTTP 403: {\"detail\": \"" + detail + "***\"}");
+}
+
 TEST_F(CloudClient, ARedirectedWriteFails)
 {
     cloud_.script("/sign-in", { .body = "Please sign in" });

@@ -35,7 +35,7 @@ Result<std::string> remoteHostRequest(
     if (response->status >= 200 && response->status <= 299)
         return std::move(response->body);
 
-    remoteHostHTTPError const refusal { response->status, detailOf(response->body) };
+    remoteHostHTTPError const refusal { response->status, detailOf(refusalText(request, std::move(response->body))) };
     auto text = fmt::format("HTTP {}{}{}", refusal.Status, refusal.Detail.empty() ? "" : ": ", refusal.Detail);
     return fail(Error(std::move(text), Cause::HttpStatus, refusal.Status).withDetail(refusal));
 }

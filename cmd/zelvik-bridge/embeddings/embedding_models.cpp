@@ -84,7 +84,9 @@ public:
         return TRY(requestLocalEmbeddingVectors(context, endpoint->BaseURL, model_.ID, { query })).front();
     }
 
-    std::string const& ModelID() const override { return vectorsID_; }
+    std::string const& ModelID() const override { return model_.ID; }
+
+    std::string const& FileID() const override { return vectorsID_; }
 
     OlderVectors olderVectors() const override { return { model_.vectorsIDWithoutFile(), model_.InstalledAt }; }
 

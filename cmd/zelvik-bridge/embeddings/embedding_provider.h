@@ -25,10 +25,13 @@ public:
     // The vector of a search query. Never waits for a server to start: fails, and starts it in the background.
     virtual Result<EmbeddingVector> embedQuery(Context const&, std::string const& query) = 0;
 
-    // Vectors are stored under this id; those of different models can't be compared.
+    // Vectors are stored under this id.
     virtual std::string const& ModelID() const = 0;
 
-    // Vectors that were stored when ids didn't tell the model's file yet. They are of this model if the file is older.
+    // Also tells the model's file. Vectors with different ones can't be compared.
+    virtual std::string const& FileID() const { return ModelID(); }
+
+    // Vectors that were stored when nothing told the model's file yet. They are of this model if the file is older.
     struct OlderVectors {
         std::string id; // empty for none
         Time fileTime {};

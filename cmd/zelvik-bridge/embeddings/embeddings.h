@@ -11,7 +11,7 @@ public:
         Tasks& tasks, Log& log)
         : models(config, localModels)
         , index(config, cache, models, tasks, log)
-        , search(config, cache, models, vectors)
+        , search(config, cache, models, vectors, [this] { return index.isComputing(); })
         , routes_(config, models, index, search)
     {
     }

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/time_text.h"
 #include "embeddings/embedding_vector.h"
+#include "embeddings/model_file.h"
 #include "platform/program.h"
 
 #include <algorithm>
@@ -15,7 +16,8 @@ namespace zelvik::embeddings {
 namespace {
 
 constexpr std::size_t documentsPerTransaction = 16;
-constexpr std::size_t minimumTextBytes = 256; // fits every model, so a shorter text is not halved
+constexpr std::size_t bytesPerRequest = 16'000; // like one long document, as the query of a search waits for that
+constexpr std::size_t minimumTextBytes = 256;   // fits every model, so a shorter text is not halved
 constexpr auto refreshTimeout = std::chrono::minutes(30);
 
 std::string localEmbeddingHash(std::string_view text)
@@ -46,23 +48,23 @@ struct LocalEmbeddings::Pending {
 struct LocalEmbeddings::Target {
     std::uint64_t tenant = 0;
     std::string model;
-    localEmbeddingProvider::OlderVectors older;
+    std::string file;
 
     // Returns the documents that need a new vector, and marks the others.
     Result<std::vector<Pending>> check(sqlite::Connection&, std::span<std::int64_t const> documents) const;
-    Result<> adoptOlderVector(sqlite::Connection&, std::int64_t doc) const;
 };
 
 Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& context)
 {
     auto const provider = TRY(models_.provider());
     auto const settings = config_.snapshot();
-    Target const target { settings.tenant_id, provider->ModelID(), provider->olderVectors() };
+    Target const target { settings.tenant_id, provider->ModelID(), provider->FileID() };
     auto const isOutdated = [&] { // the next refresh is for the account and the model that were chosen since
         auto const now = config_.snapshot();
         return embeddingDisabled_ || now.tenant_id != settings.tenant_id
             || now.embedding_model != settings.embedding_model;
     };
+    TRY(useVectorsOfFile(context, cache_, *provider));
     auto const unchecked = TRY(within("list local documents for embedding", listUnchecked(context, target)));
 
     std::size_t stored = 0, skipped = 0;
@@ -70,27 +72,33 @@ Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& conte
     for (std::span rest(unchecked); !rest.empty() && !isOutdated();) {
         auto const documents = rest.first(std::min(documentsPerTransaction, rest.size()));
         rest = rest.subspan(documents.size());
-        std::vector<Pending> embedded;
+        auto changed = TRY(findChanged(context, target, documents));
         std::optional<Error> failure;
-        for (auto& document : TRY(findChanged(context, target, documents))) {
-            if (isOutdated())
-                break;
-            if (auto vector = embed(context, *provider, document)) {
-                document.vector = *std::move(vector);
-                embedded.push_back(std::move(document));
-            } else if (isOutdated()) {
+        std::size_t alone = 0; // how many are sent one by one, to find out which one a request has failed on
+        for (std::span pending(changed); !pending.empty() && !isOutdated();) {
+            auto const sent = pending.first(alone > 0 ? 1 : countForOneRequest(pending));
+            auto const embedded = embed(context, *provider, sent);
+            if (!embedded && isOutdated())
                 break; // disabling stops the server in the middle of a request
-            } else if (context.ended() || vector.error().is(errModelUnavailable)) {
-                failure = vector.error();
+            if (!embedded && (context.ended() || embedded.error().is(errModelUnavailable))) {
+                failure = embedded.error();
                 break;
-            } else {
-                ++skipped;
-                lastFailure = fmt::format("document {}: {}", document.doc, vector.error().text());
             }
+            if (!embedded && sent.size() > 1) {
+                alone = sent.size();
+                continue;
+            }
+            if (!embedded) {
+                ++skipped;
+                lastFailure = fmt::format("document {}: {}", sent.front().doc, embedded.error().text());
+            }
+            pending = pending.subspan(sent.size());
+            alone -= std::min<std::size_t>(alone, 1);
         }
+        std::erase_if(changed, [](Pending const& document) { return document.vector.empty(); });
         // Also after a cancellation, because a slow computer has spent minutes on them.
-        TRY(store(Context::background(), target, embedded));
-        stored += embedded.size();
+        TRY(store(Context::background(), target, changed));
+        stored += changed.size();
         if (failure)
             return fail(*failure);
     }
@@ -99,23 +107,33 @@ Result<std::size_t> LocalEmbeddings::refreshLocalEmbeddings(Context const& conte
     return stored;
 }
 
-// Returns the encoded vector. A text that is too long for the model is halved until it fits. Each request has one text,
-// so that the query of a search waits for no more than that.
-Result<std::string> LocalEmbeddings::embed(
-    Context const& context, localEmbeddingProvider& provider, Pending const& document) const
+std::size_t LocalEmbeddings::countForOneRequest(std::span<Pending const> documents)
 {
-    std::vector texts { document.text };
+    std::size_t bytes = 0;
+    auto const tooMany = std::ranges::find_if(
+        documents, [&](Pending const& document) { return (bytes += document.text.size()) > bytesPerRequest; });
+    return std::max<std::size_t>(1, static_cast<std::size_t>(tooMany - documents.begin()));
+}
+
+// Sets their vectors. A single text that is too long for the model is halved until it fits.
+Result<> LocalEmbeddings::embed(Context const& context, localEmbeddingProvider& provider, std::span<Pending> documents)
+{
+    isComputing_ = true;
+    std::vector<std::string> texts;
+    std::ranges::transform(documents, std::back_inserter(texts), &Pending::text);
     auto vectors = provider.Embed(context, texts);
-    while (!vectors && vectors.error().is(errTextTooLong) && texts.front().size() > minimumTextBytes
-        && !embeddingDisabled_) {
+    while (!vectors && vectors.error().is(errTextTooLong) && texts.size() == 1
+        && texts.front().size() > minimumTextBytes && !embeddingDisabled_) {
         texts.front().resize(text::firstBytes(texts.front(), texts.front().size() / 2).size());
         vectors = provider.Embed(context, texts);
     }
     if (!vectors)
         return fail(vectors.error());
-    if (vectors->size() != 1)
-        return fail("embedding provider returned {} vectors for one text", vectors->size());
-    return within("encode embedding", encodeLocalVector(vectors->front()));
+    if (vectors->size() != texts.size())
+        return fail("embedding provider returned {} vectors for batch of {}", vectors->size(), texts.size());
+    for (std::size_t i = 0; i < texts.size(); ++i)
+        documents[i].vector = TRY(within("encode embedding", encodeLocalVector((*vectors)[i])));
+    return {};
 }
 
 // Newest first. Only indexes are read for this.
@@ -124,7 +142,7 @@ Result<std::vector<std::int64_t>> LocalEmbeddings::listUnchecked(Context const& 
     auto rows = TRY(cache_.read(context,
         "SELECT id FROM docs WHERE tenant_id = ? "
         "AND NOT EXISTS (SELECT 1 FROM embedded_docs WHERE doc_id = docs.id AND model = ?) ORDER BY updated_at DESC",
-        target.tenant, target.model));
+        target.tenant, target.file));
     std::vector<std::int64_t> documents;
     while (TRY(rows.next()))
         documents.push_back(rows.integer(0));
@@ -149,8 +167,6 @@ Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::Target::check(
 {
     std::vector<Pending> changed;
     for (auto const doc : documents) {
-        if (!older.id.empty())
-            TRY(adoptOlderVector(connection, doc));
         auto rows = TRY(connection.query(
             "SELECT d.title, COALESCE(d.summary, ''), COALESCE(d.body_text, ''), COALESCE(e.content_hash, ''), "
             "d.is_archived FROM docs d LEFT JOIN embeddings e ON e.tenant_id = d.tenant_id AND e.doc_id = d.id "
@@ -162,27 +178,12 @@ Result<std::vector<LocalEmbeddings::Pending>> LocalEmbeddings::Target::check(
         auto text = isArchived ? std::string() : localEmbeddingText(rows.text(0), rows.text(1), rows.text(2));
         auto hash = localEmbeddingHash(text);
         if (text.empty() || hash == rows.text(3))
-            TRY(connection.run("INSERT OR IGNORE INTO embedded_docs (doc_id, model) VALUES (?, ?)", doc, model));
+            TRY(connection.run("INSERT OR IGNORE INTO embedded_docs (doc_id, model) VALUES (?, ?)", doc, file));
         else
             changed.push_back(
                 { doc, std::move(text), std::move(hash), text::ellipsize(text::trim(rows.text(2)), 360), {} });
     }
     return changed;
-}
-
-// Computing the vectors of a large wiki anew takes hours. The adopted one is a new row, see store().
-Result<> LocalEmbeddings::Target::adoptOlderVector(sqlite::Connection& connection, std::int64_t doc) const
-{
-    TRY(connection.run("INSERT OR IGNORE INTO embeddings (tenant_id, doc_id, chunk_index, model, dimensions, vector, "
-                       "content_hash, chunk_schema_version, text_snippet, created_at) "
-                       "SELECT tenant_id, doc_id, chunk_index, ?, dimensions, vector, content_hash, "
-                       "chunk_schema_version, text_snippet, created_at FROM embeddings "
-                       "WHERE tenant_id = ? AND doc_id = ? AND chunk_index = 0 AND model = ? AND created_at >= ?",
-        model, tenant, doc, older.id, formatRfc3339(std::chrono::floor<std::chrono::seconds>(older.fileTime))));
-    TRY(connection.run("DELETE FROM embeddings WHERE tenant_id = ? AND doc_id = ? AND chunk_index = 0 AND model = ?",
-        tenant, doc, older.id));
-    TRY(connection.run("DELETE FROM embedded_docs WHERE doc_id = ? AND model = ?", doc, older.id));
-    return {};
 }
 
 Result<> LocalEmbeddings::store(Context const& context, Target const& target, std::span<Pending const> documents)
@@ -231,6 +232,7 @@ void LocalEmbeddings::scheduleLocalEmbeddingRefresh()
 void LocalEmbeddings::runRefresh(Context const& context)
 {
     auto const count = refreshLocalEmbeddings(context.withTimeout(refreshTimeout));
+    isComputing_ = false;
     if (count && *count > 0) {
         log_("indexed {} local document embeddings", *count);
         releaseFreeMemory();

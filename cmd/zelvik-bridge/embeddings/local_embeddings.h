@@ -31,6 +31,9 @@ public:
     // Starts a refresh in the background. Any number of calls during a refresh cause exactly one more.
     void scheduleLocalEmbeddingRefresh();
 
+    // Whether a background refresh keeps the model's server busy, which can take many seconds for one document.
+    bool isComputing() const { return isComputing_; }
+
     // While disabled, a running refresh ends after its current request, as it does when another model or account is
     // chosen.
     void disable(bool disabled) { embeddingDisabled_ = disabled; }
@@ -41,7 +44,8 @@ private:
     Result<std::vector<std::int64_t>> listUnchecked(Context const&, Target const&) const;
     Result<std::vector<Pending>> findChanged(Context const&, Target const&, std::span<std::int64_t const> documents);
     Result<> store(Context const&, Target const&, std::span<Pending const>);
-    Result<std::string> embed(Context const&, localEmbeddingProvider&, Pending const&) const;
+    static std::size_t countForOneRequest(std::span<Pending const>);
+    Result<> embed(Context const&, localEmbeddingProvider&, std::span<Pending>);
     void runRefresh(Context const&);
     bool runAgain();
 
@@ -52,6 +56,7 @@ private:
     Log& log_;
     Clock const& clock_;
     std::atomic<bool> embeddingDisabled_ = false;
+    std::atomic<bool> isComputing_ = false;
 
     std::mutex embeddingRefreshMu_; // guards the fields below
     bool embeddingRefreshRunning_ = false;

@@ -150,7 +150,7 @@ TEST_F(LocalEmbeddingsTest, LooksOnlyAtDocumentsThatHaveChanged)
 {
     add({ { 1, "a", "" }, { 2, "b", "" }, { 3, "archived", "", { .archived = true } } });
     provider->handler = [&](http::Request& request, http::Reply& reply) {
-        if (inputOf(request).front() == "b")
+        if (std::ranges::count(inputOf(request), "b") > 0)
             run("UPDATE docs SET title = 'changed meanwhile' WHERE id = 2");
         respondWithLengths(request, reply);
     };
@@ -167,33 +167,47 @@ TEST_F(LocalEmbeddingsTest, LooksOnlyAtDocumentsThatHaveChanged)
     EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 0u);
 }
 
-TEST_F(LocalEmbeddingsTest, SendsOneTextPerRequestAndSkipsWhatFails)
+TEST_F(LocalEmbeddingsTest, SendsTextsTogetherAndSkipsWhatFails)
 {
     for (std::int64_t id = 1; id <= 40; ++id)
         add({ { id, id == 20 ? "refused" : id == 21 ? "infinite" : "a", "" } });
-    std::size_t requests = 0;
+    std::vector<std::size_t> requests;
     provider->handler = [&](http::Request& request, http::Reply& reply) {
         auto const texts = inputOf(request);
-        EXPECT_EQ(texts.size(), 1u);
-        ++requests;
+        requests.push_back(texts.size());
         if (std::ranges::count(texts, "refused") > 0)
             return reply.send(503, " busy\n");
-        if (texts.front() == "infinite")
+        if (std::ranges::count(texts, "infinite") > 0)
             return reply.send(200, R"({"data":[{"embedding":[1e300]}]})");
         respondWithLengths(request, reply);
     };
     EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 38u);
     EXPECT_THAT(stored(), ::testing::SizeIs(38));
-    EXPECT_EQ(requests, 40u);
+    std::vector<std::size_t> expected { 16, 16, 8 };
+    expected.insert(expected.begin() + 2, 16, 1); // after the second one has failed
+    EXPECT_EQ(requests, expected);
     EXPECT_THAT(log.take(), ElementsAre(::testing::StartsWith("local embeddings: skipped 2 document(s)")));
 
     provider->handler = respondWithLengths;
     EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 2u) << "skipped documents are tried again";
+
+    // Together no longer than one long text
+    for (auto const& [id, length] :
+        { std::pair(1, 15'000), std::pair(2, 900), std::pair(3, 200), std::pair(4, 16'000) })
+        run("UPDATE docs SET title = ?, updated_at = ? WHERE id = ?", std::string(length, 'x'), 9 - id, id);
+    requests.clear();
+    provider->handler = [&](http::Request& request, http::Reply& reply) {
+        requests.push_back(inputOf(request).size());
+        respondWithLengths(request, reply);
+    };
+    EXPECT_EQ(embeddings.refreshLocalEmbeddings(context), 4u);
+    EXPECT_THAT(requests, ElementsAre(2, 1, 1));
 }
 
 TEST_F(LocalEmbeddingsTest, KeepsWhatWasEmbeddedBeforeACancellation)
 {
-    add({ { 1, "a", "" }, { 2, "b", "" }, { 3, "c", "" } });
+    std::string const text(10'000, 'x');
+    add({ { 1, text, "" }, { 2, text, "" }, { 3, text, "" } });
     Cancellation refresh(context);
     provider->handler = [&, requests = 0](http::Request& request, http::Reply& reply) mutable {
         if (++requests == 3)
@@ -243,7 +257,7 @@ TEST_F(LocalEmbeddingsTest, AReplacedModelFileGetsVectorsOfItsOwn)
     testing::EnvironmentVariable const engines("LLAMA_DIR", testing::fakeEnginesFolder());
     auto const path = home / "e-Embedding.gguf";
     testing::FakeModel const model(path);
-    add({ { 1, "kettle", "" }, { 2, "garden", "" }, { 3, "new", "" } });
+    add({ { 1, "kettle", "" }, { 2, "garden", "" }, { 3, "new", "" }, { 4, "garage", "" } });
     // As they were stored before the id told the file: with this one, and with one that stood there earlier.
     for (auto const& [doc, title, storedAt] : { std::tuple(1, "kettle", "2999"), std::tuple(2, "garden", "1999") }) {
         run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, created_at) "
@@ -258,14 +272,19 @@ TEST_F(LocalEmbeddingsTest, AReplacedModelFileGetsVectorsOfItsOwn)
                 return matches->rows;
         }
     };
-    EXPECT_EQ(indexed.refreshLocalEmbeddings(context), 2u) << "the vector of the first document is still good";
-    EXPECT_THAT(stored(), ::testing::SizeIs(3));
+    // As the last release stored it, whose ids told the file
+    run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, created_at) "
+        "VALUES (1, 4, ?, 1, x'00000000', ?, '2026')",
+        installedModels.provider().value()->FileID(), crypto::sha256Hex("garage"));
+    EXPECT_EQ(indexed.refreshLocalEmbeddings(context), 2u) << "the vectors of the first and the last are still good";
+    EXPECT_THAT(stored(), ::testing::Each(HasSubstr(" e-Embedding ")));
+    EXPECT_THAT(stored(), ::testing::SizeIs(4));
     EXPECT_EQ(found().size(), 1u);
 
     auto const original = readFile(path).value();
     testing::FakeModel const successor(path, { .loadMs = 1 });
     EXPECT_THAT(found(), IsEmpty());
-    EXPECT_EQ(indexed.refreshLocalEmbeddings(context), 3u);
+    EXPECT_EQ(indexed.refreshLocalEmbeddings(context), 4u);
     EXPECT_EQ(found().size(), 1u);
 
     ASSERT_TRUE(replaceFile(path, original, Access::Ordinary));
@@ -278,7 +297,8 @@ TEST_F(LocalEmbeddingsTest, EndsTheRefreshWhenTheModelFileIsReplaced)
     auto const path = home / "e-Embedding.gguf";
     testing::FakeModel const model(
         path, { .responses = { {}, { .steps = { { .waitForFile = (home / "replaced").string() } } } } });
-    add({ { 1, "a", "" }, { 2, "b", "" }, { 3, "c", "" } });
+    std::string const text(10'000, 'x');
+    add({ { 1, text, "" }, { 2, text, "" }, { 3, text, "" } });
     LocalEmbeddings indexed(config, *cache, installedModels, tasks, log, clock);
     auto refreshed = std::async(std::launch::async, [&] { return indexed.refreshLocalEmbeddings(context); });
     ASSERT_TRUE(model.waitForRequests(2));
@@ -291,8 +311,9 @@ TEST_F(LocalEmbeddingsTest, EndsTheRefreshWhenTheModelFileIsReplaced)
 
 TEST_F(LocalEmbeddingsTest, StopsAfterTheCurrentRequestWhenTheSettingsChange)
 {
+    std::string const text(10'000, 'x');
     for (std::int64_t id = 1; id <= 17; ++id)
-        add({ { id, "a", "" } });
+        add({ { id, text, "" } });
     std::function<void()> const changes[] = {
         [&] { (void)config.change([](Config& values) { values.embedding_model = "chat"; }); },
         [&] { (void)config.change([](Config& values) { values.tenant_id = 2; }); },
@@ -363,6 +384,30 @@ TEST_F(LocalEmbeddingsTest, RequestsDuringARefreshCauseOneMore)
         log.take(), ElementsAre(EndsWith("local embeddings HTTP 500: no"), EndsWith("local embeddings HTTP 500: no")));
 }
 
+TEST_F(LocalEmbeddingsTest, ASearchWaitsOnlyBrieflyWhileDocumentsAreEmbedded)
+{
+    add({ { 1, "a", "" }, { 2, "b", "" } });
+    ASSERT_EQ(embeddings.refreshLocalEmbeddings(context), 2u);
+    run("UPDATE docs SET title = 'long' WHERE id = 2");
+    Queue<int> arrived(9), release(9);
+    provider->handler = [&](http::Request& request, http::Reply& reply) {
+        (void)request.body();
+        (void)arrived.push(context, 1);
+        (void)release.pop(context);
+        reply.send(500, "no");
+    };
+    SemanticSearch busySearch(
+        config, *cache, models, SemanticSearch::Vectors::Own, [&] { return embeddings.isComputing(); });
+    embeddings.scheduleLocalEmbeddingRefresh();
+    (void)arrived.pop(context);
+    auto const start = SteadyClock::now();
+    EXPECT_FALSE(busySearch.find(context, 1, { .text = "a", .limit = 9 }));
+    EXPECT_LT(SteadyClock::now() - start, searchTimeout);
+    release.close();
+    EXPECT_THAT(tasks.join(60s), IsEmpty());
+    EXPECT_FALSE(embeddings.isComputing());
+}
+
 TEST_F(LocalEmbeddingsTest, TheRouteSetsTheModel)
 {
     EXPECT_EQ(route("GET"), "200 {\"available\":true,\"effective_model\":\"e-Embedding\",\"model\":\"\"}\n");
@@ -377,7 +422,7 @@ TEST_F(LocalEmbeddingsTest, TheRouteSetsTheModel)
 
     add({ { 1, "a", "" } });
     EXPECT_EQ(route("PUT", R"({"model":" chat "})"), "200 {\"available\":true,\"model\":\"chat\"}\n");
-    EXPECT_THAT(installedModels.provider().value()->ModelID(), ::testing::StartsWith("chat "));
+    EXPECT_EQ(installedModels.provider().value()->ModelID(), "chat");
     EXPECT_THAT(tasks.join(60s), IsEmpty());
     EXPECT_THAT(stored(), ElementsAre("1 e-Embedding 2 8 2026-03-14T09:00:00Z"));
     EXPECT_THAT(log.take(), ElementsAre("indexed 1 local document embeddings"));

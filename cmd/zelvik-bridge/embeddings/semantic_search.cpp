@@ -35,14 +35,14 @@ Result<SemanticMatches> SemanticSearch::find(Context const& context, std::uint64
 {
     if (source_ == Vectors::OfDaemon)
         return askDaemon(context, config_, query);
-    return compare(context.withTimeout(searchTimeout), tenant, query);
+    return compare(context.withTimeout(isServerBusy_() ? busySearchTimeout : searchTimeout), tenant, query);
 }
 
 Result<SemanticMatches> SemanticSearch::compare(
     Context const& context, std::uint64_t tenant, SemanticQuery const& query)
 {
     auto const provider = TRY(models_.provider());
-    auto const vectors = TRY(vectors_.read(context, tenant, provider->ModelID()));
+    auto const vectors = TRY(vectors_.read(context, tenant, *provider));
     SemanticMatches matches { provider->ModelID(), {} };
     if (vectors->entries.empty())
         return matches;

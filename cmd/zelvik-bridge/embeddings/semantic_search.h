@@ -9,6 +9,8 @@ namespace zelvik::embeddings {
 
 // A search has its full-text result already, so it waits no longer than this.
 inline constexpr auto searchTimeout = std::chrono::seconds(2);
+// While the model's server is busy with documents, which goes on for hours in a new wiki.
+inline constexpr auto busySearchTimeout = std::chrono::milliseconds(250);
 
 struct SemanticQuery {
     std::string text;
@@ -48,11 +50,14 @@ public:
         OfDaemon,
     };
 
-    SemanticSearch(ConfigStore const& config, DB& cache, EmbeddingModels const& models, Vectors vectors = Vectors::Own)
+    SemanticSearch(
+        ConfigStore const& config, DB& cache, EmbeddingModels const& models, Vectors vectors = Vectors::Own,
+        std::function<bool()> isServerBusy = [] { return false; })
         : config_(config)
         , cache_(cache)
         , models_(models)
         , source_(vectors)
+        , isServerBusy_(std::move(isServerBusy))
         , vectors_(cache)
     {
     }
@@ -74,6 +79,7 @@ private:
     DB& cache_;
     EmbeddingModels const& models_;
     Vectors const source_;
+    std::function<bool()> const isServerBusy_;
     VectorIndex vectors_;
 };
 

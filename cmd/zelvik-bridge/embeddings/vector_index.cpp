@@ -1,6 +1,7 @@
 #include "embeddings/vector_index.h"
 
 #include "embeddings/embedding_vector.h"
+#include "embeddings/model_file.h"
 
 #include <algorithm>
 #include <array>
@@ -65,14 +66,15 @@ std::vector<localSemanticRow> DocumentVectors::localSemanticRows(std::span<float
 }
 
 Result<std::shared_ptr<DocumentVectors const>> VectorIndex::read(
-    Context const& context, std::uint64_t tenant, std::string const& model)
+    Context const& context, std::uint64_t tenant, localEmbeddingProvider const& model)
 {
     std::lock_guard lock(mutex_);
     wasUsed_ = true;
-    if (tenant != tenant_ || model != model_) {
+    if (tenant != tenant_ || model.FileID() != file_) {
         release();
         tenant_ = tenant;
-        model_ = model;
+        model_ = model.ModelID();
+        file_ = model.FileID();
     }
     auto const version = TRY(cache_.version(context));
     if (!current_ || version != version_) {
@@ -102,8 +104,9 @@ Result<> VectorIndex::readVectors(Context const& context)
 {
     auto rows = TRY(cache_.read(context,
         "SELECT id, doc_id, dimensions, vector FROM embeddings NOT INDEXED "
-        "WHERE id > ? AND tenant_id = ? AND model = ? AND chunk_index = 0 ORDER BY id",
-        lastRow_, tenant_, model_));
+        "WHERE id > ? AND tenant_id = ? AND model = ? AND chunk_index = 0 "
+        "AND EXISTS (SELECT 1 FROM sync_state WHERE resource = ? AND last_cursor = ?) ORDER BY id",
+        lastRow_, tenant_, model_, modelFileResource(model_), file_));
     while (TRY(rows.next())) {
         vectors_[rows.integer(1)] = DocumentVector::decode(rows.blob(3), rows.integer(2));
         lastRow_ = rows.integer(0);

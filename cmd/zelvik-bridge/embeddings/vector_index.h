@@ -46,8 +46,10 @@ public:
     {
     }
 
-    // The current vectors of the documents that aren't archived. If the context ends, the next call goes on from there.
-    Result<std::shared_ptr<DocumentVectors const>> read(Context const&, std::uint64_t tenant, std::string const& model);
+    // The current vectors of the documents that aren't archived; none while those of another model file are stored. If
+    // the context ends, the next call goes on from there.
+    Result<std::shared_ptr<DocumentVectors const>> read(
+        Context const&, std::uint64_t tenant, localEmbeddingProvider const& model);
 
     // Frees the memory if there was no search since the last call.
     void releaseIfUnused();
@@ -61,6 +63,7 @@ private:
     std::mutex mutex_; // guards the fields below; held while reading, so that concurrent searches read only once
     std::uint64_t tenant_ = 0;
     std::string model_;
+    std::string file_;
     std::int64_t lastRow_ = 0; // of the table, among those that were read
     std::unordered_map<std::int64_t, std::shared_ptr<DocumentVector const>> vectors_; // by document
     std::int64_t version_ = 0; // of the cache, when `current_` was read

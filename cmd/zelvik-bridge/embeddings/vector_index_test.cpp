@@ -1,6 +1,7 @@
 #include "embeddings/vector_index.h"
 
 #include "embeddings/embedding_vector.h"
+#include "embeddings/model_file.h"
 #include "wiki/test_wiki.h"
 
 #include <cmath>
@@ -66,8 +67,27 @@ TEST(EmbeddingVectors, AreComparedByCosineSimilarity)
     EXPECT_THAT(order, ElementsAre(3, 7, 9));
 }
 
+struct NamedModel final : localEmbeddingProvider {
+    explicit NamedModel(std::string name, std::string fileName = {})
+        : model(std::move(name))
+        , file(fileName.empty() ? model : std::move(fileName))
+    {
+    }
+    Result<std::vector<EmbeddingVector>> Embed(Context const&, std::vector<std::string> const&) override { return {}; }
+    Result<EmbeddingVector> embedQuery(Context const&, std::string const&) override { return {}; }
+    std::string const& ModelID() const override { return model; }
+    std::string const& FileID() const override { return file; }
+    std::string const model, file;
+};
+
 class VectorIndexTest : public testing::TestWiki {
 protected:
+    VectorIndexTest()
+    {
+        for (auto const* name : { "m", "another" })
+            EXPECT_TRUE(useVectorsOfFile(context, *cache, NamedModel(name)));
+    }
+
     void embed(std::int64_t doc, std::string_view model = "m")
     {
         run("INSERT OR REPLACE INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, "
@@ -77,7 +97,7 @@ protected:
     }
 
     std::map<std::int64_t, std::shared_ptr<DocumentVector const>> read(
-        std::uint64_t tenant = 1, std::string model = "m")
+        std::uint64_t tenant = 1, NamedModel const& model = NamedModel("m"))
     {
         std::map<std::int64_t, std::shared_ptr<DocumentVector const>> vectors;
         for (auto const& entry : index.read(context, tenant, model).value()->entries)
@@ -114,7 +134,25 @@ TEST_F(VectorIndexTest, ReadsOnlyWhatIsNew)
     index.releaseIfUnused();
     EXPECT_NE(read().at(1), first.at(1));
     EXPECT_EQ(read(2).size(), 1u);
-    EXPECT_EQ(read(1, "another").size(), 1u);
+    EXPECT_EQ(read(1, NamedModel("another")).size(), 1u);
+}
+
+TEST_F(VectorIndexTest, TheVectorsOfEachModelFileAreKept)
+{
+    add({ { 1, "a", "" }, { 2, "b", "" } });
+    NamedModel const first("m", "m of 2025"), second("m", "m of 2026");
+    ASSERT_TRUE(useVectorsOfFile(context, *cache, first));
+    embed(1);
+    EXPECT_EQ(read(1, second).size(), 0u);
+    ASSERT_TRUE(useVectorsOfFile(context, *cache, second));
+    embed(1);
+    embed(2);
+    EXPECT_EQ(read(1, second).size(), 2u);
+    EXPECT_EQ(read(1, first).size(), 0u);
+    for (auto const& [model, count] : { std::pair(&first, 1u), std::pair(&second, 2u) }) {
+        ASSERT_TRUE(useVectorsOfFile(context, *cache, *model));
+        EXPECT_EQ(read(1, *model).size(), count);
+    }
 }
 
 } // namespace

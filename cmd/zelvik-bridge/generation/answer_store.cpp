@@ -64,9 +64,10 @@ Result<> AnswerStore::cloudAppendMessage(Context const& context, Message const& 
     request.bodyLimit = 2048;
     request.truncateAtLimit = true;
     auto const response = TRY(http::send(context, request));
-    if (response.status >= 300)
-        return fail(
-            Error(fmt::format("HTTP {}: {}", response.status, response.body), Cause::HttpStatus, response.status));
+    if (response.status >= 300) {
+        auto const text = cloud::refusalText(request, response.body);
+        return fail(Error(fmt::format("HTTP {}: {}", response.status, text), Cause::HttpStatus, response.status));
+    }
     return {};
 }
 

@@ -50,9 +50,9 @@ struct Installed {
     llmserver::Source Source = Source::Registry;
     std::string_view Pooling = "last"; // how it makes one vector of a text, as llama-server's option names it
 
-    // The name that its vectors are stored under. Those of another file or of different pooling can't be compared.
+    // Tells its vectors from those of another file or of different pooling, which can't be compared.
     std::string vectorsID() const { return fmt::format("{} {}", vectorsIDWithoutFile(), sampledDigest(ModelPath)); }
-    // The name that was used until it included the file.
+    // The name that vectors were stored under before anything told their file.
     std::string vectorsIDWithoutFile() const { return Pooling == "last" ? ID : fmt::format("{} ({})", ID, Pooling); }
 
     // Embedding models can, though not well.

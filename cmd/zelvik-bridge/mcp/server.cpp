@@ -79,8 +79,10 @@ rpcResponse MCPServer::handleToolsCall(Context const& context, rpcRequest const&
         return rpcFailure(request.id, rpc::invalidParams, "Invalid params: " + call.error().text());
 
     auto result = tools_.call(context, call->name, std::move(call->arguments).value_or(json::Object()));
-    if (!result)
-        return rpcResult(request.id, errorResult(result.error().text()));
+    if (!result) {
+        auto const* const hint = result.error().detail<Hint>();
+        return rpcResult(request.id, withHint(errorResult(result.error().text()), hint ? *hint : Hint()));
+    }
     for (auto const& listener : listeners_)
         listener(call->name, *result);
     return rpcResult(request.id, *std::move(result));

@@ -39,7 +39,7 @@ struct EchoGroup : ToolGroup {
         if (std::ranges::find(names, name) == names.end())
             return std::nullopt;
         if (arguments.contains("fail"))
-            return fail("{} failed", name);
+            return fail(Error(name + " failed").withDetail(Hint { arguments.contains("why") ? "It rains." : "" }));
         return textResult(group + "/" + name);
     }
 
@@ -99,6 +99,8 @@ TEST_F(Server, DispatchesEveryMethod)
             R"({"jsonrpc":"2.0","id":[1.0,2],"result":{"content":[{"text":"synced/weather","type":"text"}]}})" },
         { R"({"id":2,"method":"tools/call","params":{"name":"weather","arguments":{"fail":1}}})",
             R"({"jsonrpc":"2.0","id":2,"result":{"content":[{"text":"weather failed","type":"text"}],"isError":true}})" },
+        { R"({"id":2,"method":"tools/call","params":{"name":"weather","arguments":{"fail":1,"why":1}}})",
+            R"({"jsonrpc":"2.0","id":2,"result":{"content":[{"text":"weather failed","type":"text"},{"text":"It rains.","type":"text"}],"isError":true}})" },
         { R"({"id":2,"method":"tools/call","params":{"name":"nope"}})",
             R"({"jsonrpc":"2.0","id":2,"result":{"content":[{"text":"unknown tool: nope","type":"text"}],"isError":true}})" },
         { R"({"id":2,"method":"tools/call"})",
@@ -270,16 +272,17 @@ TEST_F(StdioServer, EndsACallThatTheClientHasGivenUp)
     EXPECT_THAT(response(), HasSubstr(R"("id":3,)")) << "nobody waits for the others";
 }
 
-// Clients give the model nothing but `structuredContent` if there is one.
-TEST_F(StdioServer, AnswersWithTheTextThatTheModelNeeds)
+TEST_F(StdioServer, SendsTheWholeResultWithoutPictures)
 {
     struct {
         mcpResult result;
         char const* received;
     } const cases[] = {
         { structuredResult("# Tea", json::Object { { "id", 7 } }),
-            R"({"_meta":{"id":7},"content":[{"text":"# Tea","type":"text"}]})" },
-        { json::Object { { "structuredContent", json::Object { { "id", 7 } } } }, R"({"structuredContent":{"id":7}})" },
+            R"({"_meta":{"id":7},"content":[{"text":"# Tea","type":"text"}],"structuredContent":{"id":7}})" },
+        { json::Object { { "structuredContent",
+              json::Object { { "pages", json::Array { "![](data:image/png;base64,iVBO/+==)" } } } } },
+            R"x({"structuredContent":{"pages":["![]((picture))"]}})x" },
         { textResult(R"({"src":"data:image/png;base64,iVBO/+=="} ![x](data:image/gif;base64,R0) the data:image)"),
             R"({"content":[{"text":"{\"src\":\"(picture)\"} ![x]((picture)) the data:image","type":"text"}]})" },
     };

@@ -21,32 +21,6 @@ void writeRPCError(Context const& context, int output, Log& log, rpcResponse con
         log("write rpc error: {}", written.error().text());
 }
 
-// Claude Code keeps a longer result in a file, which the model can't read in a chat.
-constexpr int maxResultCharacters = 200'000;
-
-// Of a result with `structuredContent`, Claude Code and Codex pass on nothing else, and the model would never see the
-// text. So the object stands in `_meta` only, and no tool promises one.
-json::Value withTextOnly(json::Value result)
-{
-    auto* const members = result.object();
-    if (!members)
-        return result;
-    if (auto const tools = members->find("tools"); tools != members->end() && tools->second.array()) {
-        for (auto& tool : *tools->second.array()) {
-            if (!tool.object())
-                continue;
-            tool.object()->erase("outputSchema");
-            tool["_meta"]["anthropic/maxResultSizeChars"] = maxResultCharacters;
-        }
-    }
-    auto const* const content = result.find("content");
-    if (content && content->array() && !content->array()->empty()) {
-        if (auto structured = members->extract("structuredContent"))
-            members->try_emplace("_meta", std::move(structured.mapped()));
-    }
-    return withoutPictures(std::move(result));
-}
-
 } // namespace
 
 Result<> MCPServer::RunStdio(Context const& context, Log& log, int input, int output, Clock& clock) const
@@ -83,7 +57,7 @@ Result<> MCPServer::RunStdio(Context const& context, Log& log, int input, int ou
         watch.endCall();
         if (response && !isGivenUp()) {
             if (response->result)
-                response->result = withTextOnly(*std::move(response->result));
+                response->result = withoutPictures(*std::move(response->result));
             auto written = writeRPC(context, output, *response);
             if (!written && !context.ended())
                 return within("write", std::move(written));

@@ -42,11 +42,67 @@ void removeNulls(json::Value& value)
         std::erase_if(*members, [](auto const& member) { return member.second.isNull(); });
 }
 
-// Whether an annotation has the type that clients insist on.
-bool isAnnotation(json::Object::value_type const& annotation)
+bool isText(json::Value const& value)
 {
-    auto const& [name, value] = annotation;
-    return name == "title" ? value.text() != nullptr : !name.ends_with("Hint") || value.boolean();
+    return value.text() != nullptr;
+}
+
+bool isObject(json::Value const& value)
+{
+    return value.object() != nullptr;
+}
+
+bool areAnnotations(json::Value const& value)
+{
+    return isObject(value) && std::ranges::all_of(*value.object(), [](auto const& annotation) {
+        auto const& [name, setting] = annotation;
+        return name == "title" ? isText(setting) : !name.ends_with("Hint") || setting.boolean();
+    });
+}
+
+bool areTexts(json::Value const& value)
+{
+    return value.array() && std::ranges::all_of(*value.array(), isText);
+}
+
+bool isIcon(json::Value const& value)
+{
+    auto const* const type = value.find("mimeType");
+    auto const* const sizes = value.find("sizes");
+    auto const* const theme = value.find("theme");
+    return !value.textAt("src").empty() && (!type || isText(*type)) && (!sizes || areTexts(*sizes))
+        && (!theme || text::isOneOf(value.textAt("theme"), { "light", "dark" }));
+}
+
+bool areIcons(json::Value const& value)
+{
+    return value.array() && std::ranges::all_of(*value.array(), isIcon);
+}
+
+bool isExecution(json::Value const& value)
+{
+    return isObject(value)
+        && (!value.find("taskSupport")
+            || text::isOneOf(value.textAt("taskSupport"), { "forbidden", "optional", "required" }));
+}
+
+// Whether clients accept this member of a definition. One that promises the form of the results would make them refuse
+// those that differ.
+bool isAccepted(json::Object::value_type const& member)
+{
+    static constexpr struct {
+        std::string_view name;
+        bool (*isValid)(json::Value const&);
+    } optionalMembers[] = {
+        { "title", isText },
+        { "annotations", areAnnotations },
+        { "icons", areIcons },
+        { "execution", isExecution },
+        { "_meta", isObject },
+        { "outputSchema", [](json::Value const&) { return false; } },
+    };
+    auto const known = std::ranges::find(optionalMembers, member.first, [](auto const& entry) { return entry.name; });
+    return known == std::end(optionalMembers) || known->isValid(member.second);
 }
 
 // Removes what clients may refuse and models don't need.
@@ -56,11 +112,7 @@ void reduce(toolDefinition& definition)
     if (!members)
         return;
     removeNulls(definition);
-    std::erase_if(*members, [](auto const& member) {
-        auto const* const annotations = member.second.object();
-        return member.first == "annotations" ? !annotations || !std::ranges::all_of(*annotations, isAnnotation)
-                                             : !text::isOneOf(member.first, { "name", "description", "inputSchema" });
-    });
+    std::erase_if(*members, [](auto const& member) { return !isAccepted(member); });
     if (auto const schema = members->find("inputSchema"); schema != members->end())
         removeNulls(schema->second);
 }
@@ -73,11 +125,11 @@ bool isComplete(toolDefinition const& definition)
     auto const* const description = definition.find("description");
     auto const* const properties = schema->find("properties");
     auto const* const required = schema->find("required");
-    auto const isObject = [](auto const& property) { return property.second.object() != nullptr; };
-    auto const isText = [](json::Value const& name) { return name.text() != nullptr; };
-    return (!description || description->text())
-        && (!properties || (properties->object() && std::ranges::all_of(*properties->object(), isObject)))
-        && (!required || (required->array() && std::ranges::all_of(*required->array(), isText)));
+    return (!description || isText(*description))
+        && (!properties
+            || (isObject(*properties)
+                && std::ranges::all_of(*properties->object(), isObject, &json::Object::value_type::second)))
+        && (!required || areTexts(*required));
 }
 
 std::string withoutPictures(std::string_view text)
@@ -91,6 +143,18 @@ std::string withoutPictures(std::string_view text)
         rest += "(picture)";
         auto const end = text.find_first_of(" \t\r\n\"'()<>\\", start);
         text.remove_prefix(std::min(end, text.size()));
+    }
+}
+
+void removePictures(json::Value& value)
+{
+    if (auto const* const text = value.text(); text && text->contains("data:image/"))
+        value = withoutPictures(*text);
+    if (auto* const items = value.array())
+        std::ranges::for_each(*items, removePictures);
+    if (auto* const members = value.object()) {
+        for (auto& [name, member] : *members)
+            removePictures(member);
     }
 }
 
@@ -150,15 +214,21 @@ mcpResult structuredResult(std::string text, json::Value object)
     return result;
 }
 
+mcpResult withHint(mcpResult result, Hint const& hint)
+{
+    if (hint.text.empty())
+        return result;
+    result["content"].push(json::Object { { "type", "text" }, { "text", hint.text } });
+    if (result.find("structuredContent"))
+        result["structuredContent"]["hint"] = hint.text;
+    return result;
+}
+
 mcpResult withoutPictures(mcpResult result)
 {
-    auto* const members = result.object();
-    auto const content = members ? members->find("content") : json::Object::iterator();
-    if (!members || content == members->end() || !content->second.array())
-        return result;
-    for (auto& item : *content->second.array()) {
-        if (auto const text = item.textAt("text"); text.contains("data:image/"))
-            item["text"] = withoutPictures(text);
+    for (char const* const member : { "content", "structuredContent" }) {
+        if (result.find(member))
+            removePictures(result[member]);
     }
     return result;
 }

@@ -12,7 +12,7 @@
 
 namespace zelvik::mcp {
 
-// {name, description, inputSchema, annotations?}. Untyped, because the cloud defines tools too.
+// {name, description, inputSchema, …}. Untyped, because the cloud defines tools too.
 using toolDefinition = json::Value;
 
 struct ToolArgument {
@@ -36,8 +36,16 @@ using mcpResult = json::Value;
 
 mcpResult textResult(std::string text);
 mcpResult errorResult(std::string text); // isError set
-// `object` becomes both structuredContent and _meta.
+// `object` becomes both structuredContent and _meta. Claude Code and Codex show their model nothing but the former if
+// there is one, so what only the text says must be added to it.
 mcpResult structuredResult(std::string text, json::Value object);
+
+// What the model should know beside a result. It becomes a text of its own, unless it is empty. For a failed call, it
+// is the detail of the error.
+struct Hint {
+    std::string text;
+};
+mcpResult withHint(mcpResult, Hint const&);
 
 // For a model. The pictures inside a document are `data:` addresses, which can be longer than all of its text.
 mcpResult withoutPictures(mcpResult);

@@ -60,17 +60,26 @@ TEST(ToolDefinition, FromElsewhereBreaksNoClient)
         return left.empty() ? "" : json::encode(left[0]);
     };
     std::string const plain = R"({"inputSchema":{"type":"object"},"name":"tide"})";
-    for (auto const& [member, value] : std::initializer_list<std::pair<char const*, char const*>> {
-             { "required", "null" }, { "properties", "null" }, { "description", "null" }, { "annotations", "null" },
-             { "annotations", R"("safe")" }, { "annotations", R"({"readOnlyHint":"yes"})" },
-             { "annotations", R"({"title":1})" }, { "title", "5" }, { "_meta", "[]" }, { "icons", "{}" } })
+    for (auto const& [member, value] :
+        std::initializer_list<std::pair<char const*, char const*>> { { "required", "null" }, { "properties", "null" },
+            { "description", "null" }, { "annotations", "null" }, { "annotations", R"("safe")" },
+            { "annotations", R"({"readOnlyHint":"yes"})" }, { "annotations", R"({"title":1})" }, { "title", "5" },
+            { "_meta", "[]" }, { "icons", "{}" }, { "icons", "[{}]" }, { "icons", R"([{"src":"a","sizes":"5"}])" },
+            { "icons", R"([{"src":"a","mimeType":7}])" }, { "icons", R"([{"src":"a","theme":"x"}])" },
+            { "execution", "1" }, { "execution", R"({"taskSupport":"x"})" },
+            { "outputSchema", R"({"type":"object"})" } })
         EXPECT_EQ(passedOn(member, value), plain) << member << value;
     for (auto const& [member, value] : std::initializer_list<std::pair<char const*, char const*>> {
              { "required", R"("a")" }, { "required", "[1]" }, { "properties", "[]" }, { "properties", R"({"a":null})" },
              { "name", R"(" ")" }, { "inputSchema", "{}" }, { "description", "1" } })
         EXPECT_EQ(passedOn(member, value), "") << member << value;
-    EXPECT_EQ(passedOn("annotations", R"({"readOnlyHint":true,"title":"Tide"})"),
-        R"({"annotations":{"readOnlyHint":true,"title":"Tide"},"inputSchema":{"type":"object"},"name":"tide"})");
+    for (auto const& [member, value] : std::initializer_list<std::pair<std::string, std::string>> {
+             { "annotations", R"({"readOnlyHint":true,"title":"Tide"})" }, { "_meta", R"({"a":1})" },
+             { "icons",
+                 R"([{"mimeType":"image/png","sizes":["48x48"],"src":"https://a.example/tide.png","theme":"dark"}])" },
+             { "execution", R"({"taskSupport":"optional"})" }, { "a member of the cloud's own", "1" } })
+        EXPECT_EQ(passedOn(member, value), "{\"" + member + "\":" + value + "," + plain.substr(1));
+    EXPECT_EQ(passedOn("title", R"("Tide")"), plain.substr(0, plain.size() - 1) + R"(,"title":"Tide"})");
 }
 
 } // namespace

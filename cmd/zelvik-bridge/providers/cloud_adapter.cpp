@@ -74,10 +74,11 @@ Result<std::string> cloudComplete(
     request.body = json::encode(json::Object { { "Feature", "general" }, { "System", system }, { "User", user } });
     request.timeout = completionTimeout;
 
-    auto const response = TRY(http::send(context, request));
+    auto response = TRY(http::send(context, request));
     if (response.status == 401)
         return fail(Error("session expired - sign in again in the web app", Cause::HttpStatus, response.status));
     if (response.status != 200) {
+        response.body = cloud::refusalText(request, std::move(response.body));
         auto const message
             = fmt::format("cloud completion HTTP {}: {}", response.status, llmserver::readErrBody(response));
         return fail(Error(message, Cause::HttpStatus, response.status));

@@ -78,8 +78,11 @@ TEST_P(ToolWithZelvik, SearchesTheWiki)
 TEST_P(ToolWithZelvik, KnowsEveryToolAndSkill)
 {
     cloud.service.change([](testing::Workspace& workspace) {
-        workspace.toolCatalog
-            = { .Body = R"([{"name":"tide","inputSchema":{"type":"object","required":null}}])", .Version = 2 };
+        workspace.toolCatalog = { .Body = R"([{"name":"tide","inputSchema":{"type":"object","required":null}},
+                {"name":"moon","inputSchema":{"type":"object"},"outputSchema":{"type":"object"},"title":"Moon","own":1,
+                "icons":[{"src":"https://a.example/moon.png","mimeType":"image/png","sizes":["48x48"],"theme":"dark"}],
+                "execution":{"taskSupport":"forbidden"},"_meta":{"a":1}}])",
+            .Version = 2 };
         for (auto const* const key : { "first", "second" })
             workspace.skills.push_back({ .ID = workspace.skills.size() + 100,
                 .Key = key,
@@ -99,7 +102,7 @@ TEST_P(ToolWithZelvik, KnowsEveryToolAndSkill)
     model.script({ testing::say("Done.") });
     auto const output = runTurn("Look around.");
     ASSERT_EQ(model.requests().size(), 1u) << output.err;
-    for (auto const* const tool : { "tide", "zelvik_search", "load_skill" })
+    for (auto const* const tool : { "tide", "moon", "zelvik_search", "load_skill" })
         EXPECT_THAT(model.requests()[0].tools, ::testing::Contains(::testing::EndsWith(tool)));
     EXPECT_THAT(json::encode(model.requests()[0].body), HasSubstr("with the tool load_skill:"));
 }

@@ -17,13 +17,14 @@ struct skillManifestEntry {
     std::int64_t Version = 0;
     std::string ContentHash;
     std::string Activation;
+    std::string UpdatedAt;
     bool Deleted = false;
 
     static constexpr auto fields = json::fields(json::field("ID", &skillManifestEntry::ID),
         json::field("Key", &skillManifestEntry::Key), json::field("Version", &skillManifestEntry::Version),
         json::field("ContentHash", &skillManifestEntry::ContentHash),
         json::field("Activation", &skillManifestEntry::Activation),
-        json::field("Deleted", &skillManifestEntry::Deleted));
+        json::field("UpdatedAt", &skillManifestEntry::UpdatedAt), json::field("Deleted", &skillManifestEntry::Deleted));
 };
 
 namespace {
@@ -294,7 +295,7 @@ Result<> SkillSync::streamSkillEvents(Context const& context)
     };
     auto const response = TRY(http::send(context, request));
     if (response.status != 200)
-        return fail("sse HTTP {}: {}", response.status, response.body);
+        return fail("sse HTTP {}: {}", response.status, cloud::refusalText(request, response.body));
     return fail("EOF");
 }
 

@@ -70,6 +70,17 @@ TEST_F(SkillSyncTest, ASkillThatCannotBeFetchedIsMissingUntilTheNextRefresh)
     EXPECT_TRUE(cache_.get("glue"));
 }
 
+TEST_F(SkillSyncTest, ATextThatChangedUnderTheSameVersionIsFetched)
+{
+    for (char const* const text : { "old", "new" }) {
+        cloud_.script("/ai-skill/cli/manifest",
+            { .body = fmt::format(R"([{{"ID": 3, "Key": "glue", "Version": 1, "UpdatedAt": "{}"}}])", text) });
+        cloud_.script("/ai-skill/cli/skill/3", { .body = fmt::format(R"({{"Body": "{}"}})", text) });
+        ASSERT_TRUE(sync_.RefreshSkills(context_));
+        EXPECT_EQ(cache_.get("glue")->Body, text);
+    }
+}
+
 TEST_F(SkillSyncTest, OnlyNewVersionsAreFetchedAndBySeveralBridgesOnlyOnce)
 {
     constexpr std::size_t bridges = 10;

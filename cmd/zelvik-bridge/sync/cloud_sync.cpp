@@ -233,7 +233,8 @@ Result<> CloudSync::syncWindowPage(Context const& context, cloud::CloudAccount c
         mark.newestAt = timeOfNewest(page, clock_.now());
         mark.settled = false;
         mark.windowStartedAt = requestedAt;
-        mark.storedFrom = account.base;
+        if (std::exchange(mark.storedFrom, account.base) != account.base)
+            mark.storedSince = requestedAt;
     }
     mark.total = page.total;
     mark.synced = static_cast<std::int64_t>(request.end() - request.size + page.rows.size());
@@ -247,8 +248,8 @@ Result<> CloudSync::storeDocuments(Context const& context, cloud::CloudAccount c
     // FTS5 flushes a segment to disk whenever a row id is lower than the previous one.
     std::ranges::stable_sort(documents, {}, &wiki::remoteDoc::ID);
     return writeFor(account, context, [&](sqlite::Connection& cache) -> Result<> {
-        if (TRY(wiki::holdsOtherCloud(cache, account)))
-            TRY(wiki::clearWiki(cache));
+        if (!mark.storedSince.empty())
+            TRY(wiki::removeOtherCloud(cache, account.tenant, documents, mark.storedSince));
         for (auto const& document : documents)
             TRY(wiki::upsertDoc(cache, account.tenant, document, requestedAt));
         return wiki::storeSyncMark(cache, mark, mark.nextPage == 0 ? now() : "");
@@ -264,7 +265,7 @@ Result<std::size_t> CloudSync::SyncSpaces(Context const& context)
         within("fetch spaces", cloud::pullTable<wiki::remoteSpace>(context, account, "/document-space/datatable")));
     auto const time = now();
     auto const store = [&](sqlite::Connection& cache) -> Result<> {
-        if (TRY(wiki::holdsOtherCloud(cache, account)))
+        if (TRY(wiki::isNewAddress(cache, account)))
             return {}; // its documents couldn't be fetched, and the user may go back
         for (auto const& space : spaces)
             TRY(wiki::upsertSpace(cache, account.tenant, space, time));

@@ -41,7 +41,7 @@ enum class Extent {
 
 // Each step uses one snapshot of the account and writes nothing more once another sign-in was stored. Documents are
 // stored page by page, and only rows that differ. What was deleted in the cloud stays in the cache. Rows are deleted
-// only when the documents of another cloud arrive, which have the same numbers. Thread-safe.
+// only when another cloud's documents arrive under the same numbers. Thread-safe.
 class CloudSync {
 public:
     CloudSync(ConfigStore const& config, DB& cache, Log& log, SyncCallbacks callbacks, Clock& clock = systemClock())

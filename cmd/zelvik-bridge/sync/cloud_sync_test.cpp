@@ -192,27 +192,62 @@ TEST_F(CloudSyncTest, ANewerTextFromAnAssistantStays)
     EXPECT_THAT(texts(), ElementsAre("Tea"));
 }
 
-TEST_F(CloudSyncTest, TheDocumentsOfAnotherCloudReplaceTheOldOnes)
+TEST_F(CloudSyncTest, AtANewAddressOnlyAnotherCloudsDocumentsReplaceTheOldOnes)
 {
-    fill(documents(3));
-    cloud.service.change([](testing::Workspace& workspace) { workspace.spaces = { { .ID = 4, .Name = "Shed" } }; });
-    testing::Cloud other({ .documents = { { .ID = 2, .Title = "Tea", .UpdatedAt = at(0) } },
-        .spaces = { { .ID = 5, .Name = "Kitchen" } } });
-    other.script("/document/datatable", { .status = 503, .times = 1 });
-    auto const titles = [&] { return column("SELECT title FROM docs UNION ALL SELECT name FROM spaces"); };
-    sync.syncWiki(context);
-    EXPECT_EQ(titles().size(), 4u);
+    auto const moved = [](CloudDocument document) { // the same one, at a cloud that writes times in another way
+        document.CreatedAt = "2025-01-01T01:00:00.5+01:00";
+        return document;
+    };
+    auto old = documents(250);
+    for (auto& document : old)
+        document.CreatedAt = "2025-01-01T00:00:00Z";
+    auto another = old[249]; // on the last page
+    another.CreatedAt = "2025-06-01T00:00:00Z";
+    auto unknown = old[1];
+    unknown.CreatedAt = "";
+    CloudDocument const recent { .ID = 900, .Title = "New", .CreatedAt = "2026-01-01T00:00:00Z", .UpdatedAt = at(0) };
 
-    for (auto const& address : { other.base(), cloud.base(), other.base() }) {
-        EXPECT_EQ(titles().size(), 4u) << "until the others arrive";
-        configure([&](Config& settings) { settings.api_base = address; }); // the workspace has the same number
+    struct {
+        char const* description;
+        std::vector<CloudDocument> documents;
+        std::uint64_t tenant;
+        std::size_t kept; // of the old ones, whoever they belong to
+    } const cases[] = {
+        { "the same cloud", { recent, moved(old[0]) }, 1, 250 },
+        { "a cloud that doesn't tell when", { recent, unknown }, 1, 250 },
+        { "another organisation", { recent, another }, 5, 249 },
+        { "another cloud", { recent, moved(old[0]), another }, 1, 1 },
+    };
+    for (auto const& [description, newDocuments, tenant, kept] : cases) {
+        SCOPED_TRACE(description);
+        for (auto const* table : { "docs", "spaces", "sync_state", "embeddings" })
+            run(fmt::format("DELETE FROM {}", table));
+        fill(old);
+        cloud.service.change([](testing::Workspace& workspace) { workspace.spaces = { { .ID = 4, .Name = "Shed" } }; });
+        configure([&](Config& settings) {
+            settings.api_base = cloud.base();
+            settings.tenant_id = 1;
+        });
         sync.syncWiki(context);
-    }
-    EXPECT_THAT(titles(), ElementsAre("Tea", "Kitchen"));
+        run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, created_at) "
+            "SELECT tenant_id, id, 'm', 1, x'00000000', '', '' FROM docs");
+        clock.advance(1h);
 
-    configure([&](Config& settings) { settings.user_id = 8; });
-    ASSERT_TRUE(sync.SyncDocuments(context));
-    EXPECT_THAT(titles(), ElementsAre("Tea", "Kitchen")) << "another user of the same cloud";
+        testing::Cloud other({ .documents = newDocuments, .spaces = { { .ID = 5, .Name = "Kitchen" } } });
+        other.script("/document/datatable", { .status = 503, .times = 1 });
+        configure([&](Config& settings) {
+            settings.api_base = other.base();
+            settings.tenant_id = tenant;
+        });
+        sync.syncWiki(context);
+        EXPECT_THAT(column("SELECT name FROM spaces"), ElementsAre("Shed")) << "until the documents arrive";
+        sync.syncWiki(context);
+        EXPECT_THAT(column("SELECT title FROM docs WHERE id = 900"), ElementsAre("New"));
+        EXPECT_EQ(column("SELECT id FROM docs WHERE created_at LIKE '2025-01-01%' OR created_at = ''").size(), kept);
+        EXPECT_EQ(column("SELECT doc_id FROM embeddings").size(), kept == 1 ? 1u : 250u);
+        EXPECT_EQ(column("SELECT name FROM spaces").size(), kept == 1 ? 1u : 2u);
+        clock.advance(1h);
+    }
 }
 
 TEST_F(CloudSyncTest, ASyncOfThePreviousSignInStoresNothing)

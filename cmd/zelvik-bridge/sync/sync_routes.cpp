@@ -22,19 +22,24 @@ void SyncRoutes::registerRoutes(api::RouteTable& routes)
 {
     routes.add(
         { "/sync", api::Guard::localClient(), api::Profile::Desktop, std::bind_front(&SyncRoutes::handleSync, this) });
+    routes.add({ "/sync/status", api::Guard::localClient(), api::Profile::Desktop,
+        std::bind_front(&SyncRoutes::handleStatus, this) });
+}
+
+void SyncRoutes::handleStatus(http::Request& request, http::Reply& reply)
+{
+    if (!http::requireMethod(request, reply, "GET"))
+        return;
+    auto const status = sync_.status();
+    auto const counts = sync_.countDocuments(request.context).value_or(wiki::DocumentCounts());
+    http::writeJSON(reply, 200,
+        json::Object { { "running", status.running > 0 }, { "finishedAt", status.finishedAt },
+            { "last", status.last ? json::Value(wikiResult(*status.last)) : json::Value() },
+            { "documents", json::Value(json::Object { { "stored", counts.stored }, { "total", counts.total } }) } });
 }
 
 void SyncRoutes::handleSync(http::Request& request, http::Reply& reply)
 {
-    if (request.method == "GET") {
-        auto const status = sync_.status();
-        auto const counts = sync_.countDocuments(request.context).value_or(wiki::DocumentCounts());
-        return http::writeJSON(reply, 200,
-            json::Object { { "running", status.running > 0 }, { "finishedAt", status.finishedAt },
-                { "last", status.last ? json::Value(wikiResult(*status.last)) : json::Value() },
-                { "documents",
-                    json::Value(json::Object { { "stored", counts.stored }, { "total", counts.total } }) } });
-    }
     if (request.method != "POST")
         return http::writePlainError(reply, 405, "method not allowed");
 

@@ -1,4 +1,4 @@
-// /sync: POST syncs the wiki immediately, GET tells how the last sync ended.
+// POST /sync syncs the wiki immediately, GET /sync/status tells how the last sync ended.
 #pragma once
 
 #include "api/route_table.h"
@@ -20,6 +20,7 @@ public:
 
 private:
     void handleSync(http::Request&, http::Reply&);
+    void handleStatus(http::Request&, http::Reply&);
 
     CloudSync& sync_;
     Tasks& tasks_;

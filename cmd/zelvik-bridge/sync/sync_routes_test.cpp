@@ -25,15 +25,16 @@ protected:
     }
     ~SyncRoutesTest() override { root.cancel(); }
 
-    std::string send(std::string method, Context const& caller)
+    std::string send(std::string method, Context const& caller, std::string path = "/sync")
     {
-        http::Request request(std::move(method), "/sync");
+        http::Request request(std::move(method), std::move(path));
         request.context = caller;
         http::RecordedReply reply;
         routes.serve(request, reply);
         return fmt::format("{} {}", reply.status(), reply.body);
     }
     std::string send(std::string method = "POST") { return send(std::move(method), context); }
+    std::string status() { return send("GET", context, "/sync/status"); }
 
     testing::TestClock clock;
     CloudSync sync { config, *cache, silentLog(), {}, clock };
@@ -52,26 +53,26 @@ TEST_F(SyncRoutesTest, ReportsTheResultOfBothSteps)
     EXPECT_EQ(send(),
         R"(206 {"documents":{"count":0,"error":"fetch docs: HTTP 500: late"},"spaces":{"count":1,"error":""}})"
         "\n");
-    EXPECT_EQ(send("PUT"), "405 method not allowed\n");
+    EXPECT_EQ(send("GET"), "405 method not allowed\n");
 }
 
 TEST_F(SyncRoutesTest, TellsHowTheLastSyncEndedAndHowManyDocumentsAreHere)
 {
-    auto const status = [&](int documents, std::string_view finishedAt, std::string_view last) {
+    auto const expected = [&](int documents, std::string_view finishedAt, std::string_view last) {
         return fmt::format("200 {{\"documents\":{{\"stored\":{0},\"total\":{0}}},\"finishedAt\":\"{1}\",\"last\":{2},"
                            "\"running\":false}}\n",
             documents, finishedAt, last);
     };
-    EXPECT_EQ(send("GET"), status(0, "", "null"));
+    EXPECT_EQ(status(), expected(0, "", "null"));
     cloud.script("/document/datatable", { .status = 500, .body = "late", .times = 1 });
     sync.syncWiki(context);
-    EXPECT_EQ(send("GET"),
-        status(0, "2026-03-14T09:00:00Z",
+    EXPECT_EQ(status(),
+        expected(0, "2026-03-14T09:00:00Z",
             R"({"documents":{"count":0,"error":"fetch docs: HTTP 500: late"},"spaces":{"count":1,"error":""}})"));
     auto const result = send().substr(4);
-    EXPECT_EQ(send("GET"), status(2, "2026-03-14T09:00:00Z", text::trim(result)));
+    EXPECT_EQ(status(), expected(2, "2026-03-14T09:00:00Z", text::trim(result)));
     sync.onSignedIn();
-    EXPECT_EQ(send("GET"), status(2, "", "null"));
+    EXPECT_EQ(status(), expected(2, "", "null"));
 }
 
 TEST_F(SyncRoutesTest, ContinuesWhenTheClientDisconnects)

@@ -1,5 +1,6 @@
 #include "wiki/document_writer.h"
 
+#include "base/time_text.h"
 #include "lib/documents/body_text.h"
 
 namespace zelvik::wiki {
@@ -17,7 +18,8 @@ ON CONFLICT (id) DO UPDATE SET
     is_archived = excluded.is_archived, created_at = ifnull(excluded.created_at, created_at),
     created_by_id = iif(excluded.created_at IS NULL, created_by_id, excluded.created_by_id),
     updated_at = excluded.updated_at, cached_at = excluded.cached_at
-WHERE (docs.cached_at < excluded.cached_at OR docs.updated_at <= excluded.updated_at)
+WHERE (docs.tenant_id <> excluded.tenant_id OR docs.cached_at < excluded.cached_at
+        OR docs.updated_at <= excluded.updated_at)
     AND (docs.tenant_id, title, body, body_text, summary, slug, doc_space_id, parent_id, visibility, is_published,
         is_archived, updated_at, created_at, created_by_id)
     IS NOT (excluded.tenant_id, excluded.title, excluded.body, excluded.body_text, excluded.summary, excluded.slug,
@@ -59,19 +61,39 @@ Result<> upsertSpace(
     return {};
 }
 
-Result<> clearWiki(sqlite::Connection& cache)
+Result<> removeOtherCloud(
+    sqlite::Connection& cache, std::uint64_t tenant, std::span<remoteDoc const> documents, std::string_view since)
 {
-    for (auto const* const table : { "docs", "spaces", "embeddings" })
-        TRY(cache.run(fmt::format("DELETE FROM {}", table)));
+    for (auto const& document : documents) {
+        auto row = TRY(cache.query("SELECT created_at FROM docs WHERE id = ? AND tenant_id = ? AND cached_at < ?",
+            document.ID, tenant, since));
+        if (!TRY(row.next()))
+            continue;
+        auto const stored = parseRfc3339(row.text(0));
+        auto const sent = parseRfc3339(document.CreatedAt.value_or(""));
+        if (!stored || !sent)
+            continue;
+        if (std::chrono::abs(*stored - *sent) < std::chrono::seconds(1)) { // perhaps in another notation
+            TRY(cache.run("UPDATE docs SET cached_at = ? WHERE id = ?", since, document.ID));
+            continue;
+        }
+        TRY(cache.run("DELETE FROM embeddings WHERE tenant_id = ? AND doc_id IN "
+                      "(SELECT id FROM docs WHERE tenant_id = ? AND cached_at < ?)",
+            tenant, tenant, since));
+        for (auto const* const table : { "docs", "spaces" })
+            TRY(cache.run(fmt::format("DELETE FROM {} WHERE tenant_id = ? AND cached_at < ?", table), tenant, since));
+        return {};
+    }
     return {};
 }
 
-Result<remoteDoc> readStoredDoc(Context const& context, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id)
+Result<remoteDoc> readStoredDoc(
+    Context const& context, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id, std::string_view since)
 {
     auto row = TRY(cache.read(context,
         "SELECT id, title, body, summary, slug, doc_space_id, parent_id, visibility, is_published, is_archived, "
-        "updated_at FROM docs WHERE tenant_id = ? AND id = ?",
-        tenant, id));
+        "updated_at FROM docs WHERE tenant_id = ? AND id = ? AND cached_at >= ?",
+        tenant, id, since));
     if (!TRY(row.next()))
         return fail(Error(fmt::format("document {} is not in the local cache", id), Cause::NotFound));
     return remoteDoc {

@@ -5,6 +5,7 @@
 #include "base/sqlite.h"
 
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -50,10 +51,14 @@ struct remoteSpace {
 Result<> upsertDoc(sqlite::Connection&, std::uint64_t tenant, remoteDoc const&, std::string_view requestedAt);
 Result<> upsertSpace(sqlite::Connection&, std::uint64_t tenant, remoteSpace const&, std::string_view requestedAt);
 
-// Removes all documents and spaces with what was derived from them.
-Result<> clearWiki(sqlite::Connection&);
+// For documents from another address than those that were cached before `since`. If the tenant has one with the same
+// number that was created at another time, the earlier ones are those of another cloud, and are removed with its
+// spaces.
+Result<> removeOtherCloud(
+    sqlite::Connection&, std::uint64_t tenant, std::span<remoteDoc const> documents, std::string_view since);
 
-// Reads a document from the cache. Fails with Cause::NotFound if the tenant has no such document.
-Result<remoteDoc> readStoredDoc(Context const&, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id);
+// Reads a document that was cached since then. Fails with Cause::NotFound if the tenant has no such document.
+Result<remoteDoc> readStoredDoc(
+    Context const&, sqlite::Pool& cache, std::uint64_t tenant, std::int64_t id, std::string_view since);
 
 } // namespace zelvik::wiki

@@ -33,15 +33,16 @@ auto searchWithRetry(std::string& query, Search const& search)
 
 } // namespace
 
-Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
-    Context const& context, WikiScope scope, std::string_view text, std::int64_t limit, std::string_view question)
+Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(Context const& context, WikiScope scope,
+    std::string_view text, std::int64_t limit, std::optional<std::string> const& question)
 {
     if (limit <= 0)
         limit = 10;
     text = text::firstBytes(text::trim(text), maxTextBytes);
     std::string query(text);
 
-    if (!semanticSearch_.isAvailable(context, scope.tenant)) {
+    auto const compared = question ? text::firstBytes(text::trim(*question), maxTextBytes) : text;
+    if (compared.empty() || !semanticSearch_.isAvailable(context, scope.tenant)) {
         return searchWithRetry(
             query, [&](std::string const& words) { return wiki_.searchFTS(context, scope, words, limit); });
     }
@@ -50,7 +51,6 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(
     auto const candidates = std::min(limit, std::numeric_limits<std::int64_t>::max() / 4) * 4;
     auto const matches = TRY(searchWithRetry(
         query, [&](std::string const& words) { return wiki_.rankFTS(context, scope, words, candidates); }));
-    auto const compared = text::firstBytes(text::trim(text::isBlank(question) ? text : question), maxTextBytes);
     auto const similar
         = semanticSearch_.find(context, scope.tenant, { std::string(compared), scope.space, limit, matches })
               .value_or(embeddings::SemanticMatches());

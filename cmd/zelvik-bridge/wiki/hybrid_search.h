@@ -16,10 +16,10 @@ public:
     }
 
     // Best first; a limit of 0 or less means 10. The query may use FTS5 syntax; an invalid one is retried as plain
-    // words. `question` is the text that the semantic search compares with, by default the query. That search only
-    // joins if a ready model server answers soon; its errors are ignored.
-    Result<std::vector<docRow>> searchLocalHybrid(
-        Context const&, WikiScope, std::string_view query, std::int64_t limit, std::string_view question = {});
+    // words. `question` is the text that the semantic search compares with, by default the query; an empty one leaves
+    // that search out. It only joins if a ready model server answers soon; its errors are ignored.
+    Result<std::vector<docRow>> searchLocalHybrid(Context const&, WikiScope, std::string_view query, std::int64_t limit,
+        std::optional<std::string> const& question = {});
 
 private:
     Result<std::optional<docRow>> readSemanticMatch(

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "embeddings/embedding_vector.h"
+#include "embeddings/model_file.h"
 #include "wiki/test_wiki.h"
 
 #include <gmock/gmock.h>
@@ -35,6 +36,8 @@ struct FixedProvider : embeddings::localEmbeddingProvider {
 
 class HybridSearchTest : public testing::TestWiki {
 protected:
+    HybridSearchTest() { EXPECT_TRUE(embeddings::useVectorsOfFile(context, *cache, *provider)); }
+
     void embed(
         std::int64_t doc, EmbeddingVector const& vector, std::string_view model = "m", std::int64_t dimensions = 3)
     {

@@ -40,10 +40,11 @@ Result<SyncMark> readSyncMark(Context const& context, DB& cache, cloud::CloudAcc
     if (cloud::AccountOwner { stored.api_base, stored.tenant_id, stored.user_id } == account.owner())
         return stored;
     mark.storedFrom = std::move(stored.storedFrom);
+    mark.storedSince = std::move(stored.storedSince);
     return mark;
 }
 
-Result<bool> holdsOtherCloud(sqlite::Connection& cache, cloud::CloudAccount const& account)
+Result<bool> isNewAddress(sqlite::Connection& cache, cloud::CloudAccount const& account)
 {
     return TRY(readStored(cache.query(select), newMark(account))).storedFrom != account.base;
 }

@@ -15,8 +15,11 @@ struct SyncMark {
     std::uint64_t tenant_id = 0;
     std::uint64_t user_id = 0;
 
-    // The cloud whose documents are stored: at first that of the previous sign-in.
+    // The address that the documents come from: at first that of the previous sign-in.
     std::string storedFrom;
+    // When the first ones came from there. Those that were cached earlier came from another address, and may be those
+    // of another cloud. Empty if there has been only one.
+    std::string storedSince;
 
     std::int64_t total = 0;  // how many documents the cloud has; 0 if it doesn't tell
     std::int64_t synced = 0; // how many of the window are up to date
@@ -32,10 +35,10 @@ struct SyncMark {
     bool operator==(SyncMark const&) const = default;
     static constexpr auto fields = json::fields(json::field("api_base", &SyncMark::api_base),
         json::field("tenant_id", &SyncMark::tenant_id), json::field("user_id", &SyncMark::user_id),
-        json::field("stored_from", &SyncMark::storedFrom), json::field("total", &SyncMark::total),
-        json::field("synced", &SyncMark::synced), json::field("newest_at", &SyncMark::newestAt),
-        json::field("settled", &SyncMark::settled), json::field("window_started_at", &SyncMark::windowStartedAt),
-        json::field("next_page", &SyncMark::nextPage));
+        json::field("stored_from", &SyncMark::storedFrom), json::field("stored_since", &SyncMark::storedSince),
+        json::field("total", &SyncMark::total), json::field("synced", &SyncMark::synced),
+        json::field("newest_at", &SyncMark::newestAt), json::field("settled", &SyncMark::settled),
+        json::field("window_started_at", &SyncMark::windowStartedAt), json::field("next_page", &SyncMark::nextPage));
 };
 
 // A new mark if this account's documents have not been synced last.
@@ -44,9 +47,9 @@ Result<SyncMark> readSyncMark(Context const&, DB& cache, cloud::CloudAccount con
 // Whether the documents that were synced last are those of another organisation.
 Result<bool> isOtherOrganisation(Context const&, DB& cache, cloud::CloudAccount const&);
 
-// Whether the stored documents are those of another cloud. Within a transaction: another sync may just have replaced
-// them.
-Result<bool> holdsOtherCloud(sqlite::Connection&, cloud::CloudAccount const&);
+// Whether no documents have come from this account's address yet. Within a transaction: another sync may just have
+// brought them.
+Result<bool> isNewAddress(sqlite::Connection&, cloud::CloudAccount const&);
 
 // Writes nothing if it is unchanged. The time is stored as that of the last complete sync, unless it is empty.
 Result<> storeSyncMark(sqlite::Connection&, SyncMark const&, std::string_view completedAt);

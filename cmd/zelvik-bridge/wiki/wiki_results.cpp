@@ -1,5 +1,7 @@
 #include "wiki/wiki_results.h"
 
+#include "base/text.h"
+
 namespace zelvik::wiki {
 
 namespace {
@@ -56,8 +58,11 @@ json::Raw rowsAsJSON(std::vector<Row> const& rows)
 
 mcp::mcpResult mcpResultRows(std::string_view label, std::vector<docRow> const& rows, std::string_view note)
 {
-    return mcp::structuredResult(
-        renderDocRows(label, rows).append(note), json::Object { { "rows", rowsAsJSON(rows) } });
+    auto result
+        = mcp::structuredResult(renderDocRows(label, rows).append(note), json::Object { { "rows", rowsAsJSON(rows) } });
+    if (!note.empty())
+        result["structuredContent"]["note"] = text::trim(note);
+    return result;
 }
 
 mcp::mcpResult mcpResultRows(std::string_view label, std::vector<spaceRow> const& rows)
@@ -67,10 +72,9 @@ mcp::mcpResult mcpResultRows(std::string_view label, std::vector<spaceRow> const
         json::Object { { "rows", rows.empty() ? json::Value() : json::Value(rowsAsJSON(rows)) } });
 }
 
-mcp::mcpResult mcpResultDocuments(
-    std::string_view label, DocumentList const& list, DocumentFilters const& filters, std::string_view note)
+mcp::mcpResult mcpResultDocuments(std::string_view label, DocumentList const& list, DocumentFilters const& filters)
 {
-    return mcp::structuredResult(renderDocumentMetadataRows(label, list.rows, list.total).append(note),
+    return mcp::structuredResult(renderDocumentMetadataRows(label, list.rows, list.total),
         json::Object { { "total", list.total }, { "limit", filters.limit }, { "offset", filters.offset },
             { "rows", rowsAsJSON(list.rows) } });
 }

@@ -30,6 +30,7 @@ private:
     Result<mcp::mcpResult> toolListSpaces(Context const&, json::Object const& arguments);
     std::string outdatedNote(Context const&) const; // empty while the wiki is synced
     std::string missingNote(Context const&) const;  // empty if all of the team's documents are here
+    mcp::Hint hintForNothing(Context const&) const;
     mcp::mcpResult searchResult(
         Context const&, std::string_view label, std::vector<docRow> const& rows, WikiScope) const;
 

@@ -1,7 +1,8 @@
 #include "wiki/wiki_tools.h"
 
 #include "base/log.h"
-#include "mcp/catalogue.h"
+#include "base/text.h"
+#include "mcp/server.h"
 #include "testing/test_clock.h"
 #include "webtools/web_tools.h"
 #include "wiki/edit_tools.h"
@@ -9,14 +10,20 @@
 #include "wiki/test_wiki.h"
 
 #include <gmock/gmock.h>
+#include <ranges>
 
 namespace zelvik::wiki {
 namespace {
 
 using ::testing::ElementsAre;
-using ::testing::HasSubstr;
-using ::testing::Not;
+using ::testing::IsEmpty;
 using ::testing::StartsWith;
+
+struct NoPrompts : mcp::PromptSource {
+    std::string alwaysOnInstructions(Context const&) override { return {}; }
+    std::vector<mcp::Prompt> prompts() override { return {}; }
+    std::optional<mcp::Prompt> prompt(Context const&, std::string_view) override { return {}; }
+};
 
 class WikiToolsTest : public testing::TestWiki {
 protected:
@@ -48,11 +55,26 @@ protected:
         return std::string(result->find("content")->array()->at(0).textAt("text"));
     }
 
-    std::string data(std::string const& name, json::Object const& arguments = {})
+    std::string data(std::string const& name, json::Object const& arguments = {}, std::string_view member = "_meta")
     {
-        auto const result = catalogue.invokeTool(context, name, arguments).value();
-        EXPECT_EQ(json::encode(*result.find("structuredContent")), json::encode(*result.find("_meta")));
-        return json::encode(*result.find("_meta"));
+        return json::encode(*catalogue.invokeTool(context, name, arguments).value().find(member));
+    }
+
+    // What the assistant's model gets beside the text of the result. Some clients pass on nothing but
+    // `structuredContent` if there is one.
+    std::vector<std::string> hints(std::string const& name, json::Object const& arguments)
+    {
+        json::Object const call { { "name", name }, { "arguments", arguments } };
+        auto const result
+            = *server.dispatch(context, { .id = { "1" }, .method = "tools/call", .params = { json::encode(call) } })
+                   ->result;
+        std::vector<std::string> all;
+        for (auto const& item : *result.find("content")->array() | std::views::drop(1))
+            all.emplace_back(item.textAt("text"));
+        if (auto const* const structured = result.find("structuredContent")) {
+            EXPECT_EQ(structured->textAt("hint"), text::join(all, ""));
+        }
+        return all;
     }
 
     static std::vector<std::string> names(json::Array const& tools)
@@ -76,6 +98,8 @@ protected:
                                          { fmt::format("{}", limit), "https://b.example" } });
                                  } };
     mcp::ToolCatalogue catalogue { { .wiki = &wikiTools, .web = &webTools, .edit = &editTools } };
+    NoPrompts prompts;
+    mcp::MCPServer server { "1", catalogue, prompts, {} };
 };
 
 TEST_F(WikiToolsTest, SearchesAndListsRecentDocuments)
@@ -105,58 +129,45 @@ TEST_F(WikiToolsTest, SearchesAndListsRecentDocuments)
     EXPECT_EQ(
         text("zelvik_list_recent", { { "space_id", 5 } }), "Recent documents:\n  (no results)" + std::string(note));
     EXPECT_EQ(data("zelvik_search", { { "query", "coffee" } }), R"({"rows":[]})");
+    EXPECT_THAT(data("zelvik_search", { { "query", "coffee" }, { "space_id", 5 } }, "structuredContent"),
+        StartsWith(R"({"note":"Note: this was scoped to one space)"));
     EXPECT_EQ(text("zelvik_search", { { "query", 5 } }), "error: query is required");
     EXPECT_THAT(text("zelvik_search", { { "query", "\"" } }), StartsWith("error: search: "));
 }
 
-TEST_F(WikiToolsTest, SayHowManyOfTheTeamsDocumentsAreHere)
-{
-    add({ { 1, "Tea", "" }, { 2, "Cake", "" } });
-    auto const note = "Note: this computer holds 2 documents, and the team has 50000.";
-    for (auto const& [total, partial] : { std::pair(50'000, true), std::pair(2, false), std::pair(0, false) }) {
-        storeMark({ .total = total });
-        for (auto const& result :
-            { text("zelvik_search", { { "query", "coffee" } }), text("zelvik_list_documents", { { "limit", 1 } }) })
-            EXPECT_EQ(result.contains(note), partial) << total << ": " << result;
-        EXPECT_THAT(text("zelvik_search", { { "query", "tea" } }), Not(HasSubstr("Note")));
-    }
-}
-
-TEST_F(WikiToolsTest, SayThatTheWikiIsOutOfDate)
-{
-    auto const found = [&] {
-        return json::encode(catalogue.invokeTool(context, "zelvik_search", { { "query", "worms" } }).value());
-    };
-    EXPECT_THAT(found(), Not(HasSubstr("out of date")));
-    clock.advance(std::chrono::hours(25)); // the sign-in has expired
-    EXPECT_THAT(found(), HasSubstr("The wiki on this computer was last synced completely on 2026-03-13, so"));
-    EXPECT_THAT(text("zelvik_read_doc", { { "id", 5 } }), HasSubstr("sync may be pending. The wiki on this computer"));
-    storeMark({});
-    EXPECT_THAT(found(), HasSubstr("The wiki on this computer hasn't been synced yet, so documents may be missing"));
-}
-
-TEST_F(WikiToolsTest, SayThatNobodyIsSignedIn)
+TEST_F(WikiToolsTest, SayWhyDocumentsMayBeMissingOnlyIfNothingWasFound)
 {
     add({ { 42, "Compost", "worms" } });
-    auto const result = [&](std::string const& name, json::Object const& arguments) {
-        auto const called = catalogue.invokeTool(context, name, arguments);
-        return called ? json::encode(*called) : called.error().text();
+    run("INSERT INTO spaces VALUES (5, 1, 'Kitchen', NULL, '')");
+    struct {
+        std::string name;
+        json::Object found, missing;
+    } const calls[] = {
+        { "zelvik_search", { { "query", "worms" } }, { { "query", "coffee" } } },
+        { "zelvik_list_recent", {}, { { "space_id", 9 } } },
+        { "zelvik_list_documents", {}, { { "created_after", "2999-01-01" } } },
+        { "zelvik_read_doc", { { "id", 42 } }, { { "id", 43 } } },
     };
-    std::pair<std::string, json::Object> const calls[] = {
-        { "zelvik_search", { { "query", "worms" } } },
-        { "zelvik_list_recent", {} },
-        { "zelvik_list_documents", {} },
-        { "zelvik_list_spaces", {} },
-        { "zelvik_read_doc", { { "id", 42 } } },
-        { "zelvik_read_doc", { { "id", 43 } } },
+    std::pair<std::function<void()>, std::string> const states[] = {
+        { [&] { storeMark({ .total = 1, .windowStartedAt = "2026-03-13T09:00:00Z" }); }, "" },
+        { [&] { storeMark({ .total = 50'000, .windowStartedAt = "2026-03-13T09:00:00Z" }); },
+            "This computer holds 1 documents, and the team has 50000. Those" },
+        { [&] { storeMark({ .windowStartedAt = "2026-03-11T09:00:00Z" }); }, // the sign-in has expired
+            "The wiki on this computer was last synced completely on 2026-03-11, so" },
+        { [&] { storeMark({}); }, "The wiki on this computer hasn't been synced yet, so documents may be missing" },
+        { [&] { signIn(""); }, "The user is not signed in to Zelvik on this computer" },
     };
-    for (auto const& [name, arguments] : calls) {
-        signIn("token");
-        EXPECT_THAT(result(name, arguments), Not(HasSubstr("not signed in")));
-        signIn("");
-        EXPECT_THAT(result(name, arguments), HasSubstr("The user is not signed in to Zelvik on this computer"));
+    for (auto const& [enter, hint] : states) {
+        enter();
+        for (auto const& [name, found, missing] : calls) {
+            EXPECT_THAT(hints(name, found), IsEmpty()) << name;
+            EXPECT_THAT(text::join(hints(name, missing), "|"), StartsWith(hint)) << name;
+            EXPECT_EQ(hints(name, missing).size(), hint.empty() ? 0u : 1u) << name;
+        }
+        EXPECT_THAT(hints("zelvik_list_spaces", {}), IsEmpty());
     }
-    EXPECT_THAT(text("zelvik_read_doc", { { "id", 42 } }), "# Compost\n\nworms") << "the page shows the first text";
+    run("DELETE FROM spaces");
+    EXPECT_THAT(hints("zelvik_list_spaces", {}), ::testing::SizeIs(1));
 }
 
 TEST_F(WikiToolsTest, ReadsDocumentsOfTheSignedInTenant)
@@ -171,6 +182,9 @@ TEST_F(WikiToolsTest, ReadsDocumentsOfTheSignedInTenant)
     EXPECT_EQ(source.find("content")->array()->at(0).textAt("text"), "# Compost\n\n" + body) << "for the pages";
     EXPECT_EQ(data("zelvik_read_doc", { { "id", 42 } }),
         R"({"id":42,"space_id":3,"summary":"Short","title":"Compost","updated_at":"2026-03-14T09:00:00Z"})");
+    EXPECT_THAT(data("zelvik_read_doc", { { "id", 42 } }, "structuredContent"),
+        StartsWith(R"x({"body":"# Worms\n\n![image]((picture))","id":42,)x"));
+    EXPECT_EQ(source.find("structuredContent")->find("body"), nullptr) << "the pages take it from the text";
     EXPECT_EQ(text("zelvik_read_doc"), "error: id is required");
     EXPECT_EQ(
         text("zelvik_read_doc", { { "id", -1 } }), "error: document -1 not found in local cache - sync may be pending");

@@ -34,6 +34,8 @@ std::string pathOf(std::int64_t id)
 Result<remoteDoc> parseDoc(std::string_view response, std::int64_t id)
 {
     auto document = TRY(within(fmt::format("parse doc {}", id), json::decode<remoteDoc>(response)));
+    if (document.ID == 0)
+        return fail(Error(fmt::format("parse doc {}: no document in it", id), Cause::Syntax));
     if (document.ID != static_cast<std::uint64_t>(id))
         return fail("fetch doc {}: the cloud sent another document", id);
     // The document is posted back whole, so a missing field would be erased in the cloud.
@@ -142,22 +144,30 @@ Result<mcp::mcpResult> WriteTools::toolAppendToDoc(
     WrittenDocument const change { document.Title, document.Body, document.IsPublished, document.IsArchived };
     auto const response = TRY(within(
         fmt::format("append to doc {}", id), cloud::cloudPost(context, account, pathOf(id), json::encode(change))));
+    if (!text::isBlank(response) && !json::decode<json::Raw>(response))
+        return fail(
+            "something else than the wiki has answered, so the text may not be saved. Look at the document, then "
+            "try again");
     cacheDocument(context, account, mergeResponse(document, response));
     return resultWithMeta(fmt::format("Appended {} chars to document {}", content.size(), id),
         { { "id", id }, { "appended_chars", content.size() } });
 }
 
 // An append posts the whole body, so a stale one would overwrite newer edits. The cached copy is used only when the
-// cloud does not serve single documents, never after a failure that may be temporary. Another cloud must not get it.
+// cloud does not serve single documents, never after a failure that may be temporary, such as the web page of a proxy.
+// Another cloud must not get it.
 Result<remoteDoc> WriteTools::readLatest(Context const& context, CloudAccount const& account, std::int64_t id)
 {
     auto const response = within(fmt::format("fetch doc {}", id), cloud::cloudGet(context, account, pathOf(id)));
     if (!response && !isUnsupportedRead(response.error()))
         return fail(response.error());
     auto fetched = response ? parseDoc(*response, id) : fail(response.error());
-    if (fetched || TRY(readSyncMark(context, cache_, account)).storedFrom != account.base)
+    if (fetched || fetched.error().is(Cause::Syntax))
         return fetched;
-    auto stored = readStoredDoc(context, cache_, account.tenant, id);
+    auto const mark = TRY(readSyncMark(context, cache_, account));
+    if (mark.storedFrom != account.base)
+        return fetched;
+    auto stored = readStoredDoc(context, cache_, account.tenant, id, mark.storedSince);
     return stored ? stored : fetched;
 }
 

@@ -103,9 +103,9 @@ TEST_F(WriteToolsTest, AppendsToTheCloudsCurrentBody)
         R"({"_meta":{"appended_chars":11,"id":7},"content":[{"text":"Appended 11 chars to document 7",)"
         R"("type":"text"}]})");
     EXPECT_EQ(posted("/document/7"),
-        R"({"Title":"Tea","Body":"Boil water.\n\nAñadir té","IsPublished":true,"IsArchived":false})");
+        R"({"Title":"Tea","Body":"Boil water.\nAñadir té","IsPublished":true,"IsArchived":false})");
     EXPECT_THAT(column("SELECT json_array(title, body, body_text, summary, created_at, created_by_id) FROM docs"),
-        ElementsAre(R"(["Tea","Boil water.\n\nAñadir té","Boil water.\n\nAñadir té","Hot","then",2])"));
+        ElementsAre(R"(["Tea","Boil water.\nAñadir té","Boil water.\nAñadir té","Hot","then",2])"));
 }
 
 TEST_F(WriteToolsTest, AppendingPreservesRichText)
@@ -122,14 +122,12 @@ TEST_F(WriteToolsTest, UsesTheCachedCopyIfTheCloudCannotReturnTheDocument)
     for (testing::Cloud::Script const& script : {
              testing::Cloud::Script { .status = 404, .times = 1 },
              testing::Cloud::Script { .status = 405, .times = 1 },
-             testing::Cloud::Script { .body = "<html>", .times = 1 },
              testing::Cloud::Script { .body = R"({"ID": 8, "Title": "Cake", "Body": "Flour"})", .times = 1 },
-             testing::Cloud::Script { .body = "{}", .times = 1 },
          }) {
         cloud.script("/document/7", script);
         append({ { "id", 7 }, { "content", "New." } });
         EXPECT_EQ(
-            posted("/document/7"), R"({"Title":"Old tea","Body":"Old.\n\nNew.","IsPublished":true,"IsArchived":true})");
+            posted("/document/7"), R"({"Title":"Old tea","Body":"Old.\nNew.","IsPublished":true,"IsArchived":true})");
         run("DELETE FROM docs");
         storeOldCopy();
     }
@@ -138,10 +136,14 @@ TEST_F(WriteToolsTest, UsesTheCachedCopyIfTheCloudCannotReturnTheDocument)
 TEST_F(WriteToolsTest, ADocumentOfAnotherCloudIsNeverSentToThisOne)
 {
     storeOldCopy("Plans of the other team");
-    run("INSERT INTO sync_state VALUES ('docs', '', '{\"api_base\":\"https://other.example\",\"tenant_id\":1}')");
     cloud.script("/document/7", { .status = 404, .body = "none" });
-    EXPECT_EQ(append({ { "id", 7 }, { "content", "New." } }), "fetch doc 7: HTTP 404: none");
-    EXPECT_THAT(cloud.requests("/document/7"), SizeIs(1)) << "only the read";
+    // Before the first sync with this one, and after it
+    for (auto const& mark : { std::string(R"({"api_base":"https://other.example","tenant_id":1})"),
+             fmt::format(R"({{"stored_from":"{}","stored_since":"2026"}})", cloud.base()) }) {
+        run("INSERT OR REPLACE INTO sync_state VALUES ('docs', '', ?)", mark);
+        EXPECT_EQ(append({ { "id", 7 }, { "content", "New." } }), "fetch doc 7: HTTP 404: none");
+    }
+    EXPECT_THAT(cloud.requests("/document/7"), SizeIs(2)) << "only the reads";
 }
 
 TEST_F(WriteToolsTest, AFailedReadNeverPostsTheCachedBodyOverNewerEdits)
@@ -151,23 +153,38 @@ TEST_F(WriteToolsTest, AFailedReadNeverPostsTheCachedBodyOverNewerEdits)
         cloud.script("/document/7", { .status = status, .body = "no", .times = 1 });
         EXPECT_EQ(append({ { "id", 7 }, { "content", "New." } }), fmt::format("fetch doc 7: HTTP {}: no", status));
     }
-    EXPECT_THAT(cloud.requests("/document/7"), SizeIs(6)) << "only the reads";
+    for (auto const* const answer : { "<html>Please wait", R"({"error":"blocked"})" }) { // of a proxy
+        cloud.script("/document/7", { .body = answer, .times = 1 });
+        EXPECT_THAT(append({ { "id", 7 }, { "content", "New." } }), StartsWith("parse doc 7: "));
+    }
+    EXPECT_THAT(cloud.requests("/document/7"), SizeIs(8)) << "only the reads";
+    EXPECT_THAT(column("SELECT body FROM docs"), ElementsAre("Old."));
+}
+
+TEST_F(WriteToolsTest, AnAppendThatAProxyAnswersIsNotReportedAsSaved)
+{
+    storeOldCopy();
+    cloud.script("/document/7", { .body = "<html>Please wait", .method = "POST" });
+    EXPECT_EQ(append({ { "id", 7 }, { "content", "New." } }),
+        "something else than the wiki has answered, so the text may not be saved. Look at the document, then try "
+        "again");
     EXPECT_THAT(column("SELECT body FROM docs"), ElementsAre("Old."));
 }
 
 TEST_F(WriteToolsTest, AnUnusableResponseUpdatesOnlyTheCachedBody)
 {
     for (auto const* response :
-        { "", "<html>", "{}", "null", R"({"ID": 8, "Title": "Cake"})", R"({"title": "Accepted", "body": ""})" }) {
+        { " ", "{}", "null", R"({"ID": 8, "Title": "Cake"})", R"({"title": "Accepted", "body": ""})" }) {
         storeOldCopy("Old.\n");
-        cloud.script("/document/7", { .body = response }); // to both requests
+        cloud.script("/document/7", { .body = response, .method = "POST" });
         EXPECT_THAT(
             append({ { "id", 7 }, { "content", "New." } }), StartsWith(R"({"_meta":{"appended_chars":4,"id":7})"));
         EXPECT_THAT(column("SELECT json_array(id, tenant_id, title, body, body_text, summary, slug, doc_space_id, "
                            "visibility, is_published, is_archived, created_at, created_by_id, updated_at, cached_at) "
                            "FROM docs"),
-            ElementsAre(R"([7,1,"Old tea","Old.\n\nNew.","Old.\n\nNew.","Cold","tea",4,"team",1,1,"then",2,"2025",)"
-                        R"("2026-03-14T09:00:00Z"])"))
+            ElementsAre(
+                R"([7,1,"Tea","Boil water.\nNew.","Boil water.\nNew.","Hot","",null,"workspace",1,0,"then",2,"2026-01-01T00:00:00Z",)"
+                R"("2026-03-14T09:00:00Z"])"))
             << response;
         run("DELETE FROM docs");
     }

@@ -10,7 +10,7 @@ test('a search by meaning gets what the user has written, and not the full-text 
   const searches = vi.mocked(callTool).mock.calls.map(([, args]) => args)
   expect(searches).toMatchObject([
     { query: '"water" "plants" *', question: 'water plants' },
-    { query: '"water" OR "plants" *', question: 'water plants' },
+    { query: '"water" OR "plants" *', question: '' },
   ])
 })
 

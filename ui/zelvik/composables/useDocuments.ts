@@ -39,7 +39,7 @@ export async function recentDocuments(space: number, limit: number, signal?: Abo
 export interface Search {
   /** In the full-text query language. */
   query: string
-  /** What the user has written. The search by meaning compares it with the documents. */
+  /** What the user has written. The search by meaning compares it with the documents, and is left out if it is empty. */
   question: string
   space: number
   limit: number
@@ -53,13 +53,13 @@ export async function searchDocumentsWith({ space, ...search }: Search, signal?:
 
 /** Finds documents with all words of the question. If there are none, finds those with any word and sets `loose`. */
 export async function searchDocuments(question: string, space: number, limit: number, signal?: AbortSignal) {
-  const search = (query: string) => searchDocumentsWith({ query, question, space, limit }, signal)
   const strict = allWordsQuery(question)
   if (!strict) return { rows: [], loose: false }
-  const rows = await search(strict)
+  const rows = await searchDocumentsWith({ query: strict, question, space, limit }, signal)
   const wider = anyWordQuery(question)
   if (rows.length || wider === strict) return { rows, loose: false }
-  return { rows: await search(wider), loose: true }
+  // Without the search by meaning: it has just found nothing, or is too busy to answer.
+  return { rows: await searchDocumentsWith({ query: wider, question: '', space, limit }, signal), loose: true }
 }
 
 async function read(id: number, source: boolean, signal?: AbortSignal): Promise<WikiDocument> {
@@ -79,7 +79,9 @@ export async function createDocument(title: string, body: string, space = 0) {
   return data.id
 }
 
-export const appendToDocument = (id: number, content: string) => callTool('zelvik_append_to_doc', { id, content })
+/** As a paragraph of its own: the tool itself only begins a new line. */
+export const appendToDocument = (id: number, content: string) =>
+  callTool('zelvik_append_to_doc', { id, content: `\n${content}` })
 
 /**
  * Throws if writing is disabled or nobody is signed in. The tool checks the first before the title, so an empty title

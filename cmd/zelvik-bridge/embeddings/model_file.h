@@ -1,0 +1,17 @@
+// Which file of a model the stored vectors are of. Those of two files can't be compared, also if the files had the same
+// name.
+#pragma once
+
+#include "core/cache_schema.h"
+#include "embeddings/embedding_provider.h"
+
+namespace zelvik::embeddings {
+
+// The vectors under a model's id are always those of one file. Makes them those of the provider's file. The others wait
+// under a name of their own, because computing them again would take hours.
+Result<> useVectorsOfFile(Context const&, DB& cache, localEmbeddingProvider const&);
+
+// The row of `sync_state` that names the file.
+std::string modelFileResource(std::string_view model);
+
+} // namespace zelvik::embeddings
