@@ -110,6 +110,13 @@ void InterviewRoute::handleCodeAgentInterview(http::Request& httpRequest, http::
 void InterviewRoute::interview(Context const& context, codeAgentInterviewRequest const& request,
     std::string const& draft, PlanningContext const& planning, http::Reply& httpReply) const
 {
+    if (request.Plan) {
+        auto const preview
+            = authorPlanPreview(context, completions_, planning, request.Plan->Spec, request.Plan->Criteria);
+        return http::writeJSON(httpReply, 200,
+            json::Object { { "DesignPreviewHTML", preview.html }, { "DesignPreviewReason", preview.reason } });
+    }
+
     auto const& answers = request.Answers;
     auto const detected = detectBuildTestCommands(planning.folder);
     auto const turn = ask(context, planning, answers, detected);

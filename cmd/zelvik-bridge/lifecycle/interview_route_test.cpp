@@ -268,6 +268,12 @@ TEST_F(InterviewTest, DrawsThePlan)
     EXPECT_EQ(claude.requests().at(1).Input,
         "Planned change (approved spec draft):\nMend the clock\n\nAcceptance criteria:\n- It ticks\n- It rings\n\n"
         "Produce the illustrative HTML preview document now.");
+    auto const later = ask({ { "Plan",
+        json::Object { { "Spec", "Mend the bell" },
+            { "Criteria", json::Array { json::Object { { "ID", "c1" }, { "Text", "It rings" } } } } } } });
+    EXPECT_EQ(later.textAt("DesignPreviewHTML"), "<p>Tick</p>");
+    EXPECT_EQ(claude.requests().size(), 3u) << "no plan is made again";
+    EXPECT_THAT(claude.requests().back().Input, HasSubstr("Mend the bell\n\nAcceptance criteria:\n- It rings\n"));
     EXPECT_EQ(drawn(R"({"html":""})"), "|preview model returned no markup");
     EXPECT_EQ(drawn(R"(Here: {"html":"<p>"})"), "|preview authoring failed: lifecycle runtime returned invalid JSON");
 

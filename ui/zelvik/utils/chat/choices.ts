@@ -72,7 +72,9 @@ export const keepWish = (wanted: Partial<Choice>, { providerId, modelId }: Targe
   modelId,
 })
 
-export const labelOf = ({ provider, model }: Target) => model?.label ?? provider.label
+/** A tool names its models for itself: "Default". */
+export const labelOf = ({ provider, model }: Target) =>
+  isLocal(provider) && model ? model.label : [provider.label, model?.label].filter(Boolean).join(' · ')
 
 export interface LocalModels {
   enabled: boolean
@@ -126,4 +128,11 @@ export function whyNotReady(provider: Provider) {
     reason: isLate(provider) ? `${reason} It may still be starting.` : reason,
     page: isLocal(provider) ? { to: '/models', name: 'Models' } : { to: '/assistants', name: 'Assistants' },
   }
+}
+
+/** The one thing to do before a provider can be used, where that is known: "sign in to Codex". */
+export function missingStep(provider: Provider): string | undefined {
+  if (isSignedOut(provider)) return `sign in to ${provider.label}`
+  if (!isInstalled(provider)) return `install ${provider.label}`
+  return /^Install an on-device model/.test(provider.health.message ?? '') ? 'install an on-device model' : undefined
 }
