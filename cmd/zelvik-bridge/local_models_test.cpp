@@ -112,7 +112,7 @@ TEST_F(ProgramWithModels, ASearchNeverWaitsForTheEmbeddingModel)
     {
         Daemon daemon(bridge("daemon"));
         ASSERT_EQ(daemon.send("POST", "/sync").status, 200);
-        EXPECT_TRUE(model.waitForRequests(2));
+        EXPECT_TRUE(model.waitForRequests(1));
         EXPECT_TRUE(
             eventually([&] { return daemon.send("POST", "/mcp/messages", searchCall).body.contains("Descal"); }));
     }

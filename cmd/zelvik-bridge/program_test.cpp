@@ -227,7 +227,7 @@ TEST_F(Program, AnAssistantNoticesTheSignInWhileItRuns)
     // A refused sign-in leaves the one that works.
     auto const refused = signIn("mistyped");
     EXPECT_EQ(refused.status, 502);
-    EXPECT_THAT(refused.body, StartsWith("fetch spaces: unauthorised"));
+    EXPECT_THAT(refused.body, StartsWith("the cloud refused this sign-in"));
     EXPECT_EQ(daemon.send("POST", "/sync").status, 200);
 }
 

@@ -30,7 +30,7 @@ TEST_F(Resume, ContinuesWithANoteInTheSameWorktree)
     auto const first = finished(startBuild({ { "Caps", caps(1, 600)["Caps"] } }));
     EXPECT_FALSE(first.Report->TestsPassed);
 
-    tools.add("codex", { .script = R"(read -r text < greeting; echo "hello after $text" > greeting; echo "$*")" });
+    tools.add("codex", { .script = R"(read -r text < greeting; echo "hello after $text" > greeting; cat)" });
     EXPECT_THAT(resume({ { "ContinuationContext", "Say hello." } }),
         StartsWith(
             fmt::format(R"(200 {{"branch":"{}","conversationId":0,"id":"run-1","state":"running")", first.Branch)));
@@ -94,7 +94,7 @@ TEST_F(Resume, TellsTheToolWhatIsStillOpen)
 {
     tools.add("codex", { .script = "echo bye > greeting" });
     finished(startBuild({ { "Caps", caps(1, 600)["Caps"] } }));
-    tools.add("codex", { .script = R"(echo "$*" > "$HOME/task"; echo hello > greeting)" });
+    tools.add("codex", { .script = R"(cat > "$HOME/task"; echo hello > greeting)" });
     EXPECT_THAT(resume({}), StartsWith("200 "));
     EXPECT_EQ(finished(id).State, "done");
     EXPECT_THAT(readFile(tools.home() / "task").value(),

@@ -26,7 +26,7 @@ TEST_F(Builds, WorkUntilTheTestsPassAndTheReviewerIsSatisfied)
     tools.add("codex", { .script = R"(
         while [ ! -e "$HOME/watched" ]; do sleep 0.01; done
         echo turn >> "$HOME/turns"
-        echo "$*" > "$HOME/task"
+        cat > "$HOME/task"
         case $(wc -l < "$HOME/turns") in
             1) echo bye > greeting ;;
             2) echo hello > greeting ;;
@@ -84,7 +84,7 @@ TEST_F(Builds, FailOnceTheToolHasSwitchedToAProtectedBranch)
 
 TEST_F(Builds, ATestMayPrintANul)
 {
-    tools.add("codex", { .script = R"(case "$*" in *"a test"*) echo hello ;; *) echo bye ;; esac > greeting)" });
+    tools.add("codex", { .script = R"(case "$(cat)" in *"a test"*) echo hello ;; *) echo bye ;; esac > greeting)" });
     auto const record = finished(
         startBuild({ { "TestCmd", R"(printf 'a\000 test\n'; read -r text < greeting; [ "$text" = hello ])" } }));
     EXPECT_EQ(record.State, "done") << record.Error;

@@ -70,8 +70,8 @@ TEST_F(RouteGuards, EveryRouteRefusesCallersThatItsGuardExcludes)
             EXPECT_THAT(statuses, ::testing::Contains(403));
             EXPECT_THAT(statuses, ::testing::Each(::testing::AnyOf(403, 405))) << "a route may check the method first";
         } else if (guard.kind() == Kind::Credential && !pinRoutes.contains(path)) {
-            // The model gateway answers 404 unless the path names a provider.
-            auto const target = path.ends_with("/model-gateway/") ? path + "openai/v1" : path;
+            // The model gateway answers 404 unless the path names a provider and what it offers.
+            auto const target = path.ends_with("/model-gateway/") ? path + "openai/v1/models" : path;
             EXPECT_THAT(statusOf(daemon, "POST", target), ::testing::AnyOf(401, 403));
         }
     }
