@@ -16,8 +16,7 @@ struct CommandActions {
     // What the user allows with the command: its programs, such as "git status" and "npm". Never empty.
     std::set<std::string> kinds;
 
-    // The strongest scope of the files that it changes; empty if none is known to lie outside the worktree.
-    std::string_view changedScope;
+    bool changesOutside = false; // files outside the worktree, as far as is known
 
     // False if only running it can tell what else it does.
     bool isUnderstood = true;
