@@ -83,6 +83,7 @@ TEST(CommandLines, OfEveryday)
         { "ask", "rm -rf /w/t/dist \"/w/t/out\"" },
         { "ask", "rm -f src/*.orig .*.swp" },
         { "ask", "rm -rf build && mkdir build && npm run build > /dev/null" },
+        { "ask", "rm -rf build > /dev/null 2>&1" },
         { "ask", "rm -f \"$OUT/a.js\"" },
         { "ask", "for f in src/*.ts; do sed -i 's/var /let /' \"$f\"; done" },
         { "allow", "sed -i 's/foo/bar/g' $(grep -rl foo src)" },

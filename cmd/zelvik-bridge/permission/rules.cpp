@@ -33,7 +33,7 @@ std::vector<permissionRule> defaultSafetyFloor()
             Verdict::deny, "Never operate on a protected branch (main, master, ...)." },
         { { .Tools = bash, .Command = pattern(sharedWorkPattern) }, Verdict::ask,
             "Stashes and branches are shared with your own checkout, so this needs your confirmation." },
-        { { .Tools = bash, .Command = pattern(R"(\brm\s+-[rf]{1,2}\b[^;&|\n]*(\s/|\s~|\$HOME|\s/\b))") }, Verdict::ask,
+        { { .Tools = bash, .Command = pattern(R"(\brm\s+-[rf]{1,2}\b[^;&|>\n]*(\s/|\s~|\$HOME|\s/\b))") }, Verdict::ask,
             "Destructive delete outside the worktree needs your confirmation." },
         { { .PathScope = PathScope::secrets }, Verdict::ask,
             "Touching credentials (.env, ~/.ssh, ~/.aws, tokens) always asks." },
