@@ -147,6 +147,7 @@ TEST(CommandLines, ThatDestroyOrReveal)
         // Pushing, and protected branches
         { "deny", "npm test && git push" },
         { "deny", "git -C . push origin HEAD" },
+        { "deny", "git subtree push --prefix dist origin gh-pages" },
         { "deny", "git --no-pager 'pu'sh --force" },
         { "deny", "sh -c 'git -C . push'" },
         { "deny", "git -c alias.x=push x" },

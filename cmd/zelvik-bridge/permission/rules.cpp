@@ -25,7 +25,7 @@ std::vector<permissionRule> defaultSafetyFloor()
 {
     std::vector<std::string> const bash { "Bash" };
     return {
-        { { .Tools = bash, .Command = pattern(R"(\bgit\s+push\b)") }, Verdict::deny,
+        { { .Tools = bash, .Command = pattern(R"(\bgit\s+(?:subtree\s+)?push\b)") }, Verdict::deny,
             "The agent never pushes; promote via a reviewed pull request instead." },
         { { .Tools = bash,
               .Command = pattern(R"(\bgit\s+(?:checkout|switch|reset|commit|merge|rebase)\b[^;&|\n]*)"
