@@ -443,7 +443,9 @@ private:
     // Places that the command names, even if only to look there, may be where it changes files that aren't known.
     void notePlaces(Words words)
     {
-        bool isPattern = !words.empty() && isAmong(words[0].text, patternPrograms);
+        if (words.empty() || words[0].text == "git") // which looks only into its own checkout
+            return;
+        bool isPattern = isAmong(words[0].text, patternPrograms);
         for (auto const& word : without(words, 1)) {
             if (!isOption(word) && !std::exchange(isPattern, false))
                 notePlace(word.text);

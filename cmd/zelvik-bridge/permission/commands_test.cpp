@@ -92,6 +92,7 @@ TEST(CommandLines, OfEveryday)
         { "allow", "find . -type f -not -path './.git/*' | xargs sed -i '/debugger/d'" },
         { "allow", "sed -i -e 's/a/b/' -e '/c/d' src/a.ts" },
         { "allow", "git diff --name-only HEAD~1 | xargs npx eslint --fix" },
+        { "ask", "git grep -l '../api' | xargs sed -i 's#../api#./api#'" },
         { "allow", "find . -name '*.pyc' -delete" },
         { "allow", "find . -name '*.bak' | while read -r f; do rm \"$f\"; done" },
         { "allow", "mv src/old.ts src/new.ts && git add -A" },
