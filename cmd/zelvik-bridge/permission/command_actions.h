@@ -34,6 +34,7 @@ inline constexpr char sharedWorkPattern[] = R"(^git (?:stash (?:-\S+ )*(?:pop|ap
                                             R"(|branch\b[^;&|\n]* -(?:[a-zA-Z]*[cCdDfmM]|-(?:cop|d|forc|mo)))"
                                             R"(|(?:checkout|switch|worktree)\b[^;&|\n]* -(?:[a-zA-Z]*[BC]|-force-c))"
                                             R"(|update-ref\b|reflog (?:delete|expire)\b|worktree (?:move|remove)\b)"
+                                            R"(|filter-(?:branch|repo)\b)"
                                             R"(|fetch\b[^;&|\n]* \+?(?:[^\s:@=]|@[^\w\s:])*@?:\w))";
 
 } // namespace zelvik::permission

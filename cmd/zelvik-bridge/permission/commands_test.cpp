@@ -161,6 +161,8 @@ TEST(CommandLines, ThatDestroyOrReveal)
         { "ask", "git branch -D work" },
         { "ask", "if true; then git -C . branch -D work; fi" },
         { "ask", "git worktree remove --force ../x" },
+        { "ask", "git filter-branch -f --index-filter 'git rm --cached big' -- --all" },
+        { "ask", "git filter-repo --force --invert-paths --path big" },
         { "ask", "git reflog expire --expire=now --all && git gc" },
         { "ask", "git -C ~/project reset --hard" },
         { "ask", "cd ~/project && git checkout -- ." },
