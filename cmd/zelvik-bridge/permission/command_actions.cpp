@@ -341,10 +341,10 @@ private:
             folders.push_back({ .text = "." });
 
         for (; word != arguments.end(); ++word) {
-            if (word->text == "-delete" || !word->isExact()) { // what the shell puts there may be "-delete"
+            if (word->text == "-delete")
                 std::ranges::for_each(folders, [&](auto const& folder) { change(folder.text); });
+            if (word->text == "-delete" || !word->isExact()) // what the shell puts there may be "-delete"
                 actions_.kinds.insert("find " + word->text);
-            }
             if ((word->text.starts_with("-fprint") || word->text == "-fls") && word + 1 != arguments.end())
                 overwrite(word[1].text);
             if (!text::isOneOf(word->text, { "-exec", "-execdir", "-ok", "-okdir" }))

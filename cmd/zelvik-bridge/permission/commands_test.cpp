@@ -28,6 +28,7 @@ TEST(CommandLines, OfEveryday)
         { "allow", "rg -n 'class \\w+' | sort | uniq -c" },
         { "allow", "find . -name '*.ts' -not -path './node_modules/*'" },
         { "allow", "find src -name '*.h' -exec grep -l main {} +" },
+        { "allow", "find /usr/include -name \"$NAME.h\"" },
         { "ask", "tree -L 2" },
         { "ask", "which node; node --version" },
         { "allow", "echo $PATH" },
