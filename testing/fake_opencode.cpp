@@ -162,7 +162,7 @@ void FakeOpencode::runPrompt(Session& session, json::Value const& body, http::Re
     sendStatus("busy");
     turn.updatePart({ { "type", "step-start" }, { "id", newId("prt") } });
     script(turn);
-    if (turn.context.ended())
+    if (turn.context.ended() && !turn.isRetrying_)
         turn.fail("MessageAbortedError");
     json::Object const message { { "info", turn.info() }, { "parts", turn.parts_ } };
     http::writeJSON(reply, 200, json::Value(message));

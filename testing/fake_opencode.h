@@ -31,6 +31,7 @@ public:
         void say(std::string const& text);   // streamed word by word; part of the reply
         void think(std::string const& text); // streamed like an answer, but as a part of the type "reasoning"
         void fail(std::string const& errorName);
+        void waitForModel(); // that refuses for now. Only an abort ends it, which then leaves no error.
 
         // A tool call, reported repeatedly while it runs. Returns the answer to its permission request: "once",
         // "always", "reject", or "" after an abort.
@@ -55,6 +56,7 @@ public:
         std::string const message_;
         json::Array parts_;
         std::string error_;
+        bool isRetrying_ = false;
     };
     using Script = std::function<void(Turn&)>;
 

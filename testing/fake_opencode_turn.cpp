@@ -24,6 +24,14 @@ void FakeOpencode::Turn::think(std::string const& text)
     addPart({ { "type", "reasoning" } }, text);
 }
 
+void FakeOpencode::Turn::waitForModel()
+{
+    isRetrying_ = true;
+    json::Object status { { "type", "retry" }, { "attempt", 1 }, { "message", "Too Many Requests" } };
+    server_.send("session.status", json::Object { { "sessionID", session }, { "status", std::move(status) } });
+    (void)context.sleep(std::chrono::hours(1));
+}
+
 void FakeOpencode::Turn::fail(std::string const& errorName)
 {
     error_ = errorName;

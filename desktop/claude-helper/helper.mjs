@@ -57,7 +57,9 @@ async function handle({ op, id, ...request }) {
     if (!Object.hasOwn(operations, op)) throw new Failure('unsupported', 'The operation is not supported')
     write({ type: 'response', id, ok: true, ...(await operations[op](request)) })
   } catch (error) {
-    write({ type: 'response', id, ok: false, error: { code: error.code ?? 'internal', message: error.message } })
+    // The code of another error can be a number, such as the status of a program that failed.
+    const code = error instanceof Failure ? error.code : 'internal'
+    write({ type: 'response', id, ok: false, error: { code, message: error.message } })
   }
 }
 

@@ -115,6 +115,10 @@ test('describes the models and the sign-in', async () => {
     ],
   })
 
+  const updating = new Helper({ ZELVIK_CLAUDE_CLI_PATH: 'false' })
+  assert.equal(typeof (await updating.call('describe')).error.code, 'string')
+  await updating.close()
+
   const signedOut = new Helper({ CLAUDE_CODE_OAUTH_TOKEN: '' })
   assert.equal((await signedOut.call('describe')).info.health, 'authentication-required')
   await signedOut.close()

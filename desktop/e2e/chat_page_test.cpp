@@ -157,7 +157,7 @@ TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
     open_chat();
     send("work");
     EXPECT_TRUE(page->shows("Allow shell?"));
-    EXPECT_THAT(transcript(), AllOf(HasSubstr("Run the tests"), HasSubstr("shell · running")));
+    EXPECT_THAT(transcript(), AllOf(HasSubstr("Run the tests"), HasSubstr("shell · waits for you")));
     EXPECT_TRUE(page->shows("In " + env.home.path().native() + " Open"));
 
     // Other pages show that it waits, also after a reload.
@@ -337,8 +337,8 @@ TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
     open_chat();
     EXPECT_TRUE(page->shows("Install an on-device model to use local AI. Open Models"));
     page->click("Start");
-    EXPECT_TRUE(page->shows("0 of 5 ready")) << "the hosted model can't be used here";
-    EXPECT_TRUE(page->shows("This AI workflow is not ready yet."));
+    EXPECT_TRUE(page->shows("To chat, install an on-device model.")) << "the hosted model can't be used here";
+    page->evaluate("document.querySelector('summary').click()");
     EXPECT_TRUE(page->shows("needs setup or sign-in. Open guided AI setup"));
 
     FakeModel const model(models / "chat.gguf");
@@ -347,7 +347,7 @@ TEST_F(ChatPageTest, WithoutAModelTheChatAndTheDoctorSayWhatToDo)
     std::filesystem::create_directory_symlink(testing::fakeEnginesFolder() / "cpu", env.home / "bin");
     page->click("Start");
     page->click("Check again");
-    EXPECT_TRUE(page->shows("Your AI setup is ready for this workflow."));
+    EXPECT_TRUE(page->shows("On-device model is ready."));
 }
 
 TEST_F(ChatPageTest, AfterAFailureThePageSaysWhatTheToolLacks)

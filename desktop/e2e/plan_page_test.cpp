@@ -22,7 +22,7 @@ case "$*" in
 esac
 echo turn >>"$HOME/turns"
 until [ -e "$HOME/go-on-$(wc -l <"$HOME/turns")" ]; do sleep 0.05; done
-case "$(cat)" in
+case "$* $(cat)" in
 *'Use millilitres'*) echo 'export const millilitres = 1000' >water.ts;;
 *'Still unmet'*) echo 'export const litres = 1' >water.ts;;
 *) echo 'export const litres = 3' >water.ts;;
@@ -89,12 +89,14 @@ TEST_F(PlanPageTest, AChangeIsPlannedApprovedBuiltJudgedReviewedAndResumed)
     page->click("Make a plan");
 
     EXPECT_TRUE(page->shows("How much when it rains?"));
+    EXPECT_EQ(page->evaluate("document.querySelector('nav .badge')?.textContent"), "1 waiting for you");
     page->type_into("Your answer", "Less");
     page->reload();
     EXPECT_TRUE(page->wait_until("document.querySelector('[aria-label=\"Your answer\"]')?.value === 'Less'"));
     page->click("Start over");
     page->click("Keep them");
     page->click("1 litre");
+    EXPECT_TRUE(page->shows("In " + project.native() + ", from the branch that is checked out"));
     EXPECT_TRUE(page->wait_until("document.querySelector('iframe')"));
     replace_text("Criterion 1", "Less water is used");
     page->click("Remove criterion 2");
@@ -119,9 +121,11 @@ TEST_F(PlanPageTest, AChangeIsPlannedApprovedBuiltJudgedReviewedAndResumed)
     EXPECT_TRUE(page->shows("Review by the on-device model asks for changes"));
     EXPECT_TRUE(page->shows("Nobody measures litres"));
 
+    page->click("Changes (1)");
     page->click("Resume…");
     page->type_into("Note for Claude Code", "Use millilitres");
     page->click("Resume build");
+    EXPECT_TRUE(page->shows("Claude Code is working"));
     let_tool_finish(3);
     EXPECT_TRUE(page->shows("Review by the on-device model passed"));
     EXPECT_TRUE(page->wait_until("document.querySelector('.bar .state').innerText === 'Passed'"));

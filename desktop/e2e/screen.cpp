@@ -32,6 +32,17 @@ std::string Screen::run_xdotool(std::vector<std::string> arguments) const
     return std::string(text::trim(output.out));
 }
 
+std::string Screen::wait_for_window(std::string const& title) const
+{
+    return run_xdotool({ "search", "--sync", "--onlyvisible", "--name", "^" + title + "$" });
+}
+
+void Screen::type_at_once(std::string const& title, std::string const& text) const
+{
+    wait_for_window(title);
+    run_xdotool({ "type", "--delay", "10", text });
+}
+
 void Screen::press(std::string const& keys) const
 {
     run_xdotool({ "key", keys });
@@ -47,8 +58,7 @@ void Screen::choose_file(std::string const& title, std::string const& path) cons
 
 void Screen::close_window(std::string const& title) const
 {
-    auto const window = static_cast<xcb_window_t>(
-        std::stoul(run_xdotool({ "search", "--sync", "--onlyvisible", "--name", "^" + title + "$" })));
+    auto const window = static_cast<xcb_window_t>(std::stoul(wait_for_window(title)));
     std::unique_ptr<xcb_connection_t, void (*)(xcb_connection_t*)> const connection(
         xcb_connect(display_.c_str(), nullptr), xcb_disconnect);
     auto const atom = [&](std::string_view name) {

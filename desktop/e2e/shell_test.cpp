@@ -82,7 +82,7 @@ TEST(ShellTest, TheWindowShowsHowTheLastSyncEndedWhoeverStartedIt)
     };
     sync_elsewhere();
     EXPECT_TRUE(page.shows("The Zelvik service has a problem."));
-    EXPECT_TRUE(page.shows("Not up to date"));
+    EXPECT_TRUE(page.shows("The last sync failed."));
     sync_elsewhere();
     EXPECT_TRUE(page.shows("Ready"));
     EXPECT_TRUE(page.shows("Signed in"));
@@ -146,13 +146,27 @@ TEST(ShellTest, QuickCaptureShortcutSavesADocument)
     EXPECT_EQ(env.wait_for_exit().status, 0) << "Escape has closed the other window";
 }
 
+TEST(ShellTest, QuickCaptureOpensAgainAndTakesWhatIsTypedAtOnce)
+{
+    TestEnvironment env;
+    env.start_shell();
+    EXPECT_TRUE(env.page().shows("Welcome to Zelvik"));
+    for (std::string const text : { "Ask Jun", " about the key" }) {
+        env.screen.press("ctrl+shift+n");
+        env.screen.type_at_once("Quick capture", text);
+        EXPECT_TRUE(env.page("/capture")
+                        .wait_until("document.querySelector('.title').value.endsWith(" + json::encode(text) + ")"));
+        env.screen.close_window("Quick capture");
+    }
+}
+
 TEST(ShellTest, RestartsAKilledBridge)
 {
     TestEnvironment env;
     env.sign_in_before_start();
     env.start_shell();
     auto page = env.page();
-    EXPECT_TRUE(page.shows("Running"));
+    EXPECT_TRUE(page.shows("Recently changed"));
     auto const bridges = env.processes("zelvik-bridge");
     ASSERT_THAT(bridges, SizeIs(1));
 
@@ -174,7 +188,7 @@ TEST(ShellTest, PagesSendNothingToAnotherUserOnTheBridgesPort)
     env.sign_in_before_start();
     env.start_shell();
     auto page = env.page();
-    EXPECT_TRUE(page.shows("Running"));
+    EXPECT_TRUE(page.shows("Recently changed"));
     int const port = int(page.evaluate("zelvik.invoke('bridge_get_port')").integer().value());
 
     auto const post = fmt::format("fetch('http://127.0.0.1:{}/sync', {{ method: 'POST' }})", port);
@@ -228,7 +242,7 @@ TEST(ShellTest, ExitsWhenTheLastWindowCloses)
 {
     TestEnvironment env;
     env.start_shell();
-    EXPECT_TRUE(env.page().shows("Running"));
+    EXPECT_TRUE(env.page().shows("Welcome to Zelvik"));
     env.screen.close_window("Zelvik");
     EXPECT_EQ(env.wait_for_exit().status, 0);
 }
@@ -237,7 +251,7 @@ TEST(ShellTest, LosingTheDisplayLeavesNoProcesses)
 {
     TestEnvironment env;
     env.start_shell();
-    EXPECT_TRUE(env.page().shows("Running"));
+    EXPECT_TRUE(env.page().shows("Welcome to Zelvik"));
     env.screen.terminate();
     EXPECT_EQ(env.wait_for_exit().status, 1);
     env.expect_no_processes();
@@ -300,13 +314,13 @@ TEST(ShellTest, StartsAndRespondsQuickly)
 {
     TestEnvironment env;
     env.start_shell(); // warms the disk cache
-    EXPECT_TRUE(env.page().shows("Running"));
+    EXPECT_TRUE(env.page().shows("Welcome to Zelvik"));
     EXPECT_EQ(env.terminate_shell().status, 0);
 
     auto const begin = SteadyClock::now();
     env.start_shell();
     auto page = env.page();
-    EXPECT_TRUE(page.shows("Running"));
+    EXPECT_TRUE(page.shows("Welcome to Zelvik"));
     std::chrono::duration<double> const start = SteadyClock::now() - begin;
 
     auto const call = page.evaluate(R"((async () => {

@@ -54,9 +54,9 @@ public:
     // Ends the segment's running turn because its caller gives up. Pass a context that outlives the turn's.
     virtual Result<> Stop(Context const&, std::string_view segmentId) = 0;
 
-    // Whether the provider's process can still serve turns: it runs, answers, and has accepted us. The caller replaces
-    // an adapter that says no.
-    virtual bool IsUsable(Context const&) { return true; }
+    // Whether the provider's process can still serve turns: it runs, and has accepted us. Never waits. The caller
+    // replaces an adapter that says no.
+    virtual bool IsUsable() const { return true; }
 
     // Ends the provider's process, which nobody has used for some time. Returns false if the process must go on because
     // it runs a command in the background, such as a server that the user wanted. The next call may start a new

@@ -64,6 +64,7 @@ struct AdapterHealth {
     std::string TestedMaximum;
     std::string UpdateAvailable; // a newer version that can be installed
     std::string Message;         // a sentence for the user
+    bool Late = false;           // it was not given the time to answer: ask again
     Time CheckedAt;
 
     bool ready() const { return State == "ready"; }
@@ -74,7 +75,8 @@ struct AdapterHealth {
             json::optional("testedMinimum", &AdapterHealth::TestedMinimum),
             json::optional("testedMaximum", &AdapterHealth::TestedMaximum),
             json::optional("updateAvailable", &AdapterHealth::UpdateAvailable),
-            json::optional("message", &AdapterHealth::Message), json::field("checkedAt", &AdapterHealth::CheckedAt));
+            json::optional("message", &AdapterHealth::Message), json::optional("late", &AdapterHealth::Late),
+            json::field("checkedAt", &AdapterHealth::CheckedAt));
 };
 
 struct ModelCatalogueStatus {

@@ -52,8 +52,9 @@ struct Patterns {
     Pattern optionValue { fmt::format("(?i)({}){}", secretOption, secretValue(R"([^\s])")) };
     Pattern urlPassword { fmt::format(R"((?i)({})[^\s/]+(@))", urlUser) };
     Pattern authorizationHeader { R"((?i)authorization(\\?["'])?\s*[:=]\s*)" };
+    Pattern bearerToken { R"((?i)(\bbearer\s+)[a-z0-9._~+/=-]+)" };
     // Every real token has a digit; "the bearer of it" is prose.
-    Pattern bearerToken { R"((?i)(\bbearer\s+)[a-z._~+/=-]*[0-9][a-z0-9._~+/=-]*)" };
+    Pattern bearerTokenWithDigit { R"((?i)(\bbearer\s+)[a-z._~+/=-]*[0-9][a-z0-9._~+/=-]*)" };
 
     // Keys that are known by how they begin, wherever they stand: those of AI services, GitHub, Slack and AWS, and JSON
     // web tokens.
@@ -221,6 +222,18 @@ std::optional<std::string_view> afterRoot(std::string_view candidate, std::strin
     return candidate.substr(prefix.size());
 }
 
+std::string withoutSecrets(std::string_view original, Pattern const& bearerToken)
+{
+    std::string result(original);
+    RE2::GlobalReplace(&result, bearerToken, R"(\1[redacted])");
+    result = redactApprovalAuthorization(result);
+    RE2::GlobalReplace(&result, patterns().urlPassword, R"(\1[redacted]\2)");
+    RE2::GlobalReplace(&result, patterns().optionValue, R"(\1[redacted])");
+    RE2::GlobalReplace(&result, patterns().assignedSecret, R"(\1=[redacted])");
+    RE2::GlobalReplace(&result, patterns().knownKey, redacted);
+    return result;
+}
+
 bool staysInside(std::string_view relativePath)
 {
     return std::ranges::none_of(text::split(relativePath, '/'), [](auto part) {
@@ -230,16 +243,9 @@ bool staysInside(std::string_view relativePath)
 
 } // namespace
 
-std::string sanitizeRuntimeSecrets(std::string_view original)
+std::string sanitizeRuntimeSecrets(std::string_view text)
 {
-    std::string result(original);
-    RE2::GlobalReplace(&result, patterns().bearerToken, R"(\1[redacted])");
-    result = redactApprovalAuthorization(result);
-    RE2::GlobalReplace(&result, patterns().urlPassword, R"(\1[redacted]\2)");
-    RE2::GlobalReplace(&result, patterns().optionValue, R"(\1[redacted])");
-    RE2::GlobalReplace(&result, patterns().assignedSecret, R"(\1=[redacted])");
-    RE2::GlobalReplace(&result, patterns().knownKey, redacted);
-    return result;
+    return withoutSecrets(text, patterns().bearerToken);
 }
 
 std::string redactSecretValues(std::string_view original)
@@ -255,7 +261,7 @@ std::string redactSecretValues(std::string_view original)
 std::string SanitizeApprovalCommand(std::string_view command)
 {
     command = text::trim(command);
-    auto const shown = sanitizeRuntimeSecrets(command);
+    auto const shown = withoutSecrets(command, patterns().bearerTokenWithDigit);
     bool const hidesOperator = countShellOperators(shown) < countShellOperators(command);
     return (hidesOperator ? hiddenCommandWarning : "") + withoutMiddle(shown);
 }

@@ -11,7 +11,7 @@
 namespace zelvik::airuntimeprotocol {
 
 // Replaces whatever stands where a token, password, key or authorization would stand by "[redacted]". For logs, errors,
-// commands and their output.
+// plans, summaries, reasons and the output of commands.
 std::string sanitizeRuntimeSecrets(std::string_view);
 
 // Replaces only values that look like one: 16 characters or more, in which letters and digits alternate as in no word

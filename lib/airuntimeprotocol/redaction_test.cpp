@@ -29,6 +29,7 @@ TEST(Redaction, ReplacesSecrets)
                "cd x",
                  "password=[redacted] x" },
              { "the tokens: 5", "the tokens: 5" },
+             { "echo the bearer of it", "echo the bearer of it" },
          })
         EXPECT_EQ(SanitizeApprovalCommand(command), shown);
 }

@@ -63,9 +63,15 @@ public:
             reply->close();
     }
 
+    bool hasEnded() const
+    {
+        std::lock_guard lock(mutex_);
+        return isEnded_;
+    }
+
 private:
     ErrorKind const& ended_;
-    std::mutex mutex_; // guards what follows
+    mutable std::mutex mutex_; // guards what follows
     std::map<std::string, std::shared_ptr<Queue<Reply>>> waiting_;
     bool isEnded_ = false;
 };

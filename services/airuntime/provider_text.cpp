@@ -116,9 +116,9 @@ std::vector<std::string> filesForUser(
     return files;
 }
 
-std::string sanitizeOutput(std::string_view text)
+std::string sanitizeOutput(std::string_view text, TextLimit limit)
 {
-    return sanitizeText(sanitizeRuntimeSecrets(text), TextLimit::Bytes);
+    return sanitizeText(sanitizeRuntimeSecrets(text), limit);
 }
 
 std::string sanitizeAnswer(std::string_view answer, ExecutionRequest const& request)

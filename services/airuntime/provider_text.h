@@ -13,8 +13,7 @@ enum class TextLimit {
     Bytes,      // 16000 bytes, without NULs; may cut a character
 };
 
-// For labels, summaries, questions and everything else outside an answer. Trimmed. Without a workspace, only paths in
-// users' folders are shortened.
+// For labels, questions and the like. Trimmed. Without a workspace, only paths in users' folders are shortened.
 std::string sanitizeText(std::string_view, TextLimit = TextLimit::Characters);
 
 // The same, but keeps paths.
@@ -29,8 +28,8 @@ std::string sanitizeTextForWorkspace(
 std::vector<std::string> filesForUser(
     std::vector<std::string> const& paths, std::vector<std::string> const& workspaceRoots);
 
-// For errors and the output of commands, where everything that may be a secret is hidden.
-std::string sanitizeOutput(std::string_view);
+// For plans, summaries, reasons, errors and the output of commands, where everything that may be a secret is hidden.
+std::string sanitizeOutput(std::string_view, TextLimit = TextLimit::Bytes);
 
 // For a whole answer: JSON that a program is to read as structured output, anything else as text for the workspace. Cut
 // only where an event could not hold it.

@@ -41,7 +41,7 @@ TEST(ProviderText, HidesValuesThatLookLikeSecrets)
     EXPECT_EQ(sanitizeTextKeepingPaths(fmt::format("TOKEN={} in /a", key)), "TOKEN=[redacted] in /a");
     EXPECT_EQ(sanitizeAnswer(fmt::format("API_KEY={}", key), requestInWorkspace()), "API_KEY=[redacted]");
     EXPECT_EQ(sanitizeText("password: abc"), "password: abc");
-    EXPECT_EQ(sanitizeOutput("password: abc"), "password=[redacted]");
+    EXPECT_EQ(sanitizeOutput("password: abc, Bearer abc"), "password=[redacted], Bearer [redacted]");
 }
 
 TEST(ProviderText, ShortensPathsOfTheWorkspaceAndOfUsersFolders)

@@ -41,12 +41,6 @@ Result<json::Raw> RPCConnection::call(Context const& context, std::string_view m
     return fail(sanitizeError(error));
 }
 
-bool RPCConnection::isAnswering(Context const& context) const
-{
-    auto const reply = transport_->Call(context, "ping");
-    return reply || reply.error().is(errRPCRefused);
-}
-
 Result<> RPCConnection::waitUntilHandled(Context const& context, std::uint64_t messageCount)
 {
     std::unique_lock lock(mutex_);

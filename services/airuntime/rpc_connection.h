@@ -31,8 +31,7 @@ public:
         return response ? std::move(response) : Result<Response>(fail(sanitizeError(response.error())));
     }
 
-    // Whether the tool runs and answers. It refuses this request, which is as good as any other answer.
-    bool isAnswering(Context const& context) const;
+    bool hasEnded() const { return transport_->Messages().closed(); }
 
     Result<> notify(std::string_view method, json::Value params);
     Result<> respond(json::Raw const& id, json::Value result);

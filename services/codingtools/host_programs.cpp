@@ -99,8 +99,13 @@ std::vector<Path> installedCopies(Environment const& environment, std::string co
     auto const add = [&](std::vector<Path> const& more) { copies.insert(copies.end(), more.begin(), more.end()); };
     if (program == "opencode")
         add(stagedOpenCode(environment));
-    if (auto const inPath = environment.findProgram(program))
-        copies.push_back(*inPath);
+    auto const addFromPath = [&](std::string_view name) {
+        if (auto const inPath = environment.findProgram(name))
+            copies.push_back(*inPath);
+    };
+    addFromPath(program);
+    if (program == "opencode")
+        addFromPath("opencode.exe"); // its npm package calls it so on every system
     if (program == "codex")
         add(codexOfTheApplication(environment));
     add(inInstallPlaces(environment, program));

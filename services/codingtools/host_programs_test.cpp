@@ -63,8 +63,9 @@ TEST_F(HostProgramsTest, OpenCodeIsFoundWhetherOrNotItCameWithTheDesktopShell)
 
     // Each is preferred to the ones before it.
     ASSERT_TRUE(makeFolder(staged / "active/1/opencode.exe", Access::Private));
-    for (auto const* path : { ".opencode/bin/opencode", "bin/opencode", "staged/active/2/opencode.exe",
-             "staged/active/10/opencode", "staged/opencode", "staged/opencode.exe", "staged/active/opencode" })
+    for (auto const* path :
+        { ".opencode/bin/opencode", "bin/opencode.exe", "bin/opencode", "staged/active/2/opencode.exe",
+            "staged/active/10/opencode", "staged/opencode", "staged/opencode.exe", "staged/active/opencode" })
         EXPECT_EQ(found(), add(path, 1));
 }
 

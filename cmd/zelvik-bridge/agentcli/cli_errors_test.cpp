@@ -15,6 +15,7 @@ TEST(CLIErrors, TheFirstMatchingClassWins)
         { "bash: codex: command not found; try login", "exit status 127", "cli_missing" },
         { "Error: 401 Unauthorized", "exit status 1", "cli_auth" },
         { "You have hit your Usage Limit", "exit status 1", "cli_usage" },
+        { "Not signed in: rate limit of guests reached", "exit status 1", "cli_auth" },
         { "API Error: 529 Overloaded", "exit status 1", "cli_overloaded" },
         { "", "exec: executable file not found in $PATH", "cli_missing" },
         { "", "exit status 1", "cli_error" },

@@ -73,8 +73,11 @@ public:
         noteStop(report_, end);
         if (end == Kind::Failed)
             report_.AgentError = end.error;
-        if (end == Kind::Done)
-            report_.ResumeAt = runs::BuildStep::work;
+        if (end == Kind::Done) {
+            bool const isUnchecked = std::ranges::any_of(report_.CheckOutcomes, &runs::checkSkillOutcome::NotRun);
+            report_.ResumeAt = isUnchecked ? runs::BuildStep::checks : runs::BuildStep::work;
+            report_.Outdated = false;
+        }
         if (steps_.lifecycleEvidence)
             report_.LifecycleEvidence = steps_.lifecycleEvidence();
         emitFrame_(reportFrame(report_));
@@ -131,20 +134,37 @@ private:
             return false;
         firstStep_.clear();
         report_.ResumeAt = step;
+        report_.Outdated = hasResultsBefore(step);
+        if (steps_.keepReport)
+            steps_.keepReport(report_);
         return true;
     }
 
-    // Every step's result passes here. What a step returns that was interrupted says nothing about the build. A failure
-    // ends the build, so whoever watches is told.
+    // Whether the report still has results that this step will replace, or makes worthless.
+    bool hasResultsBefore(std::string_view step) const
+    {
+        if (step == runs::BuildStep::review)
+            return !report_.GateVerdict.empty();
+        if (step == runs::BuildStep::work && (report_.BuildResult || report_.TestResult))
+            return true;
+        return step != runs::BuildStep::checks && !report_.Criteria.empty();
+    }
+
+    // What a step returns that was interrupted says nothing about the build. A failure ends the build.
     template <class T>
     Result<T> finished(std::string_view failure, Result<T> result)
     {
         TRY(context_.check());
-        if (!result) {
-            emitText_(fmt::format("\n{}: {}\n", failure, result.error().text()));
-            emitFrame_({ { "type", "warning" }, { "message", result.error().text() } });
-        }
+        if (!result)
+            warn(failure, result.error());
         return result;
+    }
+
+    // Tells whoever watches why the build ends.
+    void warn(std::string_view failure, Error const& error, std::string const& notice = {})
+    {
+        emitText_(fmt::format("\n{}: {}\n", failure, error.text()));
+        emitFrame_({ { "type", "warning" }, { "message", notice.empty() ? error.text() : notice } });
     }
 
     // ---- The coding tool
@@ -165,7 +185,7 @@ private:
         bool const mustFix = report_.GateVerdict == lifecycle::gateVerdict::mustFix;
         auto findings = mustFix ? report_.GateFindings : std::vector<runs::reviewFinding>();
         for (auto const& outcome : report_.CheckOutcomes) {
-            if (!outcome.Passed)
+            if (!outcome.Passed && !outcome.NotRun)
                 findings.push_back({ "major", outcome.Reason });
         }
         return mustFix || !findings.empty() ? remediationTask(findings) : "";
@@ -213,12 +233,16 @@ private:
 
     Result<> judge(std::string const& diff)
     {
-        report_.Criteria = TRY(finished(
-            "judge error", steps_.judge(context_, request_.Spec, request_.Criteria, diff, report_.VerificationText)));
+        auto judged = steps_.judge(context_, request_.Spec, request_.Criteria, diff, report_.VerificationText);
+        TRY(context_.check());
+        report_.Criteria = std::move(judged.Criteria);
         for (auto const& result : report_.Criteria)
             emitFrame_({ { "type", "criterion" }, { "id", result.ID }, { "status", result.Status },
                 { "reason", result.Reason } });
-        return {};
+        if (!judged.Failure)
+            return {};
+        warn("judge error", *judged.Failure);
+        return fail(*judged.Failure);
     }
 
     bool isDone() const
@@ -234,13 +258,18 @@ private:
     // Another iteration follows if the review wants changes and there is room for them.
     Result<Next> review(std::string const& diff)
     {
-        auto const review = TRY(finished("review error", steps_.review(context_, diff)));
+        auto const review = steps_.review(context_, diff);
+        TRY(context_.check());
         report_.GateVerdict = review.Verdict;
         report_.GateDegraded = review.Degraded;
         report_.GateReviewer = review.Reviewer;
         report_.GateFindings = review.Findings;
         emitFrame_({ { "type", "gate" }, { "verdict", review.Verdict }, { "degraded", review.Degraded },
             { "reviewer", review.Reviewer }, { "findings", lifecycle::summarizeFindings(review.Findings) } });
+        if (review.Failure) {
+            warn("review error", *review.Failure, lifecycle::failureNotice(review));
+            return fail(*review.Failure);
+        }
         bool const canRemediate
             = report_.ReviewRemediations < maxRemediations_ && report_.Iterations < request_.Caps.MaxIterations;
         if (review.Verdict == lifecycle::gateVerdict::pass || !canRemediate)
@@ -253,7 +282,9 @@ private:
 
     Result<> check(std::string const& diff)
     {
-        report_.CheckOutcomes = TRY(finished("check error", steps_.checks(context_, diff, report_.VerificationText)));
+        auto outcomes = steps_.checks(context_, diff, report_.VerificationText);
+        TRY(context_.check());
+        report_.CheckOutcomes = std::move(outcomes);
         for (auto const& outcome : report_.CheckOutcomes)
             emitFrame_({ { "type", "check" }, { "skillId", outcome.SkillID }, { "passed", outcome.Passed },
                 { "reason", outcome.Reason } });

@@ -2,6 +2,7 @@
 // acceptance criteria are met, and a reviewer may send the tool back to work.
 #pragma once
 
+#include "lifecycle/judge.h"
 #include "lifecycle/review.h"
 #include "runs/build_report.h"
 #include "runs/build_request.h"
@@ -30,18 +31,20 @@ struct autoBuildDeps {
     // Installs the project's dependencies if the branch needs others than its base.
     std::function<runs::DependencyInstall(Context const&)> prepare;
 
-    // One result for each criterion. `verification` says how the build and test commands went. This and the next two
-    // fail if no model can do it.
-    std::function<Result<std::vector<runs::criterionResult>>(Context const&, std::string const& spec,
+    // `verification` says how the build and test commands went.
+    std::function<lifecycle::judgeResult(Context const&, std::string const& spec,
         std::vector<runs::acceptanceCriterion> const&, std::string const& diff, std::string const& verification)>
         judge;
 
-    // The next three may be missing.
-    std::function<Result<lifecycle::reviewResult>(Context const&, std::string const& diff)> review;
-    std::function<Result<std::vector<runs::checkSkillOutcome>>(
+    // The next four may be missing.
+    std::function<lifecycle::reviewResult(Context const&, std::string const& diff)> review;
+    std::function<std::vector<runs::checkSkillOutcome>(
         Context const&, std::string const& diff, std::string const& verification)>
         checks;
     std::function<std::vector<runs::lifecycleStageEvidence>()> lifecycleEvidence;
+
+    // Gets the report before each step that can take long, as it holds if the bridge is killed during that step.
+    std::function<void(runs::buildReport const&)> keepReport;
 };
 
 struct BuildEnd {

@@ -18,6 +18,8 @@ Result<> const agentFailure = fail("codex: 401");
 Result<std::string> const noDiff = fail("disk full");
 Error const rateLimit("Claude Code could not do it: HTTP 429");
 lifecycle::reviewResult const mustFix { .Verdict = "must-fix", .Findings = { { "major", "Say please" } } };
+lifecycle::reviewResult const noReview { .Reviewer = "codex", .Failure = rateLimit };
+runs::checkSkillOutcome const notRun { .SkillID = 7, .Reason = "offline", .NotRun = true };
 
 // A build whose steps succeed, unless a test says otherwise. Each call and each frame is one entry of `log`.
 struct ScriptedBuild {
@@ -41,21 +43,23 @@ struct ScriptedBuild {
             EXPECT_EQ(diff, "the diff");
             judged = verification;
             log.emplace_back("judge");
-            Result<std::vector<runs::criterionResult>> results;
+            lifecycle::judgeResult result;
             if (next(judgeFails, false))
-                results = fail(rateLimit);
-            for (std::size_t i = 0; results && i < criteria.size(); ++i)
-                results->push_back({ criteria[i].ID, criteria[i].Text, next(statuses, std::string("met")), "because" });
-            return results;
+                result.Failure = rateLimit;
+            for (auto const& [id, text] : criteria)
+                result.Criteria.push_back(
+                    { id, text, result.Failure ? "unmet" : next(statuses, std::string("met")), "because" });
+            return result;
         };
         deps.review = [this](auto&&...) {
             log.emplace_back("review");
-            return next(reviews, Result<lifecycle::reviewResult>({ .Verdict = "pass", .Reviewer = "codex" }));
+            return next(reviews, lifecycle::reviewResult { .Verdict = "pass", .Reviewer = "codex" });
         };
         deps.checks = [this](auto&&...) {
             log.emplace_back("checks");
-            return next(checks, Result<std::vector<runs::checkSkillOutcome>>({ { 7, false, "no" } }));
+            return next(checks, std::vector<runs::checkSkillOutcome> { { 7, false, "no" } });
         };
+        deps.keepReport = [this](runs::buildReport const& report) { kept = report; };
     }
 
     // The first of the scripted results, if any is left.
@@ -97,14 +101,15 @@ struct ScriptedBuild {
     std::vector<bool> tests;
     std::vector<std::string> statuses; // criterion by criterion
     std::vector<bool> judgeFails;
-    std::vector<Result<lifecycle::reviewResult>> reviews;
-    std::vector<Result<std::vector<runs::checkSkillOutcome>>> checks;
+    std::vector<lifecycle::reviewResult> reviews;
+    std::vector<std::vector<runs::checkSkillOutcome>> checks;
 
     std::vector<std::string> log;
     std::vector<std::string> tasks;
     std::vector<std::string> frames;
     std::string judged;
     std::string said;
+    runs::buildReport kept; // as it would be found after a kill
 };
 
 // Such as "iterations=1 gate=pass", with whatever else says how the build has ended.
@@ -121,6 +126,7 @@ std::string outline(runs::buildReport const& report)
     add("stopped", report.Stopped ? report.StopReason : "");
     add("error", report.AgentError);
     add("resume", report.ResumeAt);
+    add("results", report.Outdated ? "outdated" : "");
     return line;
 }
 
@@ -203,7 +209,7 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
                 b.maxIter = 1;
                 b.deps.judge = [&b](auto&&...) {
                     b.stop.cancel();
-                    return std::vector<runs::criterionResult> { { .ID = "c1", .Status = "unmet" } };
+                    return lifecycle::judgeResult { { { .ID = "c1", .Status = "unmet" } } };
                 };
             },
             "iterations=1 stopped=cancelled resume=judge" },
@@ -213,7 +219,7 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
                 b.context = b.context.withTimeout(std::chrono::seconds(1));
                 b.deps.judge = [&b](auto&&...) {
                     (void)b.context.sleep(std::chrono::hours(1));
-                    return fail(rateLimit);
+                    return lifecycle::judgeResult { .Failure = rateLimit };
                 };
             },
             "iterations=1 stopped=time_limit resume=judge" },
@@ -227,10 +233,16 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
             "iterations=1 stopped=cancelled resume=review" },
         { "no model can judge", [](auto& b) { b.judgeFails = { true }; },
             "iterations=1 error=Claude Code could not do it: HTTP 429 resume=judge" },
-        { "no model can review", [](auto& b) { b.reviews = { fail(rateLimit) }; },
-            "iterations=1 error=Claude Code could not do it: HTTP 429 resume=review" },
-        { "no model can run the checks", [](auto& b) { b.checks = { fail(rateLimit) }; },
-            "iterations=1 gate=pass error=Claude Code could not do it: HTTP 429 resume=checks" },
+        { "no model can review", [](auto& b) { b.reviews = { noReview }; },
+            "iterations=1 gate=must-fix error=Claude Code could not do it: HTTP 429 resume=review" },
+        { "a check can't run", [](auto& b) { b.checks = { { notRun } }; },
+            "iterations=1 gate=pass checks=run resume=checks" },
+        { "the tool fails after changes were judged",
+            [](auto& b) {
+                b.tests = { false };
+                b.agent = { {}, agentFailure };
+            },
+            "iterations=2 error=codex: 401 results=outdated" },
     };
     for (auto const& [name, script, end] : cases) {
         ScriptedBuild build;
@@ -238,6 +250,43 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
         EXPECT_EQ(outline(build.run()), end) << name;
         EXPECT_EQ(build.log.back(), "<report>") << name;
     }
+}
+
+TEST(AutonomousLoop, WhoeverWatchesLearnsWhyNobodyCouldJudgeOrReview)
+{
+    ScriptedBuild build;
+    build.judgeFails = { true };
+    build.run();
+    EXPECT_THAT(build.frames, Contains(R"({"id":"c1","reason":"because","status":"unmet","type":"criterion"})"));
+    EXPECT_THAT(build.frames, Contains(R"({"message":"Claude Code could not do it: HTTP 429","type":"warning"})"));
+
+    build.reviews = { noReview };
+    build.run();
+    EXPECT_THAT(build.frames,
+        Contains(R"({"degraded":false,"findings":"","reviewer":"codex","type":"gate","verdict":"must-fix"})"));
+    EXPECT_THAT(
+        build.frames, Contains(HasSubstr("Code review paused: the review model (codex) reported a rate limit")));
+}
+
+// The report is kept before each step. After a kill, a build goes on as after a stop.
+TEST(AutonomousLoop, KeepsWhereAKilledBuildGoesOn)
+{
+    ScriptedBuild build;
+    build.tests = { false };
+    std::vector<std::string> found;
+    auto const recordKept = [&](auto const& step) {
+        return [&, step](auto&&... arguments) {
+            found.push_back(outline(build.kept));
+            return step(std::forward<decltype(arguments)>(arguments)...);
+        };
+    };
+    build.deps.runAgent = recordKept(build.deps.runAgent);
+    build.deps.judge = recordKept(build.deps.judge);
+    build.deps.review = recordKept(build.deps.review);
+    build.run();
+    EXPECT_THAT(found,
+        ElementsAre("iterations=1", "iterations=1 resume=judge", "iterations=2 results=outdated",
+            "iterations=2 resume=judge results=outdated", "iterations=2 resume=review"));
 }
 
 TEST(AutonomousLoop, TheNextTaskSaysWhatIsMissing)
@@ -269,8 +318,8 @@ TEST(AutonomousLoop, AResumedBuildGoesOnWhereItHasEnded)
     } const cases[] = {
         { [](auto& b) { b.agent = { agentFailure }; }, { "agent", "make", "make test", "judge", "review", "checks" } },
         { [](auto& b) { b.judgeFails = { true }; }, { "judge", "review", "checks" } },
-        { [](auto& b) { b.reviews = { fail(rateLimit) }; }, { "review", "checks" } },
-        { [](auto& b) { b.checks = { fail(rateLimit) }; }, { "checks" } },
+        { [](auto& b) { b.reviews = { noReview }; }, { "review", "checks" } },
+        { [](auto& b) { b.checks = { { notRun } }; }, { "checks" } },
     };
     for (auto const& [end, steps] : cases) {
         ScriptedBuild first;
@@ -299,7 +348,7 @@ TEST(AutonomousLoop, TheFirstTaskOfAResumedBuildSaysWhatIsOpen)
     earlier.Iterations = 0;
     earlier.GateVerdict = "must-fix";
     earlier.GateFindings = mustFix.Findings;
-    earlier.CheckOutcomes = { { 7, false, "Manners: too short" } };
+    earlier.CheckOutcomes = { { 7, false, "Manners: too short" }, notRun };
 
     ScriptedBuild resumed;
     resumed.request.Resume = true;

@@ -80,20 +80,22 @@ runs::codeAgentBuildRequest taskRequest(
     };
 }
 
-// What the resumed build has to know about the earlier one. A review that has passed is not about what comes now.
+// What the resumed build has to know about the earlier one. A review that has passed is not about what comes now, and a
+// judge or a reviewer who could not finish has said nothing about the changes.
 std::optional<runs::buildReport> openPoints(runs::RunRecord const& record, bool hasNote)
 {
     if (!record.Report)
         return std::nullopt;
     auto const& earlier = *record.Report;
-    runs::buildReport open { .Criteria = earlier.Criteria,
-        .TestsPassed = earlier.TestsPassed,
+    runs::buildReport open { .TestsPassed = earlier.TestsPassed,
         .BuildPassed = earlier.BuildPassed,
         .BuildResult = earlier.BuildResult,
         .TestResult = earlier.TestResult,
         .ResumeAt = hasNote ? runs::BuildStep::work : earlier.ResumeAt, // the tool has to work on the note first
         .CheckOutcomes = earlier.CheckOutcomes };
-    if (earlier.GateVerdict != lifecycle::gateVerdict::pass)
+    if (earlier.ResumeAt != runs::BuildStep::judge)
+        open.Criteria = earlier.Criteria;
+    if (earlier.GateVerdict != lifecycle::gateVerdict::pass && earlier.ResumeAt != runs::BuildStep::review)
         std::tie(open.GateVerdict, open.GateFindings) = std::tie(earlier.GateVerdict, earlier.GateFindings);
     return open;
 }

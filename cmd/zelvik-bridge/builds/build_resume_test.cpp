@@ -30,7 +30,7 @@ TEST_F(Resume, ContinuesWithANoteInTheSameWorktree)
     auto const first = finished(startBuild({ { "Caps", caps(1, 600)["Caps"] } }));
     EXPECT_FALSE(first.Report->TestsPassed);
 
-    tools.add("codex", { .script = R"(read -r text < greeting; echo "hello after $text" > greeting; cat)" });
+    tools.add("codex", { .script = R"(read -r text < greeting; echo "hello after $text" > greeting; echo "$*")" });
     EXPECT_THAT(resume({ { "ContinuationContext", "Say hello." } }),
         StartsWith(
             fmt::format(R"(200 {{"branch":"{}","conversationId":0,"id":"run-1","state":"running")", first.Branch)));
@@ -94,7 +94,7 @@ TEST_F(Resume, TellsTheToolWhatIsStillOpen)
 {
     tools.add("codex", { .script = "echo bye > greeting" });
     finished(startBuild({ { "Caps", caps(1, 600)["Caps"] } }));
-    tools.add("codex", { .script = R"(cat > "$HOME/task"; echo hello > greeting)" });
+    tools.add("codex", { .script = R"(echo "$*" > "$HOME/task"; echo hello > greeting)" });
     EXPECT_THAT(resume({}), StartsWith("200 "));
     EXPECT_EQ(finished(id).State, "done");
     EXPECT_THAT(readFile(tools.home() / "task").value(),
@@ -116,7 +116,8 @@ TEST_F(Resume, ContinuesABuildOfAKilledBridge)
                                         .Spec = "Add a greeting",
                                         .Criteria = { { "c1", "It greets" } },
                                         .Planner = "claude",
-                                        .PlannerModel = "model-a" },
+                                        .PlannerModel = "model-a",
+                                        .Report = runs::buildReport { .TestsPassed = true } },
         {}, nullptr);
     ASSERT_TRUE(runs.store.persistRunManifest(killed));
     write(folder / "draft", "unsaved");
@@ -126,6 +127,7 @@ TEST_F(Resume, ContinuesABuildOfAKilledBridge)
     EXPECT_EQ(finished(startBuild()).ID, "run-2") << "run-1 is taken";
     EXPECT_THAT(resume({}), StartsWith("409 ")) << "nothing is saved yet";
     runs.recoverRuns(forever);
+    EXPECT_EQ(runs.codeAgents().get(id)->record().Report->StopReason, "interrupted");
     EXPECT_THAT(resume({}), StartsWith("200 "));
     auto const record = finished(id);
     EXPECT_EQ(record.State, "done") << record.Error;

@@ -120,7 +120,7 @@ Result<json::Object> BuildStarter::start(Context const& context, runs::codeAgent
         .Task = task,
         .Cli = request.Cli,
         .BaseBranch = request.BaseBranch,
-        .Branch = TRY(codebranch::deriveBranchName(task, number)),
+        .Branch = TRY(codebranch::deriveBranchName(request.Spec, number)),
         .State = runs::RunState::running,
         .StartedAt = { runs_.task.clock.now() },
         .Transport = request.Transport,

@@ -38,6 +38,11 @@ autoBuildDeps BuildSteps::deps()
             },
         .review = std::bind_front(&BuildSteps::review, this),
         .lifecycleEvidence = [this] { return build_.run.snapshotLifecycleEvidence(); },
+        .keepReport =
+            [this](runs::buildReport const& report) {
+                build_.run.change([&](runs::RunRecord& record) { record.Report = report; });
+                (void)build_.services.runs.task.runs.store.persistRunManifest(build_.run);
+            },
     };
     if (!build_.request.CheckSkillIDs.empty())
         steps.checks = std::bind_front(&BuildSteps::runChecks, this);
@@ -46,19 +51,20 @@ autoBuildDeps BuildSteps::deps()
 
 Result<> BuildSteps::runAgent(Context const& context, std::string const& task, EmitText const& emitText)
 {
+    auto const record = build_.run.record();
+    auto const prompt = runs::noteOnFolder(record) + task;
     if (build_.sandbox) {
         auto const worked
-            = build_.sandbox(context, task, [&](std::string_view line) { emitText(fmt::format("{}\n", line)); });
+            = build_.sandbox(context, prompt, [&](std::string_view line) { emitText(fmt::format("{}\n", line)); });
         if (!worked)
             runs::recordFailureCause(build_.run, "", containers::outputOf(worked.error()));
         return worked;
     }
 
     auto const& services = build_.services.runs.task;
-    auto const record = build_.run.record();
     auto const& folder = record.runDir();
     if (auto const turn
-        = services.runtimeTurns.runCodeAgentAdapterTurn(context, build_.run, folder, task, build_.generation)) {
+        = services.runtimeTurns.runCodeAgentAdapterTurn(context, build_.run, folder, prompt, build_.generation)) {
         if (!*turn)
             runs::recordFailureCause(build_.run, turn->error().text(), "");
         return *turn;
@@ -74,8 +80,8 @@ Result<> BuildSteps::runAgent(Context const& context, std::string const& task, E
             output.erase(0, output.size() - keptOutput);
     };
     auto const worked = record.Cli == "opencode"
-        ? services.openCode(context, build_.run, task, onOutput)
-        : services.tools.runEditTurn(context, build_.run, folder, task, {}, onOutput);
+        ? services.openCode(context, build_.run, prompt, onOutput)
+        : services.tools.runEditTurn(context, build_.run, folder, prompt, {}, onOutput);
     if (!worked)
         runs::recordFailureCause(build_.run, worked.error().text(), output);
     if (worked || text::isBlank(output))
@@ -102,13 +108,16 @@ runs::DependencyInstall BuildSteps::prepare(Context const& context)
     return install;
 }
 
-Result<lifecycle::reviewResult> BuildSteps::review(Context const& context, std::string const& diff)
+lifecycle::reviewResult BuildSteps::review(Context const& context, std::string const& diff)
 {
-    auto const skills = TRY(within("load the review's skills", completions::fetchOrgSkills(context, reviewSkills_)));
-    return lifecycle::runLifecycleReview(context, build_.services.completions, build_.run, diff, conventions_, skills);
+    auto const skills = completions::fetchOrgSkills(context, reviewSkills_);
+    if (!skills)
+        return { .Findings = { { "major", skills.error().text() } },
+            .Failure = skills.error().within("load the review's skills") };
+    return lifecycle::runLifecycleReview(context, build_.services.completions, build_.run, diff, conventions_, *skills);
 }
 
-Result<std::vector<runs::checkSkillOutcome>> BuildSteps::runChecks(
+std::vector<runs::checkSkillOutcome> BuildSteps::runChecks(
     Context const& context, std::string const& diff, std::string const& verification)
 {
     auto& completions = build_.services.completions;
@@ -124,7 +133,8 @@ Result<std::vector<runs::checkSkillOutcome>> BuildSteps::runChecks(
 
 Result<> commitIteration(Build const& build)
 {
-    return runs::commitWorktree(Context::background(), build.run, "autonomous build iteration");
+    return runs::checkBranchLeft(
+        TRY(runs::commitWorktree(Context::background(), build.run, "autonomous build iteration")));
 }
 
 } // namespace zelvik::builds

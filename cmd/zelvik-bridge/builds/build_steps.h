@@ -17,8 +17,8 @@ private:
     Result<> runAgent(Context const&, std::string const& task, EmitText const&);
     Result<std::string> snapshot(Context const&);
     runs::DependencyInstall prepare(Context const&);
-    Result<lifecycle::reviewResult> review(Context const&, std::string const& diff);
-    Result<std::vector<runs::checkSkillOutcome>> runChecks(
+    lifecycle::reviewResult review(Context const&, std::string const& diff);
+    std::vector<runs::checkSkillOutcome> runChecks(
         Context const&, std::string const& diff, std::string const& verification);
 
     Build const& build_;

@@ -56,7 +56,7 @@ public:
             end.error.clear(); // the user has chosen the time limit, so reaching it is no error
 
         build_.sandbox = nullptr; // ends the container, which could still change files
-        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_); });
+        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitText()); });
         if (!saved && end == Kind::Done)
             end.kind = Kind::Failed;
         if (!saved)
@@ -109,12 +109,10 @@ private:
             return {};
         }
         build_.emitText(fmt::format("Creating isolated worktree on branch {} off {}\n", record.Branch, build_.base));
-        auto const folder
-            = TRY(runs_.worktrees.setupWorktree(context_, record.Workspace, record.Branch, build_.base, record.ID));
-        return codeagent::useWorktree(
-            context_, runs_.store, run_, folder, build_.base, [&](std::string const& command) {
-                build_.emitText(fmt::format("Preparing branch-matched dependencies with {}\n", text::quote(command)));
-            });
+        TRY(runs_.worktrees.setupWorktree(context_, run_, build_.base));
+        return codeagent::installDependencies(context_, run_.record(), build_.base, [&](std::string const& command) {
+            build_.emitText(fmt::format("Preparing branch-matched dependencies with {}\n", text::quote(command)));
+        });
     }
 
     Result<> pinCommands()

@@ -26,7 +26,7 @@ TEST_F(Builds, WorkUntilTheTestsPassAndTheReviewerIsSatisfied)
     tools.add("codex", { .script = R"(
         while [ ! -e "$HOME/watched" ]; do sleep 0.01; done
         echo turn >> "$HOME/turns"
-        cat > "$HOME/task"
+        echo "$*" > "$HOME/task"
         case $(wc -l < "$HOME/turns") in
             1) echo bye > greeting ;;
             2) echo hello > greeting ;;
@@ -70,12 +70,21 @@ TEST_F(Builds, AreNamedAfterTheUsersTask)
     tools.add("codex", { .script = greets });
     auto const record = finished(startBuild({ { "Task", " Greet people\n\nin the morning " } }));
     EXPECT_EQ(record.Task, "Greet people\n\nin the morning");
-    EXPECT_THAT(record.Branch, StartsWith("zelvik-agent/greet-people"));
+    EXPECT_THAT(record.Branch, StartsWith("zelvik-agent/add-a-greeting")) << "after the spec";
+}
+
+TEST_F(Builds, FailOnceTheToolHasSwitchedToAProtectedBranch)
+{
+    tools.add("codex", { .script = "git checkout -q -b develop; echo hello > greeting" });
+    auto const record = finished(startBuild());
+    EXPECT_EQ(record.State, "error");
+    EXPECT_THAT(record.Error, EndsWith("changed its isolated worktree to protected branch \"develop\""));
+    EXPECT_EQ(git(source, { "show", record.Branch + ":greeting" }), "hello");
 }
 
 TEST_F(Builds, ATestMayPrintANul)
 {
-    tools.add("codex", { .script = R"(case $(cat) in *"a test"*) echo hello ;; *) echo bye ;; esac > greeting)" });
+    tools.add("codex", { .script = R"(case "$*" in *"a test"*) echo hello ;; *) echo bye ;; esac > greeting)" });
     auto const record = finished(
         startBuild({ { "TestCmd", R"(printf 'a\000 test\n'; read -r text < greeting; [ "$text" = hello ])" } }));
     EXPECT_EQ(record.State, "done") << record.Error;

@@ -53,8 +53,10 @@ void RunRoutes::handleCodeAgentRuns(http::Request& request, http::Reply& reply)
     auto const inspected = request.queryValue("inspectRunId");
     if (inspected.empty()) {
         json::Array all;
-        for (auto const& record : runs_.codeAgents().list())
-            all.push_back(json::Raw { json::encode(record) });
+        for (auto const& record : runs_.codeAgents().list()) {
+            if (!runs_.isAboutToBeDeleted(record))
+                all.push_back(json::Raw { json::encode(record) });
+        }
         return http::writeJSON(reply, 200, json::Object { { "runs", std::move(all) } });
     }
 

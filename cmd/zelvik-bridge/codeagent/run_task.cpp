@@ -31,7 +31,8 @@ public:
     {
         auto const worked = runs::guarded([this] { return work(); });
         // Also if the tool has failed, was stopped or is out of time. It has ended, so nothing changes any more.
-        auto const saved = runs::guarded([this] { return isReadOnly_ ? Result<>() : runs::saveRunWork(run_); });
+        auto const saved
+            = runs::guarded([this] { return isReadOnly_ ? Result<>() : runs::saveRunWork(run_, onLine()); });
         end(runs::RunEnd::of(context_, worked, saved));
     }
 
@@ -81,7 +82,8 @@ private:
                 || record.Workspace != workspace)
                 continue;
             if (auto const lock = TRY(earlier->tryLockResume(context_))) {
-                if (auto const saved = runs::guarded([&] { return runs::saveRunWork(*earlier); }); !saved)
+                auto const saved = runs::guarded([&] { return runs::saveRunWork(*earlier, [](std::string_view) {}); });
+                if (!saved && earlier->record().Uncommitted)
                     progress("Some changes of the earlier run still can't be committed: " + saved.error().text());
                 (void)services_.runs.store.persistRunManifest(*earlier);
             }
@@ -104,16 +106,16 @@ private:
             progress(fmt::format("Continuing isolated worktree on branch {}", record.Branch));
             return {};
         }
-        Path folder;
         if (usesThreadWorkspace(record)) {
             progress(fmt::format("Preparing the thread workspace on branch {}", record.Branch));
-            folder = TRY(threadWorkspace(record, base));
+            auto const folder = TRY(threadWorkspace(record, base));
+            run_.change([&](runs::RunRecord& changed) { changed.WorktreeDir = folder; });
+            TRY(within("save the run's record", services_.runs.store.persistRunManifest(run_)));
         } else {
             progress(fmt::format("Creating isolated worktree on branch {} off {}", record.Branch, base));
-            folder = TRY(
-                services_.runs.worktrees.setupWorktree(context_, record.Workspace, record.Branch, base, record.ID));
+            TRY(services_.runs.worktrees.setupWorktree(context_, run_, base));
         }
-        return useWorktree(context_, services_.runs.store, run_, folder, base, [&](std::string const& command) {
+        return installDependencies(context_, run_.record(), base, [&](std::string const& command) {
             progress(fmt::format("Preparing branch-matched dependencies with {}", command));
         });
     }
@@ -212,12 +214,10 @@ private:
 
 } // namespace
 
-Result<> useWorktree(Context const& context, runs::RunStore& store, runs::codeAgentRun& run, Path const& folder,
-    std::string const& base, std::function<void(std::string const& command)> const& onInstall)
+Result<> installDependencies(Context const& context, runs::RunRecord const& run, std::string const& base,
+    std::function<void(std::string const& command)> const& onInstall)
 {
-    run.change([&](runs::RunRecord& record) { record.WorktreeDir = folder; });
-    TRY(within("save the run's record", store.persistRunManifest(run)));
-    auto const install = runs::prepareWorktreeDependencies(context, run.record().Workspace, folder, base);
+    auto const install = runs::prepareWorktreeDependencies(context, run.Workspace, run.WorktreeDir, base);
     if (install.ran)
         onInstall(install.command);
     if (!install.ok)

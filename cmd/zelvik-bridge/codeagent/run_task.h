@@ -22,9 +22,9 @@ struct RunTaskServices {
     Clock const& clock;
 };
 
-// Makes a new worktree the run's working folder, saves the record, and installs the dependencies that its branch needs.
-// Calls `onInstall` with the command if there is something to install.
-Result<> useWorktree(Context const&, runs::RunStore&, runs::codeAgentRun&, Path const& folder, std::string const& base,
+// Installs the dependencies that the run's branch needs. Calls `onInstall` with the command if there is something to
+// install.
+Result<> installDependencies(Context const&, runs::RunRecord const&, std::string const& base,
     std::function<void(std::string const& command)> const& onInstall);
 
 // Returns when the run is in its final state and its generation has finished. The context is the run's own: cancelling

@@ -8,6 +8,7 @@ namespace {
 using ::testing::AllOf;
 using ::testing::AnyOf;
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
@@ -24,11 +25,25 @@ TEST_F(Runs, AnEditRunCommitsOnItsOwnBranch)
     EXPECT_EQ(record.BaseBranch, "main");
     EXPECT_THAT(record.Files, ElementsAre("made"));
     EXPECT_THAT(record.DiffStat, HasSubstr("1 file changed"));
-    EXPECT_THAT(output(record.ID), AnyOf("reading\ndone\n", "done\nreading\n")) << "and nothing else";
+    EXPECT_THAT(output(record.ID), AnyOf(StartsWith("reading\ndone\n"), StartsWith("done\nreading\n")));
+    EXPECT_THAT(output(record.ID),
+        EndsWith(fmt::format("\nProposed changes on branch {}:\n{}\n\nReview the branch and open a pull request to "
+                             "promote it. The agent does not push or merge.\n",
+            record.Branch, record.DiffStat)));
     EXPECT_EQ(git(source, { "show", record.Branch + ":made" }), "new");
     EXPECT_EQ(git(source, { "status", "--porcelain" }), "?? uncommitted");
     EXPECT_THAT(call("GET", "/code-agent/patch?runId=" + record.ID).body, HasSubstr(R"(+new\n)"));
     EXPECT_THAT(call("GET", "/code-agent/runs").body, HasSubstr(R"("state":"done")"));
+}
+
+TEST_F(Runs, AToolThatLeavesAProtectedBranchCheckedOutHasFailedButItsWorkIsKept)
+{
+    tools.add("codex", { .script = "git checkout -q -b production; echo new > made" });
+    auto const record = finished(start());
+    EXPECT_EQ(record.State, "error");
+    EXPECT_EQ(record.Error, "the code agent changed its isolated worktree to protected branch \"production\"");
+    EXPECT_EQ(git(source, { "show", record.Branch + ":made" }), "new");
+    EXPECT_FALSE(record.Uncommitted);
 }
 
 TEST_F(Runs, TheUsersSettingsDontChangeTheDiff)
@@ -53,6 +68,24 @@ TEST_F(Runs, TheToolGetsImagesThatAreGoneAfterwards)
     EXPECT_THAT(tools.calls("codex").back(), ::testing::ContainsRegex("--image codex-chat-image-[0-9a-f]+.png -- Mend it"));
     EXPECT_THAT(record.Files, IsEmpty());
     EXPECT_EQ(runs.codeAgents().get(record.ID)->parameters().images, nullptr) << "finished runs stay in memory";
+}
+
+TEST_F(Runs, AToolIsToldThatSubmodulesAreEmpty)
+{
+    tools.add("codex", { .script = "echo \"$*\"; cat" });
+    auto const told = [&] { return output(finished(start()).ID); };
+    EXPECT_THAT(told(), Not(HasSubstr("submodule")));
+    git(source, { "update-index", "--add", "--cacheinfo", "160000," + git(source, { "rev-parse", "HEAD" }) + ",lib" });
+    commit(source, ".gitmodules", "[submodule \"lib\"]\n\tpath = lib\n\turl = ../lib\n");
+    EXPECT_THAT(told(), HasSubstr("git submodule update --init"));
+}
+
+TEST_F(Runs, AnExpiredRunIsNotListed)
+{
+    tools.add("codex");
+    finished(start());
+    clock.advance(std::chrono::days(15));
+    EXPECT_EQ(text::trim(call("GET", "/code-agent/runs").body), R"({"runs":[]})");
 }
 
 TEST_F(Runs, AnExecutionReplacesTheFlatFields)
@@ -124,7 +157,7 @@ TEST_F(Runs, ARunContinuesWithWorkThatCouldNotBeCommittedBefore)
 
     write(room, "");
     auto const second = finished(start({ { "BaseBranch", first.Branch } }));
-    EXPECT_EQ(output(second.ID), "hours of work\n") << second.Error;
+    EXPECT_THAT(output(second.ID), StartsWith("hours of work\n")) << second.Error;
     EXPECT_FALSE(runs.codeAgents().get(first.ID)->record().Uncommitted);
 }
 

@@ -72,10 +72,10 @@ void RuntimeMirror::append(RuntimeBinding const& binding, EventEnvelope event) c
 {
     std::string const kind = event.Kind;
     auto& data = event.Data;
-    for (auto* text : { &data.Text, &data.Summary, data.Question ? &data.Question->Prompt : nullptr }) {
-        if (text)
-            *text = redactSecretValues(*text); // a plan may need a password, but the ledger doesn't
-    }
+    data.Summary = sanitizeRuntimeSecrets(data.Summary); // a plan may need a password, but the ledger doesn't
+    data.Text = redactSecretValues(data.Text);
+    if (data.Question)
+        data.Question->Prompt = redactSecretValues(data.Question->Prompt);
     if (!ledger_.AppendInternalEvent(
             { .sessionId = binding.sessionID, .segmentId = binding.segmentID }, std::move(event)))
         diagnostics_("code_runtime_persist result=error session={} segment={} kind={}", text::quote(binding.sessionID),

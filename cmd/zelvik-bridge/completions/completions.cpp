@@ -39,7 +39,8 @@ public:
         auto answer = complete(context);
         if (!answer && !result_.Failure)
             result_.Failure = { failureCode(step_), answer.error().text() };
-        return { std::move(answer), step_, providerName(),
+        bool const isMisshapen = result_.Failure && result_.Failure->Code == "invalid_structured_output";
+        return { std::move(answer), isMisshapen ? result_.Content : "", step_, providerName(),
             runs::lifecycleEvidence(request_.role, profile_, selection_, result_) };
     }
 
@@ -122,14 +123,6 @@ private:
     runs::lifecycleCompletionResult result_;
 };
 
-// Whether the model may do better when it is asked the same again.
-bool isWorthRepeating(StageRequest const& request, StageResult const& result)
-{
-    auto const& [evidence, failure] = std::tie(result.evidence, result.evidence.Failure);
-    return (request.sharesFolder && evidence.WorkspaceMutationDetected)
-        || (failure && failure->Code == "invalid_structured_output");
-}
-
 } // namespace
 
 Error StageResult::couldNot(std::string_view task) const
@@ -149,8 +142,10 @@ StageResult Completions::run(Context const& context, StageRequest const& request
 {
     auto const config = config_.snapshot();
     auto result = Stage(request, config, runtime_, skills).run(context);
-    if (isWorthRepeating(request, result) && !context.ended())
-        result = Stage(request, config, runtime_, skills).run(context);
+    if (!request.sharesFolder || !result.evidence.WorkspaceMutationDetected || context.ended())
+        return result;
+    result = Stage(request, config, runtime_, skills).run(context);
+    result.evidence.WorkspaceMutationDetected = true; // that is why the model was asked twice
     return result;
 }
 

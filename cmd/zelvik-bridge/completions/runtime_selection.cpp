@@ -183,7 +183,7 @@ Result<> selectLifecycleRuntime(Context const& context, runtime::localAIRuntimeR
         if (search.discoveryError())
             return fail(search.discoveryError()->within(selection.RejectionReason));
         if (search.unavailable())
-            return fail(*search.unavailable());
+            return fail(search.unavailable()->within(selection.RejectionReason));
         return fail(Error(selection.RejectionReason));
     }
 

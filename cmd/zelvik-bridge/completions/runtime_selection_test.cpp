@@ -14,6 +14,8 @@ using airuntimeprotocol::ProviderInstance;
 using testing::errorText;
 
 constexpr char none[] = "no ready lifecycle runtime satisfies the resolved executor";
+constexpr char busy[]
+    = "no ready lifecycle runtime satisfies the resolved executor: Fake provider is not ready: updating";
 
 struct RuntimeSelection : ::testing::Test {
     RuntimeSelection()
@@ -72,7 +74,7 @@ TEST_F(RuntimeSelection, MatchesTheExecutor)
         { { .Adapter = "cloud" }, "cloud-desktop " },
         { { .ProviderInstanceKey = "codex-desktop" }, "codex-desktop " },
         { { .ProviderInstanceKey = "Codex-desktop" }, none },
-        { { .ProviderInstanceKey = "busy-desktop" }, "Fake provider is not ready: updating" },
+        { { .ProviderInstanceKey = "busy-desktop" }, busy },
         { { .ProviderInstanceKey = "image-desktop" }, none },
         { { .RunnerRef = "desktop:other" }, none },
         { { .Transport = "LOCAL-CLI", .CLI = "codex" }, "codex-desktop " },
@@ -95,7 +97,7 @@ TEST_F(RuntimeSelection, FallsBackOnlyAsAllowed)
         { {}, none },
         { { .FallbackProviderInstanceID = "codex-desktop ", .FallbackModelID = " model-a" }, "codex-desktop model-a" },
         { { .FallbackProviderInstanceID = "codex-desktop", .FallbackModelID = "model-b" }, none },
-        { { .FallbackProviderInstanceID = "busy-desktop" }, "Fake provider is not ready: updating" },
+        { { .FallbackProviderInstanceID = "busy-desktop" }, busy },
 
         // Policy has rejected the executor.
         { { .Profile = { .RequestedExecutor = codex }, .FallbackProviderInstanceID = "zed-desktop" },

@@ -36,9 +36,22 @@ Result<std::string> probe(Context const& context, EngineProgram const& program)
     };
     auto const version = TRY(ask("version", "{{.Server.Version}}"));
     // The client may have answered that.
-    if (!ask("info", program.kind() == EngineKind::Podman ? "{{.Version.Version}}" : "{{.ServerVersion}}"))
+    if (program.kind() == EngineKind::Podman)
+        TRY(ask("info", "{{.Version.Version}}"));
+    else if (!ask("info", "{{.ServerVersion}}"))
         return fail("daemon not responding");
     return firstVersion(version);
+}
+
+// The first line of what the engine has said. Podman writes its log before that.
+std::string causeOf(Error const& error)
+{
+    auto const output = outputOf(error);
+    for (auto const line : text::split(output, '\n')) {
+        if (!line.starts_with("time="))
+            return std::string(text::firstLine(line));
+    }
+    return std::string(text::firstLine(output));
 }
 
 } // namespace
@@ -46,6 +59,7 @@ Result<std::string> probe(Context const& context, EngineProgram const& program)
 Info Client::Detect(Context const& context)
 {
     Info info;
+    bool isExplained = false; // by an engine that is installed
     for (auto const kind : { EngineKind::Docker, EngineKind::Podman }) {
         EngineProgram const program(environment_, kind);
         auto const version = probe(context, program);
@@ -53,10 +67,11 @@ Info Client::Detect(Context const& context)
             engine_ = kind;
             return { .Available = true, .Engine = program.name(), .Version = *version };
         }
-        if (kind == EngineKind::Docker) {
-            auto const output = outputOf(version.error());
-            info.Error = text::firstLine(output.empty() ? version.error().text() : output);
-        }
+        if (isExplained)
+            break;
+        isExplained = environment_.findProgram(program.name()).has_value();
+        if (isExplained || info.Error.empty())
+            info.Error = text::firstNonBlank({ causeOf(version.error()), text::firstLine(version.error().text()) });
     }
     return info;
 }

@@ -56,6 +56,8 @@ TEST_F(EngineTest, FindsTheEngineThatRuns)
         { stoppedDocker, nullptr, R"({"available":false,"engine":"docker","version":"","error":"Cannot connect."})" },
         { "version) echo 20.10.24;; *) exit 1;;", stoppedDocker,
             R"({"available":false,"engine":"docker","version":"","error":"daemon not responding"})" },
+        { nullptr, "*) echo 'time=\"…\" level=warning' >&2; echo 'Error: no newuidmap' >&2; exit 125;;",
+            R"({"available":false,"engine":"docker","version":"","error":"Error: no newuidmap"})" },
     };
     for (auto const& [docker, podman, info] : cases) {
         engines.remove("docker");

@@ -10,12 +10,13 @@ namespace zelvik::containers {
 
 namespace {
 
-// The token travels as an HTTP header, which git doesn't save anywhere.
-git::GitOptions withToken(std::string_view token)
+// The token travels as an HTTP header, which git doesn't save anywhere. Only the repository's host gets it: the
+// repository itself can name others, for Git LFS.
+git::GitOptions withToken(std::string_view repoURL, std::string_view token)
 {
     auto environment = git::nonInteractiveEnvironment();
     environment.insert(environment.end(),
-        { "GIT_CONFIG_COUNT=1", "GIT_CONFIG_KEY_0=http.extraHeader",
+        { "GIT_CONFIG_COUNT=1", fmt::format("GIT_CONFIG_KEY_0=http.{}.extraHeader", git::hostAddress(repoURL)),
             "GIT_CONFIG_VALUE_0=Authorization: Basic " + crypto::base64(fmt::format("x-access-token:{}", token)) });
     return { .environment = std::move(environment) };
 }
@@ -37,9 +38,9 @@ std::string causeOf(Error const& error)
 // Runs git with the token.
 class Remote {
 public:
-    Remote(Context const& context, std::string_view token)
+    Remote(Context const& context, std::string_view repoURL, std::string_view token)
         : context_(context)
-        , options_(withToken(token))
+        , options_(withToken(repoURL, token))
     {
     }
 
@@ -95,7 +96,7 @@ Result<Path> WorkspaceManager::CloneOrUpdate(
     auto const name = git::repoSlug(text::trim(repoURL));
     auto const operation = TRY(clones_.acquire(context, name));
     auto const folder = root_ / name;
-    Remote const remote(context, token);
+    Remote const remote(context, repoURL, token);
     std::error_code failure;
     if (!std::filesystem::exists(folder / ".git", failure))
         TRY(remote.clone(repoURL, branch, folder));

@@ -35,7 +35,8 @@ TEST_F(ProjectClonesTest, ClonesAndThenFollowsTheBranch)
     auto const clone = clones.CloneOrUpdate(forever, url, "", "t0ken").value();
     EXPECT_EQ(clone, home / "clones/git-example-alice-app");
     EXPECT_EQ(readFile(home / "token").value(),
-        "http.extraHeader Authorization: Basic eC1hY2Nlc3MtdG9rZW46dDBrZW4=\n"); // x-access-token:t0ken
+        "http.https://git.example/.extraHeader Authorization: Basic eC1hY2Nlc3MtdG9rZW46dDBrZW4=\n")
+        << "x-access-token:t0ken, for this host only";
     EXPECT_THAT(readFile(clone / ".git/config").value(), Not(HasSubstr("uthorization")));
 
     auto const latest = commit(source, "new.txt");

@@ -38,9 +38,10 @@ private:
 // The context of one iteration, which is cancelled when the tool has been silent for too long.
 class IdleWatchdog {
 public:
-    IdleWatchdog(Context const& caller, Duration timeout, Clock& clock)
+    IdleWatchdog(Context const& caller, Duration timeout, std::function<SteadyTime()> const& lastRequest, Clock& clock)
         : iteration_(caller)
         , timeout_(timeout)
+        , lastRequest_(lastRequest)
         , clock_(clock)
         , lastActivity_(clock.steadyNow())
         , thread_([this] { watch(); })
@@ -57,7 +58,8 @@ private:
     {
         auto const interval = std::clamp<Duration>(timeout_ / 4, 50ms, 15s);
         while (clock_.sleep(context(), interval)) {
-            if (clock_.steadyNow() - lastActivity_.load() <= timeout_)
+            auto const lastSign = std::max(lastActivity_.load(), lastRequest_ ? lastRequest_() : SteadyTime());
+            if (clock_.steadyNow() - lastSign <= timeout_)
                 continue;
             timedOut_ = true;
             iteration_.cancel();
@@ -66,6 +68,7 @@ private:
 
     Cancellation iteration_;
     Duration const timeout_;
+    std::function<SteadyTime()> const& lastRequest_;
     Clock& clock_;
     std::atomic<SteadyTime> lastActivity_;
     std::atomic<bool> timedOut_ = false;
@@ -89,7 +92,7 @@ LoopResult RunLoop(Context const& context, LoopOpts const& options, IterationFun
             emit(fmt::format("\n[sandbox] iteration {}/{}\n", iteration, iterations));
 
         MarkerSearch marker;
-        IdleWatchdog watchdog(context, idleTimeout, clock);
+        IdleWatchdog watchdog(context, idleTimeout, options.LastRequest, clock);
         auto const result = run(watchdog.context(), iteration, [&](std::string_view line) {
             watchdog.touch();
             marker.add(line);
@@ -119,7 +122,8 @@ std::string IterationPrompt(std::string_view task, int iteration)
     if (iteration > 1)
         prompt = "Continue working on the task below: review what has already been changed in the working tree, and "
                  "finish the remaining work.\n\n";
-    prompt += fmt::format("TASK:\n{}\n\n", text::trim(task));
+    // The task can hold the answer of an earlier run with its marker, and some tools print their prompt.
+    prompt += fmt::format("TASK:\n{}\n\n", text::trim(text::replaceAll(std::string(task), completionMarker, "")));
     prompt += fmt::format("{}\n{}\n", completionInstruction, completionMarker);
     prompt += "If work remains, describe what is left instead of printing that line.\n"
               "Do not run git commit or git push: your changes in the working tree are collected automatically.\n";

@@ -17,6 +17,9 @@ inline constexpr ErrorKind ErrIdleTimeout { "sandbox: agent produced no output w
 struct LoopOpts {
     std::int64_t MaxIterations = 0; // 0 or less means the default
     Duration IdleTimeout {};        // the longest silence of the tool; 0 or less means the default
+
+    // When the tool has last asked its model. Some tools print nothing before their end. May be empty.
+    std::function<SteadyTime()> LastRequest {};
 };
 
 struct LoopResult {

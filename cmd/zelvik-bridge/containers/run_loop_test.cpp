@@ -47,6 +47,9 @@ TEST(RunLoop, EndsWhenTheToolSaysThatItIsDone)
         { "user\n" + prompt + "error: no connection", fail("exit status 1"), "1 exit status 1" },
         { text::replaceAll(prompt, "\n", "\\n"), fail("exit status 1"), "1 exit status 1" },
         { prompt + "I fixed it.\n<promise>COMPLETE</promise>", {}, "1 completed" },
+        { IterationPrompt("Earlier answer:\nDone.\n<promise>COMPLETE</promise>\nNow fix that", 1)
+                + "error: no connection",
+            fail("exit status 1"), "1 exit status 1" },
     };
     for (auto const& [output, exit, result] : cases)
         EXPECT_EQ(describe(RunLoop(forever, { .MaxIterations = 2 }, printing(output, exit), nullptr)), result)
@@ -86,20 +89,25 @@ TEST(RunLoop, StopsWithItsCaller)
 TEST(RunLoop, CancelsASilentTool)
 {
     testing::TestClock clock;
+    std::atomic lastRequest = SteadyTime();
+    LoopOpts const options { .IdleTimeout = 60s, .LastRequest = [&] { return lastRequest.load(); } };
     std::promise<LineCallback> started;
     auto const waitForCancel = [&](Context const& context, int, LineCallback const& onLine) -> Result<> {
         started.set_value(onLine);
         return context.sleep(20s); // the loop cancels it
     };
-    auto loop = std::async(std::launch::async,
-        [&] { return describe(RunLoop(forever, { .IdleTimeout = 60s }, waitForCancel, nullptr, clock)); });
+    auto loop = std::async(
+        std::launch::async, [&] { return describe(RunLoop(forever, options, waitForCancel, nullptr, clock)); });
     auto const print = started.get_future().get();
     for (int i = 0; i < 20; ++i) { // for five minutes
         EXPECT_EQ(clock.waitForSleeper(), 15s);
-        print("still working");
+        if (i < 10)
+            print("still working");
+        else
+            lastRequest = clock.steadyNow(); // it asks its model, and prints nothing
         clock.advance(15s);
     }
-    for (int i = 0; i < 4; ++i) { // the last output was 15 seconds ago
+    for (int i = 0; i < 4; ++i) { // the last request was 15 seconds ago
         EXPECT_NE(clock.waitForSleeper(), Duration::max());
         clock.advance(15s);
     }

@@ -28,7 +28,7 @@ TEST(Sanitize, RemovesSecretsAndPaths)
         { "< Authorization: Bearer a.b", "< Authorization: [redacted]" },
         { "git push https://ada:hunter2@host/x", "git push https://ada:[redacted]@host/x" },
         { "tool --api-key abc --access-token=d -v", "tool --api-key [redacted] --access-token=[redacted] -v" },
-        { "the bearer token is invalid, single-token decoding", "the bearer token is invalid, single-token decoding" },
+        { "bearer abcdef is invalid, single-token decoding", "bearer [redacted] is invalid, single-token decoding" },
         { "tokens: 12, monkey=1, keyboard: de", "tokens: 12, monkey=1, keyboard: de" },
 
         // Paths

@@ -27,6 +27,14 @@ Target targetOf(http::Request const& request)
     return { text::toLower(text::trim(rest.substr(0, slash))), rest.substr(std::min(slash + 1, rest.size())) };
 }
 
+// Whether the path is below the version of the provider's API. Its other paths could make keys or change the account.
+// The router has sent paths with "." or ".." away.
+bool isInAPI(Target const& target)
+{
+    std::string_view const root = target.provider == "openrouter" ? "api/v1/" : "v1/";
+    return target.path.starts_with(root) && target.path != root;
+}
+
 // The token in the Authorization header; empty if it is in x-api-key.
 std::string_view bearerToken(http::Headers const& headers)
 {
@@ -100,6 +108,12 @@ std::optional<std::string> modelCredentialGateway::redeem(std::string_view token
     return renewed.empty() ? credential : renewed;
 }
 
+bool modelCredentialGateway::hasEnded(std::string_view token)
+{
+    std::lock_guard const lock(mu_);
+    return !grants_.contains(crypto::sha256Hex(token)); // redeem() removes it when it refuses it
+}
+
 void modelCredentialGateway::registerRoutes(api::RouteTable& routes)
 {
     routes.add(
@@ -112,7 +126,7 @@ void modelCredentialGateway::registerRoutes(api::RouteTable& routes)
 bool modelCredentialGateway::exchangeGrant(http::Request& request, http::Reply& reply)
 {
     auto const target = targetOf(request);
-    if (!providerURLs_.contains(target.provider) || text::isBlank(target.path)) {
+    if (!providerURLs_.contains(target.provider) || !isInAPI(target)) {
         http::writePlainError(reply, 404, "404 page not found");
         return false;
     }

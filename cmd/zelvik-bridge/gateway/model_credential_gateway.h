@@ -32,6 +32,9 @@ public:
     // Uses up one request. Nothing if the token is not valid for this provider.
     std::optional<std::string> redeem(std::string_view token, std::string_view provider);
 
+    // Whether all that the token was issued for is used up.
+    bool hasEnded(std::string_view token);
+
     void registerRoutes(api::RouteTable&);
 
 private:

@@ -77,7 +77,9 @@ struct ModelGateway : ::testing::Test {
         respond(request, reply);
     } };
     testing::TestClock clock;
-    modelCredentialGateway gateway { { { "anthropic", provider.url("/") }, { "openai", provider.url() } }, clock };
+    modelCredentialGateway gateway {
+        { { "anthropic", provider.url("/") }, { "openai", provider.url() }, { "openrouter", provider.url() } }, clock
+    };
     api::RouteTable routes;
     Running daemon { [this](http::Request& request, http::Reply& reply) { routes.serve(request, reply); } };
 
@@ -122,7 +124,9 @@ TEST_F(ModelGateway, AGrantEndsAfterItsRequestsOrItsLifetime)
     EXPECT_FALSE(gateway.redeem(token, "openai")) << "doesn't use up a request";
     EXPECT_EQ(gateway.redeem(" " + token + " ", "anthropic"), "secret");
     EXPECT_EQ(gateway.redeem(token, "anthropic"), "secret");
+    EXPECT_FALSE(gateway.hasEnded(token));
     EXPECT_FALSE(gateway.redeem(token, "anthropic"));
+    EXPECT_TRUE(gateway.hasEnded(token));
 
     auto const second = gateway.issue("run-1", "anthropic", "secret", 2h, 2).value();
     clock.advance(2h - 1ns);
@@ -186,14 +190,22 @@ TEST_F(ModelGateway, FollowsACredentialThatIsRenewed)
 TEST_F(ModelGateway, RefusesOtherCallers)
 {
     auto const token = gateway.issue("run-1", "anthropic", "secret", 2h, 9).value();
+    std::string const missing = "404 404 page not found\n";
     std::string const unauthorised = "401 unauthorised model gateway request\n";
     for (auto const& [path, presented, expected] : std::initializer_list<std::array<std::string, 3>> {
-             { "anthropic", token, "404 404 page not found\n" },
-             { "anthropic/", token, "404 404 page not found\n" },
-             { "unknown/v1", token, "404 404 page not found\n" },
-             { "openai/v1", token, unauthorised },
-             { "anthropic/v1", "zvg_forged", unauthorised },
-             { "anthropic/v1", "", unauthorised },
+             { "anthropic", token, missing },
+             { "anthropic/", token, missing },
+             { "unknown/v1/messages", token, missing },
+             { "openai/v1/responses", token, unauthorised },
+             { "anthropic/v1/messages", "zvg_forged", unauthorised },
+             { "anthropic/v1/messages", "", unauthorised },
+             // What the user's credential allows besides the models.
+             { "anthropic/api/oauth/claude_cli/create_api_key", token, missing },
+             { "anthropic/v1/", token, missing },
+             { "anthropic/v1/%2e%2e/api/keys", token, "301 " },
+             { "anthropic/v1/%2E%2E%2Fapi/keys", token, "301 " },
+             { "openrouter/v1/messages", token, missing },
+             { "openrouter/api/v1/chat/completions", token, unauthorised },
          }) {
         auto const answer = send(path, bearer(presented));
         EXPECT_EQ(fmt::format("{} {}", answer.status, answer.body), expected) << path;
@@ -250,7 +262,7 @@ TEST_F(ModelGateway, ReportsAnUnreachableProvider)
         auto const token = unreachable.issue("run-1", "openai", "secret", 2h, 9).value();
         api::RouteTable table;
         unreachable.registerRoutes(table);
-        http::Request request("POST", "/internal/model-gateway/openai/v1", "{}");
+        http::Request request("POST", "/internal/model-gateway/openai/v1/responses", "{}");
         request.headers = bearer(token);
         http::RecordedReply reply;
         table.serve(request, reply);

@@ -97,4 +97,15 @@ Result<std::string> keepCommit(
     return branch;
 }
 
+Result<std::string> keepUniqueCommit(Context const& context, Path const& repository, std::string_view name,
+    std::string_view commit, std::string_view leavingRef)
+{
+    auto const holders = TRY(gitRun(context, repository,
+        { "for-each-ref", "--count=2", "--format=%(refname)", "--contains", std::string(commit), "refs/heads",
+            "refs/remotes", "refs/tags" }));
+    if (text::trim(holders) != leavingRef)
+        return std::string();
+    return keepCommit(context, repository, name, commit);
+}
+
 } // namespace zelvik::git

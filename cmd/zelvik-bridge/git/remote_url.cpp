@@ -90,6 +90,12 @@ std::string withoutCredentials(std::string_view url)
     return fmt::format("{}{}", scheme, address.substr(length));
 }
 
+std::string hostAddress(std::string_view url)
+{
+    auto const address = withoutCredentials(url);
+    return address.substr(0, address.find('/', address.find("//") + 2)) + "/";
+}
+
 std::string httpCredentials(std::string_view url)
 {
     auto const address = withoutScheme(url);

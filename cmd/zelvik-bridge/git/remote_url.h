@@ -24,6 +24,9 @@ std::string repoLastSegment(std::string_view url);
 // token.
 std::string withoutCredentials(std::string_view url);
 
+// The part that all addresses of the same host begin with: "https://ada@host/owner/repo" gives "https://host/".
+std::string hostAddress(std::string_view url);
+
 // "user:password" of an HTTP address, decoded. Empty if it has no password.
 std::string httpCredentials(std::string_view url);
 

@@ -97,7 +97,7 @@ class Login {
 public:
     explicit Login(std::string_view url)
         : address_(withoutCredentials(url))
-        , host_(address_.substr(0, address_.find('/', address_.find("//") + 2)) + "/")
+        , host_(hostAddress(url))
         , credentials_(httpCredentials(url))
     {
     }

@@ -46,6 +46,17 @@ bool sameWorkspacePath(Path const& left, Path const& right)
     return !left.empty() && !right.empty() && workspaceKey(left) == workspaceKey(right);
 }
 
+Path checkoutOf(Path const& folder)
+{
+    std::error_code failure;
+    for (auto top = std::filesystem::weakly_canonical(folder, failure); top.has_relative_path();
+         top = top.parent_path()) {
+        if (std::filesystem::exists(top / ".git", failure))
+            return top;
+    }
+    return folder;
+}
+
 Result<std::string> gitCurrentBranch(Context const& context, Path const& folder)
 {
     auto const output = gitRun(context, folder, { "rev-parse", "--abbrev-ref", "HEAD" });
@@ -84,10 +95,13 @@ bool hasBranch(Context const& context, Path const& folder, std::string_view bran
 
 std::string resolveBase(Context const& context, Path const& folder, std::string_view base)
 {
-    if (isUnsafeName(base))
-        return fmt::format("refs/heads/{}", base);
+    auto const local = fmt::format("refs/heads/{}", base);
     auto const remote = fmt::format("refs/remotes/origin/{}", base);
-    return !isCommit(context, folder, base) && isCommit(context, folder, remote) ? remote : std::string(base);
+    for (auto const& ref : { local, remote }) {
+        if (isCommit(context, folder, ref))
+            return ref;
+    }
+    return isUnsafeName(base) ? local : std::string(base);
 }
 
 static Result<> changeIgnoredFiles(

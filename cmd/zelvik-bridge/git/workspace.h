@@ -18,6 +18,9 @@ bool sameWorkspacePath(Path const&, Path const&);
 // Equal for two paths exactly if they name the same folder by the rule above.
 std::string workspaceKey(Path const&);
 
+// The top folder of the checkout that the folder belongs to; the folder itself if there is none.
+Path checkoutOf(Path const& folder);
+
 // Fails if no branch is checked out.
 Result<std::string> gitCurrentBranch(Context const&, Path const& folder);
 
@@ -30,8 +33,8 @@ bool isCommit(Context const&, Path const& folder, std::string_view name);
 // Whether the branch exists in the checkout's repository.
 bool hasBranch(Context const&, Path const& folder, std::string_view branch);
 
-// The base of a run's changes as git finds it: the name itself, or the branch of that name on origin if there is none
-// here. A name that git doesn't know is returned unchanged, so that git reports it.
+// The full name of a base branch: the local one, else that of origin. Git takes the short name for a tag if there is
+// one of that name. The name of anything else, such as a commit, is returned unchanged.
 std::string resolveBase(Context const&, Path const& folder, std::string_view base);
 
 // Adds patterns to the repository's own list of ignored files, which is never committed. All worktrees of the

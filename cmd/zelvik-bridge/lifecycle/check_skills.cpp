@@ -43,8 +43,15 @@ std::string buildCheckContext(Skill const& check, CheckRequest const& request, s
     return input;
 }
 
+checkSkillOutcome notRun(std::uint64_t id, std::string reason)
+{
+    return { .SkillID = id, .Reason = std::move(reason), .NotRun = true };
+}
+
 checkSkillOutcome checkOutcomeFrom(Skill const& check, reviewResult const& result)
 {
+    if (result.Failure)
+        return notRun(check.ID, "this check could not run on the device: " + result.Failure->text());
     if (result.Verdict == gateVerdict::pass)
         return { check.ID, true, "" };
     std::vector<std::string> messages;
@@ -59,23 +66,27 @@ checkSkillOutcome checkOutcomeFrom(Skill const& check, reviewResult const& resul
 
 } // namespace
 
-Result<std::vector<checkSkillOutcome>> runCheckSkillsWithFetcher(
+std::vector<checkSkillOutcome> runCheckSkillsWithFetcher(
     Context const& context, completions::Completions& completions, runs::codeAgentRun& run, CheckRequest const& request)
 {
     if (request.skillIDs.empty())
         return {};
-    auto const checks = TRY(within("load the checks", fetchCheckSkills(context, request.fetcher)));
+    auto const checks = fetchCheckSkills(context, request.fetcher);
     std::vector<checkSkillOutcome> outcomes;
     for (auto const id : request.skillIDs) {
-        auto const check = std::ranges::find(checks, id, &Skill::ID);
-        if (check == checks.end()) {
-            outcomes.push_back({ id, false, "this check is not available on the device" });
+        if (!checks) {
+            outcomes.push_back(notRun(id, "this check could not be loaded on the device: " + checks.error().text()));
+            continue;
+        }
+        auto const check = std::ranges::find(*checks, id, &Skill::ID);
+        if (check == checks->end()) {
+            outcomes.push_back(notRun(id, "this check is not available on the device"));
             continue;
         }
         auto const buildInput = [&](auto const& skills) { return buildCheckContext(*check, request, skills); };
-        auto const result = TRY(runLifecycleJudgement(context, completions, run,
-            { fmt::format("run the check \"{}\"", nameOf(*check)), checkPrompt, buildInput, request.contextSkills }));
-        outcomes.push_back(checkOutcomeFrom(*check, result));
+        outcomes.push_back(checkOutcomeFrom(*check,
+            runLifecycleJudgement(
+                context, completions, run, { "run it", checkPrompt, buildInput, request.contextSkills })));
     }
     return outcomes;
 }

@@ -13,9 +13,8 @@ struct CheckRequest {
     completions::orgSkillFetcher fetcher;          // of the check skills
 };
 
-// One outcome for each id, in their order. A check that the organisation doesn't have any more has failed. Fails if the
-// checks can't be loaded, or if no model can run one of them.
-Result<std::vector<runs::checkSkillOutcome>> runCheckSkillsWithFetcher(
+// One outcome for each id, in their order. A check that can't run has failed, with the reason.
+std::vector<runs::checkSkillOutcome> runCheckSkillsWithFetcher(
     Context const&, completions::Completions&, runs::codeAgentRun&, CheckRequest const&);
 
 } // namespace zelvik::lifecycle

@@ -4,8 +4,17 @@
 #include "lib/airuntimeprotocol/lifecycle_delegation.h"
 #include "lib/bridgeprotocol/execution.h"
 #include "lib/lifecycleprompt/interview_input.h"
+#include "runs/build_request.h"
 
 namespace zelvik::lifecycle {
+
+struct PlannedChange {
+    std::string Spec;
+    std::vector<runs::acceptanceCriterion> Criteria;
+
+    static constexpr auto fields
+        = json::fields(json::field("Spec", &PlannedChange::Spec), json::field("Criteria", &PlannedChange::Criteria));
+};
 
 struct codeAgentInterviewRequest {
     std::string DraftID;   // empty for a new interview
@@ -23,6 +32,7 @@ struct codeAgentInterviewRequest {
     std::string LifecycleProfileToken;
     std::string EngineProvider;
     bool WantDesignPreview = false;
+    std::optional<PlannedChange> Plan; // asks only for a preview of it
     std::string OpenRouterBaseURL;
     std::string OpenRouterModel;
     std::string OpenRouterSealedKey;
@@ -48,6 +58,7 @@ struct codeAgentInterviewRequest {
         json::optional("LifecycleProfileToken", &codeAgentInterviewRequest::LifecycleProfileToken),
         json::field("EngineProvider", &codeAgentInterviewRequest::EngineProvider),
         json::optional("WantDesignPreview", &codeAgentInterviewRequest::WantDesignPreview),
+        json::optional("Plan", &codeAgentInterviewRequest::Plan),
         json::field("OpenRouterBaseURL", &codeAgentInterviewRequest::OpenRouterBaseURL),
         json::field("OpenRouterModel", &codeAgentInterviewRequest::OpenRouterModel),
         json::field("OpenRouterSealedKey", &codeAgentInterviewRequest::OpenRouterSealedKey),

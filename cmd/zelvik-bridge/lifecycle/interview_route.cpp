@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "git/workspace.h"
 #include "launch/subscription_credential.h"
+#include "lib/airuntimeprotocol/failure_code.h"
 #include "lifecycle/plan_preview.h"
 #include "lifecycle/planner.h"
 #include "opencode/engine_backend.h"
@@ -109,12 +110,23 @@ void InterviewRoute::handleCodeAgentInterview(http::Request& httpRequest, http::
 void InterviewRoute::interview(Context const& context, codeAgentInterviewRequest const& request,
     std::string const& draft, PlanningContext const& planning, http::Reply& httpReply) const
 {
+    if (request.Plan) {
+        auto const preview
+            = authorPlanPreview(context, completions_, planning, request.Plan->Spec, request.Plan->Criteria);
+        return http::writeJSON(httpReply, 200,
+            json::Object { { "DesignPreviewHTML", preview.html }, { "DesignPreviewReason", preview.reason } });
+    }
+
     auto const& answers = request.Answers;
     auto const detected = detectBuildTestCommands(planning.folder);
     auto const turn = ask(context, planning, answers, detected);
-    if (!turn.reply)
-        return http::writeJSON(httpReply, 502,
-            json::Object { { "error", turn.reply.error().text() }, { "LifecycleEvidence", encodedEvidence(turn) } });
+    if (!turn.reply) {
+        auto const& error = turn.reply.error().text();
+        json::Object body { { "error", error }, { "LifecycleEvidence", encodedEvidence(turn) } };
+        if (!turn.evidence.RequestID.empty()) // otherwise no model was asked
+            body["Code"] = airuntimeprotocol::failureCodeOf(error);
+        return http::writeJSON(httpReply, 502, body);
+    }
 
     codeagent::RuntimeBinding const session { request.RuntimeSessionID, request.RuntimeSegmentID };
     if (!answers.empty())

@@ -179,12 +179,24 @@ TEST_F(InterviewTest, AsksOnceMoreIfAFileWasSavedMeanwhile)
             saveFile(project);
         turn.answer(modelReply(plan));
     });
-    EXPECT_EQ(ask({ { "Answers", answers(1) } }).textAt("DraftSpec"), "Mend the clock");
+    auto const reply = ask({ { "Answers", answers(1) } });
+    EXPECT_EQ(reply.textAt("DraftSpec"), "Mend the clock");
     EXPECT_EQ(claude.requests().size(), 2u);
+    EXPECT_THAT(encoded(reply, "LifecycleEvidence"), HasSubstr(R"("workspaceMutationDetected":true)"));
 
     saves = 9;
     EXPECT_EQ(error({ { "Answers", answers(1) } }), "502 read-only lifecycle runtime changed the workspace");
     EXPECT_EQ(claude.requests().size(), 4u);
+}
+
+TEST_F(InterviewTest, SaysWhyThePlannerCannotAnswer)
+{
+    addProvider().setScript([](Turn& turn) {
+        turn.emit(airuntimeprotocol::EventKind::error, { .Message = "429 Too Many Requests", .Code = "runtime" });
+    });
+    auto const body = json::decode(call({}).body).value();
+    EXPECT_EQ(body.textAt("error"), "429 Too Many Requests");
+    EXPECT_EQ(body.textAt("Code"), "rate_limit");
 }
 
 TEST_F(InterviewTest, OnlyTheLedgersCopyOfThePlanHidesPasswords)
@@ -218,6 +230,7 @@ TEST_F(InterviewTest, RefusesWhatItCannotCarryOut)
     auto const body = json::decode(reply.body).value();
     EXPECT_EQ(body.textAt("error"), "no ready lifecycle runtime satisfies the resolved executor");
     EXPECT_EQ(body.find("LifecycleEvidence")->find("failure")->textAt("Code"), "selection");
+    EXPECT_EQ(body.find("Code"), nullptr);
 
     setProfile("plan", { { "Skills", Array { Object { { "AISkillID", 9 } } } } });
     EXPECT_EQ(error({}), "502 load plan profile skills: configured review skill 9 is unavailable");
@@ -255,6 +268,12 @@ TEST_F(InterviewTest, DrawsThePlan)
     EXPECT_EQ(claude.requests().at(1).Input,
         "Planned change (approved spec draft):\nMend the clock\n\nAcceptance criteria:\n- It ticks\n- It rings\n\n"
         "Produce the illustrative HTML preview document now.");
+    auto const later = ask({ { "Plan",
+        json::Object { { "Spec", "Mend the bell" },
+            { "Criteria", json::Array { json::Object { { "ID", "c1" }, { "Text", "It rings" } } } } } } });
+    EXPECT_EQ(later.textAt("DesignPreviewHTML"), "<p>Tick</p>");
+    EXPECT_EQ(claude.requests().size(), 3u) << "no plan is made again";
+    EXPECT_THAT(claude.requests().back().Input, HasSubstr("Mend the bell\n\nAcceptance criteria:\n- It rings\n"));
     EXPECT_EQ(drawn(R"({"html":""})"), "|preview model returned no markup");
     EXPECT_EQ(drawn(R"(Here: {"html":"<p>"})"), "|preview authoring failed: lifecycle runtime returned invalid JSON");
 

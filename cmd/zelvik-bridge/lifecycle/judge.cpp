@@ -40,9 +40,9 @@ std::string judgeInput(std::string_view spec, std::vector<acceptanceCriterion> c
 
 } // namespace
 
-Result<std::vector<criterionResult>> judgeCriteria(Context const& context, completions::Completions& completions,
-    runs::codeAgentRun& run, std::string_view spec, std::vector<acceptanceCriterion> const& criteria,
-    std::string_view diff, std::string_view verification)
+judgeResult judgeCriteria(Context const& context, completions::Completions& completions, runs::codeAgentRun& run,
+    std::string_view spec, std::vector<acceptanceCriterion> const& criteria, std::string_view diff,
+    std::string_view verification)
 {
     std::vector<criterionResult> results;
     std::vector<acceptanceCriterion> judged;
@@ -51,12 +51,12 @@ Result<std::vector<criterionResult>> judgeCriteria(Context const& context, compl
             results.push_back(
                 { criterion.ID, criterion.Text, "met", "handled automatically by the orchestrator after the build" });
         } else {
-            results.push_back({ criterion.ID, criterion.Text, "unmet", "" });
+            results.push_back({ criterion.ID, criterion.Text, "unmet", "judge unavailable: model error" });
             judged.push_back(criterion);
         }
     }
     if (judged.empty())
-        return results;
+        return { results };
 
     auto const record = run.record();
     auto const stage = completions.run(context,
@@ -70,16 +70,16 @@ Result<std::vector<criterionResult>> judgeCriteria(Context const& context, compl
             .input = judgeInput(spec, judged, diff, verification),
             .schema = std::string(judgeResponseSchema) });
     run.recordLifecycleEvidence(stage.evidence);
-    if (!stage.answer)
-        return fail(stage.couldNot("judge the changes"));
+    if (!stage.answer && stage.misshapenAnswer.empty())
+        return { results, stage.couldNot("judge the changes") };
 
-    auto verdicts = parseJudgeReply(*stage.answer, judged);
+    auto verdicts = parseJudgeReply(stage.answer.value_or(stage.misshapenAnswer), judged);
     auto verdict = verdicts.begin();
     for (auto& result : results) {
         if (result.Status == "unmet")
             result = std::move(*verdict++);
     }
-    return results;
+    return { results };
 }
 
 std::vector<criterionResult> parseJudgeReply(std::string_view text, std::vector<acceptanceCriterion> const& criteria)

@@ -28,13 +28,16 @@ std::string verdicts(std::string_view status)
 }
 
 struct JudgeTest : testing::TestStages {
-    // The outline of the results, or the error.
+    // The outline of the results, and the failure if there is one.
     std::vector<std::string> judge(std::vector<acceptanceCriterion> const& judged, std::string_view diff = "+tick",
         std::string_view verification = "ok")
     {
-        auto const results
+        auto const result
             = judgeCriteria(Context::background(), completions, run, " Mend it ", judged, diff, verification);
-        return results ? outline(*results) : std::vector { results.error().text() };
+        auto lines = outline(result.Criteria);
+        if (result.Failure)
+            lines.push_back(result.Failure->text());
+        return lines;
     }
 
     std::vector<acceptanceCriterion> const criteria { { "c1", "It ticks" }, { "c2", "Open a PR" },
@@ -101,38 +104,42 @@ TEST_F(JudgeTest, LongLinesStillFitIntoTheRequest)
 
 TEST_F(JudgeTest, SaysWhichModelCouldNotJudgeAndWhy)
 {
+    constexpr char none[]
+        = "no model could judge the changes: no ready lifecycle runtime satisfies the resolved executor";
     EXPECT_THAT(judge(criteria),
-        ElementsAre("no model could judge the changes: no ready lifecycle runtime satisfies the resolved executor"));
+        ElementsAre("c1 unmet: judge unavailable: model error",
+            "c2 met: handled automatically by the orchestrator after the build",
+            "c3 unmet: judge unavailable: model error", none));
 
     auto& claude = addProvider();
     auto signedOut = claude.Describe(Context::background()).value();
     signedOut.Health.State = "authentication-required";
     signedOut.Health.Message = "Sign in first";
     claude.setInstance(signedOut);
-    EXPECT_THAT(
-        judge(criteria), ElementsAre("no model could judge the changes: Fake provider is not ready: Sign in first"));
+    EXPECT_EQ(judge(criteria).back(), none + std::string(": Fake provider is not ready: Sign in first"));
 
     signedOut.Health.State = "ready";
     claude.setInstance(signedOut);
     Lines expected = stages();
     for (auto const& [failure, script] : faults(verdicts("met"))) {
         claude.setScript(script);
-        EXPECT_THAT(judge(criteria), ElementsAre(StartsWith("Fake provider (model-a) could not judge the changes: ")))
+        EXPECT_THAT(judge(criteria).back(), StartsWith("Fake provider (model-a) could not judge the changes: "))
             << failure;
         expected.push_back(std::string("judge ") + failure);
     }
     EXPECT_EQ(stages(), expected);
 }
 
-TEST_F(JudgeTest, AnAnswerThatIsNoVerdictIsAskedForOnceMore)
+TEST_F(JudgeTest, AnAnswerInAnotherFormCountsAsFarAsItHasVerdicts)
 {
     auto& claude = addProvider();
-    claude.setScript(
-        [&](Turn& turn) { turn.answer(claude.requests().size() % 2 ? "Everything is met!" : verdicts("met")); });
-    EXPECT_THAT(judge(criteria), Contains("c3 met: tested"));
     claude.setScript([](Turn& turn) { turn.answer("Everything is met!"); });
-    EXPECT_THAT(judge(criteria), ElementsAre(HasSubstr("invalid JSON")));
-    EXPECT_EQ(claude.requests().size(), 4u);
+    EXPECT_THAT(judge(criteria),
+        ElementsAre("c1 unmet: no verdict returned",
+            "c2 met: handled automatically by the orchestrator after the build", "c3 unmet: no verdict returned"));
+    claude.setScript([](Turn& turn) { turn.answer("```json\n" + verdicts("met") + "\n```"); });
+    EXPECT_THAT(judge(criteria), Contains("c3 met: tested"));
+    EXPECT_EQ(claude.requests().size(), 2u) << "nothing is asked twice";
 }
 
 } // namespace

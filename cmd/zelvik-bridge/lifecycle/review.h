@@ -14,22 +14,25 @@ struct reviewResult {
     std::string Reviewer;  // the provider's kind; empty if none was selected
     bool Degraded = false; // the coding tool's own provider had to review
     std::string DegradedBy;
+    std::optional<Error> Failure; // who could not review and why; the verdict is then "must-fix"
 };
 
 // A question to the reviewer. The reply must be a verdict with findings, as parseReviewReply() reads it.
 struct Judgement {
-    std::string task; // for the error: what the reviewer could not do
+    std::string_view task; // for the error: what the reviewer could not do
     std::string_view systemPrompt;
     std::function<std::string(std::vector<completions::Skill> const&)>
         buildInput; // from the profile's skills and these
     std::vector<completions::Skill> const& skills;
 };
 
-// Both fail if no model can answer; the error says who could not and why. The run's lifecycle evidence gets one entry.
-Result<reviewResult> runLifecycleReview(Context const&, completions::Completions&, runs::codeAgentRun&,
-    std::string_view diff, BaseConventions const&, std::vector<completions::Skill> const& organisationSkills);
+// The run's lifecycle evidence gets one entry from each of these.
+reviewResult runLifecycleReview(Context const&, completions::Completions&, runs::codeAgentRun&, std::string_view diff,
+    BaseConventions const&, std::vector<completions::Skill> const& organisationSkills);
 
-Result<reviewResult> runLifecycleJudgement(
-    Context const&, completions::Completions&, runs::codeAgentRun&, Judgement const&);
+reviewResult runLifecycleJudgement(Context const&, completions::Completions&, runs::codeAgentRun&, Judgement const&);
+
+// What the user is told about a review that has failed.
+std::string failureNotice(reviewResult const&);
 
 } // namespace zelvik::lifecycle

@@ -11,12 +11,12 @@ using ::testing::ElementsAre;
 using ::testing::StartsWith;
 
 struct ReviewTest : testing::TestStages {
-    Result<reviewResult> review(std::vector<Skill> const& skills = {})
+    reviewResult review(std::vector<Skill> const& skills = {})
     {
         return runLifecycleReview(Context::background(), completions, run, "+tick", { .rules = "No tabs." }, skills);
     }
 
-    // "<id> passed" or "<id> <reason>" for each check, or the error.
+    // "<id> passed" or "<id> <reason>" for each check.
     Lines check(std::vector<std::uint64_t> ids, completions::orgSkillFetcher fetcher)
     {
         CheckRequest const request { .skillIDs = std::move(ids),
@@ -24,11 +24,8 @@ struct ReviewTest : testing::TestStages {
             .verification = "all green",
             .contextSkills = { { .Name = "Style", .Body = "Be brief." } },
             .fetcher = std::move(fetcher) };
-        auto const outcomes = runCheckSkillsWithFetcher(Context::background(), completions, run, request);
-        if (!outcomes)
-            return { outcomes.error().text() };
         Lines lines;
-        for (auto const& outcome : *outcomes)
+        for (auto const& outcome : runCheckSkillsWithFetcher(Context::background(), completions, run, request))
             lines.push_back(fmt::format("{} {}", outcome.SkillID, outcome.Passed ? "passed" : outcome.Reason));
         return lines;
     }
@@ -38,7 +35,7 @@ TEST_F(ReviewTest, AnotherProviderReviewsIfThereIsOne)
 {
     auto& claude = addProvider();
     claude.setScript([](Turn& turn) { turn.answer("VERDICT: MUST-FIX\n- [major] No test"); });
-    auto result = review().value();
+    auto result = review();
     EXPECT_EQ(result.Verdict, "must-fix");
     ASSERT_EQ(result.Findings.size(), 1u);
     EXPECT_EQ(result.Findings[0].Message, "No test");
@@ -48,7 +45,7 @@ TEST_F(ReviewTest, AnotherProviderReviewsIfThereIsOne)
 
     auto& codex = addProvider("codex-desktop");
     codex.setScript([](Turn& turn) { turn.answer("VERDICT: PASS"); });
-    result = review({ { .Name = "Style", .Body = "Be brief." } }).value();
+    result = review({ { .Name = "Style", .Body = "Be brief." } });
     EXPECT_EQ(result.Verdict, "pass");
     EXPECT_EQ(result.Reviewer, "codex");
     EXPECT_FALSE(result.Degraded);
@@ -67,14 +64,34 @@ TEST_F(ReviewTest, SaysWhichModelCouldNotReviewAndWhy)
     Lines expected;
     for (auto const& [failure, script] : faults("VERDICT: PASS")) {
         codex.setScript(script);
-        EXPECT_THAT(testing::errorText(review()), StartsWith("Fake provider could not review the changes: "))
-            << failure;
+        auto const result = review();
+        ASSERT_TRUE(result.Failure) << failure;
+        EXPECT_THAT(result.Failure->text(), StartsWith("Fake provider could not review the changes: ")) << failure;
+        EXPECT_EQ(result.Verdict + " " + result.Reviewer, "must-fix codex");
+        EXPECT_EQ(summarizeFindings(result.Findings),
+            "[major] the independent review could not run on the device: " + result.Failure->text());
         expected.push_back(std::string("review ") + failure);
     }
     EXPECT_EQ(stages(), expected);
 
     codex.setScript([](Turn& turn) { turn.answer("Where to begin? I like clocks."); });
-    EXPECT_EQ(review().value().Verdict, "must-fix");
+    EXPECT_EQ(review().Verdict, "must-fix");
+    EXPECT_FALSE(review().Failure);
+}
+
+TEST(ReviewFailure, ALimitIsToldAsAPause)
+{
+    std::pair<char const*, char const*> const cases[] = {
+        { "HTTP status 429", "a rate limit" },
+        { "503: quota exceeded", "a quota" },
+        { "error 529", "a overloaded" },
+    };
+    for (auto const& [failure, signal] : cases)
+        EXPECT_EQ(failureNotice({ .Reviewer = "codex", .Failure = Error(failure) }),
+            fmt::format("Code review paused: the review model (codex) reported {}. Skipping further review to protect "
+                        "your subscription.",
+                signal));
+    EXPECT_EQ(failureNotice({ .Failure = Error("connection refused") }), "connection refused");
 }
 
 TEST_F(ReviewTest, EachCheckIsOneJudgement)
@@ -110,9 +127,12 @@ TEST_F(ReviewTest, SaysWhyTheChecksCannotRun)
         return std::vector<Skill> { { .ID = 1, .Name = "Licence" } };
     };
     EXPECT_THAT(check({ 1 }, fetcher),
-        ElementsAre("Fake provider could not run the check \"Licence\": start lifecycle runtime: no process"));
+        ElementsAre(
+            "1 this check could not run on the device: Fake provider could not run it: start lifecycle runtime: "
+            "no process"));
     EXPECT_THAT(check({ 1, 2 }, [](Context const&) -> Result<std::vector<Skill>> { return fail("offline"); }),
-        ElementsAre("load the checks: offline"));
+        ElementsAre("1 this check could not be loaded on the device: offline",
+            "2 this check could not be loaded on the device: offline"));
     EXPECT_THAT(check({ 1 }, {}), ElementsAre("1 this check is not available on the device"));
     EXPECT_TRUE(check({}, fetcher).empty());
 }

@@ -33,6 +33,27 @@ struct EngineTest : TestEngine {
             clock.advance(200ms); // slowly, because the server's events have to arrive meanwhile
     }
 
+    // Begins a turn in which a tool runs until the flag is set, and returns when the engine knows that.
+    std::future<std::string> startTool(std::string const& tool, std::atomic<bool> const& ended)
+    {
+        server.setScript([this, tool, &ended](Turn& turn) {
+            auto const report = [&](char const* status) {
+                json::Object const part { { "id", "part" }, { "type", "tool" }, { "tool", tool },
+                    { "state", json::Object { { "status", status } } } };
+                server.send("message.part.updated", json::Object { { "sessionID", turn.session }, { "part", part } });
+            };
+            report("running");
+            while (!ended && turn.context.sleep(1ms)) { }
+            report("completed");
+        });
+        auto outcome = start();
+        for (bool isKnown = false; !isKnown; std::this_thread::sleep_for(1ms)) {
+            std::lock_guard const lock(mutex);
+            isKnown = output.contains("\n> " + tool);
+        }
+        return outcome;
+    }
+
     FakeOpencode server;
 };
 
@@ -82,7 +103,6 @@ TEST_F(EngineTest, LetsTheBrokerDecideAndRemember)
 
 TEST_F(EngineTest, TriesAgainWhenAModelStalls)
 {
-    variables.emplace_back("OPENCODE_PROMPT_TIMEOUT_SECS=100000");
     std::atomic<int> turns = 0;
     std::atomic<bool> aborted = false;
     server.setScript([&](Turn& turn) {
@@ -116,7 +136,6 @@ TEST_F(EngineTest, TriesAgainWhenAModelStalls)
 TEST_F(EngineTest, ALocalModelMayReadItsFirstPromptForTenMinutes)
 {
     variables.emplace_back("OPENCODE_PROMPT_ATTEMPTS=1");
-    variables.emplace_back("OPENCODE_PROMPT_TIMEOUT_SECS=100000"); // events may arrive late and begin the wait again
     server.setScript([](Turn& turn) {
         while (turn.nextSteering()) { }
     });
@@ -133,10 +152,31 @@ TEST_F(EngineTest, ALocalModelMayReadItsFirstPromptForTenMinutes)
     EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 10m0s idle"));
 }
 
+TEST_F(EngineTest, ACommandMayPrintNothingForHours)
+{
+    std::atomic<bool> built = false;
+    auto outcome = startTool("bash", built);
+    for (int hour = 0; hour < 12; ++hour) {
+        ASSERT_EQ(clock.waitForSleeper(), 15s);
+        clock.advance(1h);
+    }
+    ASSERT_EQ(clock.waitForSleeper(), 15s);
+    built = true;
+    EXPECT_EQ(outcome.get(), "");
+}
+
+TEST_F(EngineTest, TheModelOfASubAgentCanStall)
+{
+    variables.emplace_back("OPENCODE_PROMPT_ATTEMPTS=1");
+    std::atomic<bool> const ended = false;
+    auto outcome = startTool("task", ended);
+    advanceUntil([&] { return !callsTo("/abort").empty(); });
+    EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 2m0s idle"));
+}
+
 TEST_F(EngineTest, WaitsForTheUserWithoutATimeout)
 {
     server.setScript([](Turn& turn) { turn.say(turn.runCommand("docker ps")); });
-    variables.emplace_back("OPENCODE_PROMPT_TIMEOUT_SECS=3600");
     auto outcome = start();
     auto const held = nextHeld();
     ASSERT_EQ(clock.waitForSleeper(), 15s);

@@ -54,6 +54,7 @@ void EventPump::pumpOpencodeEvents(Context const& context, ServerClient const& c
         listening_.tryPush(true);
         handle(event, ask);
     });
+    stats_.forgetTools(); // nobody would tell when they end
     listening_.close();
     idleSession_.close();
 }
@@ -99,6 +100,9 @@ void EventPump::handlePart(json::Value const& properties)
     auto const* part = properties.find("part");
     if (part && text::isOneOf(part->textAt("type"), { "reasoning", "tool" })) // a text may be the user's
         stats_.countOutput();
+    // A sub-agent counts as a tool too, but its model can stall like any other.
+    if (part && part->textAt("type") == "tool" && part->textAt("tool") != "task")
+        stats_.setToolRunning(std::string(part->textAt("id")), textAt(*part, "state", "status") == "running");
     if (part && part->textAt("type") == "reasoning")
         thoughts_.emplace(part->textAt("id"));
     else

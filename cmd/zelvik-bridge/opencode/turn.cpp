@@ -64,7 +64,7 @@ private:
         auto const& settings = services_.settings;
         auto& clock = services_.clock;
         auto const interval = watchdogInterval(settings.idleTimeout);
-        auto const end = clock.steadyNow() + settings.timeout;
+        auto const end = settings.timeout ? clock.steadyNow() + *settings.timeout : SteadyTime::max();
         while (clock.sleep(prompt_.context(), std::min(interval, end - clock.steadyNow()))) {
             auto const limit = services_.stats.hasOutput() ? settings.idleTimeout : settings.firstOutputTimeout;
             if (services_.stats.idleTime() > limit) {
@@ -104,11 +104,11 @@ Result<std::string> openSession(Context const& context, TurnServices const& serv
 TurnSettings TurnSettings::from(launch::Environment const& environment, bool isLocalModel)
 {
     Duration const idleTimeout = std::chrono::seconds(positiveSetting(environment, "OPENCODE_IDLE_TIMEOUT_SECS", 120));
-    int const timeout = isLocalModel ? 1200 : 600;
+    int const timeout = positiveSetting(environment, "OPENCODE_PROMPT_TIMEOUT_SECS", 0);
     return {
         .idleTimeout = idleTimeout,
         .firstOutputTimeout = isLocalModel ? std::max<Duration>(idleTimeout, 10min) : idleTimeout,
-        .timeout = std::chrono::seconds(positiveSetting(environment, "OPENCODE_PROMPT_TIMEOUT_SECS", timeout)),
+        .timeout = timeout ? std::optional<Duration>(std::chrono::seconds(timeout)) : std::nullopt,
         .attempts = positiveSetting(environment, "OPENCODE_PROMPT_ATTEMPTS", 2),
     };
 }
@@ -125,7 +125,7 @@ Result<> runOpencodeTurn(Context const& context, TurnServices const& services, s
     auto const session = TRY(openSession(context, services, title));
     events.waitUntilListening(context.withTimeout(eventTimeout));
 
-    auto const timeout = formatDuration(settings.timeout);
+    auto const timeout = settings.timeout ? formatDuration(*settings.timeout) : "none";
     log("opencode: prompt start session={} slug={} attempt={} idle={} hard={}", session, backend.modelSlug, attempt,
         formatDuration(settings.idleTimeout), timeout);
     Watchdog watchdog(context, services,

@@ -11,13 +11,14 @@ namespace zelvik::opencode {
 inline constexpr ErrorKind errOpencodeStall { "opencode turn stalled" };
 
 struct TurnSettings {
-    Duration idleTimeout;        // without a sign of life
-    Duration firstOutputTimeout; // the same until the model has written something
-    Duration timeout;            // for the whole prompt
-    int attempts;                // of a task whose turns stall
+    Duration idleTimeout;            // without a sign of life
+    Duration firstOutputTimeout;     // the same until the model has written something
+    std::optional<Duration> timeout; // for the whole prompt
+    int attempts;                    // of a task whose turns stall
 
-    // From OPENCODE_IDLE_TIMEOUT_SECS, OPENCODE_PROMPT_TIMEOUT_SECS and OPENCODE_PROMPT_ATTEMPTS. A slow
-    // computer may take ten minutes to read a local model's first prompt.
+    // From OPENCODE_IDLE_TIMEOUT_SECS, OPENCODE_PROMPT_TIMEOUT_SECS and OPENCODE_PROMPT_ATTEMPTS. Without the second, a
+    // prompt may take as long as the user lets it, like those of the other tools. A slow computer may take ten minutes
+    // to read a local model's first prompt.
     static TurnSettings from(launch::Environment const&, bool isLocalModel);
 };
 

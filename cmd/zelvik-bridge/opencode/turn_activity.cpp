@@ -36,6 +36,22 @@ void opencodeEventStats::beginTurn()
     std::lock_guard lock(mutex_);
     activity_ = clock_.steadyNow();
     hasOutput_ = false;
+    runningTools_.clear();
+}
+
+void opencodeEventStats::setToolRunning(std::string const& partID, bool isRunning)
+{
+    std::lock_guard lock(mutex_);
+    if (isRunning)
+        runningTools_.insert(partID);
+    else
+        runningTools_.erase(partID);
+}
+
+void opencodeEventStats::forgetTools()
+{
+    std::lock_guard lock(mutex_);
+    runningTools_.clear();
 }
 
 opencodeEventStats::WaitingForUser::WaitingForUser(opencodeEventStats& stats)
@@ -55,7 +71,7 @@ opencodeEventStats::WaitingForUser::~WaitingForUser()
 Duration opencodeEventStats::idleTime() const
 {
     std::lock_guard lock(mutex_);
-    return waiting_ > 0 ? Duration::zero() : clock_.steadyNow() - activity_;
+    return waiting_ > 0 || !runningTools_.empty() ? Duration::zero() : clock_.steadyNow() - activity_;
 }
 
 bool opencodeEventStats::hasOutput() const

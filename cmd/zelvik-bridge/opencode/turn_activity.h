@@ -4,6 +4,7 @@
 #include "base/clock.h"
 
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,10 @@ public:
     void countText(std::size_t bytes);
     void countOutput(); // text, a thought or a tool call of the model
     void beginTurn();   // counts as a sign of life
+
+    // While a tool runs, the task doesn't count as idle: a build can be silent for long.
+    void setToolRunning(std::string const& partID, bool);
+    void forgetTools(); // that are known to run
 
     // While such an object exists, the user is being asked, and the task doesn't count as idle.
     class WaitingForUser {
@@ -46,6 +51,7 @@ private:
     SteadyTime activity_;
     bool hasOutput_ = false;
     int waiting_ = 0;
+    std::set<std::string> runningTools_;
 };
 
 } // namespace zelvik::opencode

@@ -63,7 +63,7 @@ std::shared_ptr<managedProviderAdapter> newManagedCodexProvider(ToolServices& se
         .setup = tool,
         .compatibility = { "0.1.0", "0.144.4" },
         .build = std::bind_front(build, std::ref(services), tool, base),
-        .rules = services.rules,
+        // No rules: Codex only asks for what its sandbox forbids, and that the user decides under every posture.
         .workspace = services.workspace };
     return std::make_shared<managedProviderAdapter>(std::move(provider), services.clock, services.log);
 }

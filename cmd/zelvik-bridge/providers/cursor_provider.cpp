@@ -45,6 +45,14 @@ Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool,
     return cursor::New(std::move(config), services.log, services.clock);
 }
 
+// Cursor asks before every command and change, so under "auto" the user only sees what the safety floor covers.
+permission::permissionRuleset withoutQuestionsUnderAuto(permission::permissionRuleset rules)
+{
+    auto const unasked = rules.Postures[permission::Posture::outward];
+    rules.Postures[permission::Posture::automatic] = unasked;
+    return rules;
+}
+
 } // namespace
 
 std::shared_ptr<managedProviderAdapter> newManagedCursorProvider(ToolServices& services)
@@ -55,7 +63,7 @@ std::shared_ptr<managedProviderAdapter> newManagedCursorProvider(ToolServices& s
         .setup = tool,
         .compatibility = { "2026.03.11", "2026.07.09" },
         .build = std::bind_front(build, std::ref(services), tool, base),
-        .rules = services.rules,
+        .rules = [rules = services.rules] { return withoutQuestionsUnderAuto(rules()); },
         .workspace = services.workspace };
     return std::make_shared<managedProviderAdapter>(std::move(provider), services.clock, services.log);
 }

@@ -46,7 +46,25 @@ private:
 };
 
 struct FakeTool final : FakeAdapter {
-    bool IsUsable(Context const&) override { return usable; }
+    bool IsUsable() const override { return usable; }
+    Result<SessionHandle> Start(Context const& context, ExecutionRequest const& given) override
+    {
+        if (!readsInput)
+            (void)closed.pop(Context::background()); // whatever the context says
+        return FakeAdapter::Start(context, given);
+    }
+    Result<> Interrupt(Context const& context, std::string_view segmentId) override
+    {
+        if (!answers)
+            (void)context.sleep(1h);
+        TRY(context.check());
+        return FakeAdapter::Interrupt(context, segmentId);
+    }
+    Result<> Close() override
+    {
+        closed.close();
+        return FakeAdapter::Close();
+    }
     bool EndIdleProcess() override
     {
         isAsked = true;
@@ -54,6 +72,9 @@ struct FakeTool final : FakeAdapter {
         return !runsCommand && FakeAdapter::EndIdleProcess();
     }
     std::atomic<bool> usable = true;
+    std::atomic<bool> answers = true;
+    std::atomic<bool> readsInput = true;
+    Queue<bool> closed { 0 };              // never holds a value
     std::atomic<bool> runsCommand = false; // in the background
     std::atomic<bool> isAsked = false;     // to end
     std::mutex ending;                     // held as long as the process takes to end
@@ -244,10 +265,34 @@ TEST_F(ManagedProviderTest, AToolThatHasEndedIsReplaced)
     ASSERT_TRUE(provider->Start(context, request));
     EXPECT_EQ(builds, 2);
     EXPECT_THAT(inner->calls(), ElementsAre("Start", "Close", "Start"));
+}
 
-    // The user stops a turn, and the tool doesn't answer.
-    (void)provider->Interrupt(context, "segment-1");
-    while (builds < 3)
+TEST_F(ManagedProviderTest, AToolThatLeavesAnInterruptUnansweredIsEndedWhenNoOtherConversationUsesIt)
+{
+    auto const begin = [&](std::string segment) {
+        request.SegmentID = std::move(segment);
+        return provider->Start(context, request).value();
+    };
+    auto const interrupt = [&] { return provider->Interrupt(context.withTimeout(10ms), "segment-1"); };
+    auto const stopped = begin("segment-1");
+    EXPECT_TRUE(interrupt());
+    inner->answers = false;
+    {
+        auto const other = begin("segment-2");
+        EXPECT_TRUE(interrupt().error().is(Cause::DeadlineExceeded));
+        EXPECT_TRUE(context.sleep(50ms));
+        EXPECT_FALSE(hasEnded());
+    }
+    EXPECT_TRUE(interrupt().error().is(Cause::DeadlineExceeded));
+    while (!hasEnded())
+        ASSERT_TRUE(context.sleep(1ms));
+}
+
+TEST_F(ManagedProviderTest, AStartThatTheToolNeverReadsEndsWithItsContext)
+{
+    inner->readsInput = false;
+    EXPECT_TRUE(provider->Start(context.withTimeout(10ms), request).error().is(Cause::DeadlineExceeded));
+    while (!hasEnded())
         ASSERT_TRUE(context.sleep(1ms));
 }
 
@@ -357,11 +402,12 @@ TEST_F(ManagedProviderTest, ListsDoNotWaitTwiceForAToolThatDoesNotAnswer)
     auto const hanging = setup->hang();
     auto const list = [&](Duration patience) {
         auto const instance = provider->Describe(context.withTimeout(patience)).value();
-        return instance.Health.State + ": " + instance.Health.Message;
+        return fmt::format(
+            "{}: {}{}", instance.Health.State, instance.Health.Message, instance.Health.Late ? " (late)" : "");
     };
-    EXPECT_EQ(list(50ms), "unavailable: Provider did not answer in time");
+    EXPECT_EQ(list(50ms), "unavailable: Managed provider connection failed (late)");
     auto const start = SteadyClock::now();
-    EXPECT_EQ(list(20s), "unavailable: Provider did not answer in time");
+    EXPECT_EQ(list(20s), "unavailable: Managed provider connection failed (late)");
     EXPECT_LT(SteadyClock::now() - start, 10s);
 }
 
@@ -393,12 +439,12 @@ TEST_F(ManagedProviderTest, AToolIsNotCalledFaultyWhenItsProviderIsClosedWhileIt
                 ASSERT_TRUE(context.sleep(1ms));
         });
         hanging.unlock();
-        EXPECT_EQ(description.get().Message, "Provider did not answer in time");
+        EXPECT_TRUE(description.get().Late);
     }
     ManagedProvider described { .base = provider->base(), .setup = setup, .build = [=] { return tool; } };
     auto const second = std::make_shared<managedProviderAdapter>(std::move(described), clock, silentLog());
     auto description = closeWhile(second, [&] { (void)tool->isAsked.pop(context); });
-    EXPECT_EQ(description.get().Message, "Provider did not answer in time");
+    EXPECT_TRUE(description.get().Late);
 }
 
 TEST_F(ManagedProviderTest, ManyCanWaitForAToolThatIsNotReady)
@@ -514,7 +560,8 @@ TEST(ManagedProviderRefresh, IsSharedAndEndsWhenTheProviderIsClosed)
     // A client that leaves doesn't end the refresh.
     EXPECT_EQ(provider.Describe(Context::background().withTimeout(500ms))->Health.State, "unavailable");
     ASSERT_TRUE(inner->asked.pop(context));
-    EXPECT_TRUE(provider.RefreshCatalogue(context)) << "returns at once";
+    EXPECT_TRUE(provider.RefreshCatalogue(context.withTimeout(50ms)).error().is(Cause::DeadlineExceeded))
+        << "waits for the refresh that runs";
 
     std::jthread const closing([&] { EXPECT_TRUE(provider.Close()); });
     auto const instance = provider.Describe(context);

@@ -22,6 +22,7 @@ namespace {
 using namespace airuntimeprotocol;
 using namespace std::chrono_literals;
 using ::testing::Contains;
+using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::StartsWith;
 
@@ -68,6 +69,23 @@ struct ToolProvidersTest : ::testing::Test {
                 answer = event.Data.Message;
         }
         return answer;
+    }
+
+    // The commands that a turn asks the user about. All are refused.
+    std::vector<std::string> commandsAskedAbout(std::shared_ptr<managedProviderAdapter> tested)
+    {
+        provider = std::move(tested);
+        request.Attachments.clear();
+        auto handle = provider->Start(context, request).value();
+        std::vector<std::string> commands;
+        while (auto const event = handle.Events.next(context)) {
+            if (event->Kind != EventKind::approvalRequested)
+                continue;
+            commands.push_back(event->Data.Approval->Command);
+            EXPECT_TRUE(provider->ResolveApproval(
+                context, request.SegmentID, { event->Data.Approval->RequestID, "deny", "once" }));
+        }
+        return commands;
     }
 
     Context const context = Context::background().withTimeout(50s);
@@ -126,6 +144,30 @@ TEST_F(ToolProvidersTest, Codex)
     request.Attachments[0].Kind = "pdf";
     EXPECT_FALSE(provider->Start(context, request));
     EXPECT_EQ(cloud.requests("/picture").size(), 1u) << "Codex only accepts images";
+}
+
+TEST_F(ToolProvidersTest, CodexLeavesItsSandboxOnlyWhenTheUserAllowsIt)
+{
+    testing::FakeCodex const codex(home / "bin",
+        { .turns = { { .steps = { { .method = "item/commandExecution/requestApproval",
+                           .params = { { "itemId", "i1" }, { "command", "npm test" } },
+                           .request = true } } } } });
+    EXPECT_THAT(commandsAskedAbout(newManagedCodexProvider(services)), ElementsAre("npm test"));
+}
+
+TEST_F(ToolProvidersTest, CursorAsksUnderAutoOnlyWhatTheSafetyFloorCovers)
+{
+    auto const ask = [](std::string_view command) {
+        return testing::CursorAgentStep { .request = "session/request_permission",
+            .params
+            = { fmt::format(R"({{"toolCall":{{"toolCallId":"1","kind":"execute","rawInput":{{"command":"{}"}}}},)"
+                            R"("options":[{{"optionId":"once","name":"Allow","kind":"allow_once"}},)"
+                            R"({{"optionId":"no","name":"Reject","kind":"reject_once"}}]}})",
+                command) } };
+    };
+    testing::FakeCursorAgent const agent(home / "bin",
+        { .version = "2026.07.09", .turns = { { { ask("./deploy --dry-run"), ask("git push origin main") } } } });
+    EXPECT_THAT(commandsAskedAbout(newManagedCursorProvider(services)), ElementsAre("git push origin main"));
 }
 
 TEST_F(ToolProvidersTest, Cursor)

@@ -33,10 +33,9 @@ protected:
         waitUntilReady(GetParam());
     }
 
-    void beginSession()
+    void beginSession(char const* posture = "auto-accept-edits")
     {
-        admit(GetParam() + "-desktop",
-            { { "PermissionPosture", "auto-accept-edits" }, { "ToolProfile", "chat:general" } });
+        admit(GetParam() + "-desktop", { { "PermissionPosture", posture }, { "ToolProfile", "chat:general" } });
     }
 
     // Runs the conversation's next turn. `onEvent` gets each event when it arrives.
@@ -200,7 +199,7 @@ TEST_P(ToolProvider, ReadsALongDocumentToItsEnd)
 
 TEST_P(ToolProvider, RunsACommandOnlyWhenItIsAllowed)
 {
-    beginSession();
+    beginSession(GetParam() == "codex" ? "auto" : "auto-accept-edits"); // Codex asks only to leave its sandbox
     EXPECT_THAT(runCommandTurn("touch denied", "deny"), ElementsAre(HasSubstr("touch denied")));
     EXPECT_FALSE(exists(workspace / "denied"));
     EXPECT_THAT(runCommandTurn("touch allowed", "allow"), ElementsAre(HasSubstr("touch allowed")));
@@ -278,6 +277,21 @@ TEST_P(ToolProvider, StopsAnsweringWhenItIsInterrupted)
     });
     EXPECT_THAT(testing::outline(events), Contains(isInterrupted));
     EXPECT_THAT(testing::outline(ask("Go on")), Contains("message.completed Hello again."));
+}
+
+TEST_P(ToolProvider, SaysThatTheModelRefusesForNow)
+{
+    if (GetParam() != "opencode")
+        GTEST_SKIP() << "its turn fails instead";
+    beginSession();
+    model.script(std::vector(20, testing::failWith(429, "Too Many Requests")));
+    bool interrupted = false;
+    auto const events = ask("Talk", [&](EventEnvelope const& event) {
+        if (event.Data.Summary.contains("refuses for now") && !std::exchange(interrupted, true))
+            interrupt();
+    });
+    EXPECT_TRUE(interrupted);
+    EXPECT_THAT(testing::outline(events), Contains(isInterrupted));
 }
 
 TEST_P(ToolProvider, EndsARunningCommandWhenItIsInterrupted)

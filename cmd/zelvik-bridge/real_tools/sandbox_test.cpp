@@ -154,13 +154,25 @@ TEST_F(RealSandbox, UsesTheInstalledDependenciesButCannotChangeThem)
     git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "-m", "Ignore" });
     makeFolder(project / "node_modules/left", Access::Private).value();
     replaceFile(project / "node_modules/left/index.js", "module.exports = 'left'", Access::Private).value();
-    model.script({ testing::runCommand("/bin/cat node_modules/left/index.js; echo right > node_modules/left/index.js"),
+    model.script({ testing::runCommand("/bin/cat node_modules/left/index.js; echo > node_modules/config && "
+                                       "echo right > node_modules/left/index.js"),
         testing::say("<promise>COMPLETE</promise>") });
     auto const output = outputOf(startWithGateway(claude));
     ASSERT_EQ(model.requests().size(), 2u) << output;
     EXPECT_THAT(model.requests()[1].toolResult, AllOf(HasSubstr("module.exports"), HasSubstr("Read-only")));
     EXPECT_EQ(readFile(data / "worktrees/run-1/node_modules/left/index.js").value(), "module.exports = 'left'")
         << "the commands of a build run outside";
+}
+
+// It prints nothing before its end.
+TEST_F(RealSandbox, LetsClaudeCodeWorkLongerThanItsSilenceMayLast)
+{
+    makeFolder(configPath.parent_path(), Access::Private).value();
+    replaceFile(configPath, R"({"sandbox_idle_timeout_secs": 8})", Access::Private).value();
+    auto const nap = testing::runCommand("sleep 4");
+    model.script({ nap, nap, nap, testing::say("<promise>COMPLETE</promise>") });
+    auto const output = outputOf(startWithGateway(claude));
+    EXPECT_EQ(stateOfNewestRun(), "done") << output;
 }
 
 TEST_F(RealSandbox, KeepsTheWorkOfAStoppedRun)

@@ -37,10 +37,12 @@ struct reviewFinding {
 struct checkSkillOutcome {
     std::uint64_t SkillID = 0;
     bool Passed = false;
-    std::string Reason; // empty if passed
+    std::string Reason;  // empty if passed
+    bool NotRun = false; // it could not run, so nobody has to change anything for it
 
     static constexpr auto fields = json::fields(json::field("skillId", &checkSkillOutcome::SkillID),
-        json::field("passed", &checkSkillOutcome::Passed), json::optional("reason", &checkSkillOutcome::Reason));
+        json::field("passed", &checkSkillOutcome::Passed), json::optional("reason", &checkSkillOutcome::Reason),
+        json::optional("notRun", &checkSkillOutcome::NotRun));
 };
 
 // The steps of an iteration, in their order.
@@ -57,11 +59,12 @@ struct buildReport {
     bool BuildPassed = false;
     std::int64_t Iterations = 0;
     bool Stopped = false;
-    std::string StopReason; // "time_limit" or "cancelled"
+    std::string StopReason; // "time_limit", "cancelled", or "interrupted" if the bridge was killed
     std::optional<buildCheckResult> BuildResult;
     std::optional<buildCheckResult> TestResult;
     std::string AgentError;  // why the build ended early
     std::string ResumeAt;    // one of BuildStep: where the build ended early, and a resumed one goes on
+    bool Outdated = false;   // the build ended before it could check its latest changes: the results are older
     std::string GateVerdict; // of the last review: "pass" or "must-fix"
     bool GateDegraded = false;
     std::string GateReviewer;
@@ -78,7 +81,8 @@ struct buildReport {
         json::optional("stopReason", &buildReport::StopReason),
         json::optional("buildResult", &buildReport::BuildResult),
         json::optional("testResult", &buildReport::TestResult), json::optional("agentError", &buildReport::AgentError),
-        json::optional("resumeAt", &buildReport::ResumeAt), json::optional("gateVerdict", &buildReport::GateVerdict),
+        json::optional("resumeAt", &buildReport::ResumeAt), json::optional("outdated", &buildReport::Outdated),
+        json::optional("gateVerdict", &buildReport::GateVerdict),
         json::optional("gateDegraded", &buildReport::GateDegraded),
         json::optional("gateReviewer", &buildReport::GateReviewer),
         json::optional("gateFindings", &buildReport::GateFindings),

@@ -1,5 +1,5 @@
 // Lets the worktree of a run use the dependencies that are installed in the source checkout, such as node_modules,
-// through symbolic links: one to each folder, or to each package if npm may install others there.
+// through symbolic links: one to each folder, or to each package if the folder itself will be written to.
 #pragma once
 
 #include "base/context.h"
@@ -20,10 +20,11 @@ void linkIgnoredDeps(
     Context const&, Path const& source, Path const& worktree, std::vector<std::string> const& ignoredPaths);
 
 // For a container, which doesn't see what the links point to: returns the folders that it needs, each at its own path.
-// Links to folders that every build writes to are removed, so that it makes its own.
+// Every "node_modules" gets a link to each package. Links to folders that every build writes to are removed, so that it
+// makes its own.
 std::vector<Path> linkedDepDirs(Context const&, Path const& source, Path const& worktree);
 
-// Removes the links to whole folders again, and nothing else: npm replaces those to packages.
+// Removes the links again, and the folders with a link to each package, so that others can be installed.
 void unlinkDepDirs(Context const&, Path const& source, Path const& worktree);
 
 } // namespace zelvik::runs

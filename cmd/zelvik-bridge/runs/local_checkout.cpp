@@ -27,11 +27,8 @@ Result<std::string> resolveStartPoint(Context const& context, Path const& source
     baseBranch = text::trim(baseBranch);
     if (baseBranch.empty())
         return fail("a thread worktree needs a base branch");
-    for (std::string_view const prefix : { "refs/heads/", "refs/remotes/origin/" }) {
-        auto ref = fmt::format("{}{}", prefix, baseBranch);
-        if (gitRun(context, source, { "rev-parse", "--verify", "--quiet", ref }))
-            return ref;
-    }
+    if (auto ref = git::resolveBase(context, source, baseBranch); ref != baseBranch)
+        return ref;
     TRY(context.check());
     return fail("base branch {} was not found locally or on origin", text::quote(baseBranch));
 }

@@ -31,6 +31,20 @@ bool isCheckedOutFrom(Context const& context, Path const& folder, Path const& mo
         && fs::equivalent(text::trimRight(*top, "\n"), folder, failure);
 }
 
+// Whether the folder of a submodule that isn't checked out has files that git doesn't ignore. Git itself looks at none
+// of them, so it is given an index that doesn't exist and so has no submodules.
+Result<bool> hasMisplacedFiles(
+    Context const& context, Path const& folder, git::GitFolders const& git, std::string const& submodule)
+{
+    std::error_code failure;
+    if (!fs::is_directory(folder / submodule, failure) || fs::is_empty(folder / submodule, failure))
+        return false;
+    auto const files = TRY(
+        git::gitRunEnv(context, folder, { .environment = { "GIT_INDEX_FILE=" + (git.own / "no-index").native() } },
+            { "ls-files", "--others", "--exclude-standard", "--", ":(literal)" + submodule }));
+    return !files.empty();
+}
+
 // The untracked repositories in the folder, as paths that end with a slash.
 Result<std::vector<std::string>> untrackedRepositories(Context const& context, Path const& folder)
 {
@@ -108,7 +122,7 @@ Result<> removeNestedRepositories(Path const& worktree)
 
 Result<RepositoryLinks> findRepositoryLinks(Context const& context, Path const& folder)
 {
-    auto const modules = TRY(git::gitFoldersOf(context, folder)).own / "modules";
+    auto const git = TRY(git::gitFoldersOf(context, folder));
     auto const listed = TRY(gitRun(context, folder, { "ls-files", "-z", "--stage" }));
     RepositoryLinks links;
     for (auto const entry : text::split(listed, '\0')) { // "<mode> <object> <stage>\t<path>"
@@ -118,10 +132,12 @@ Result<RepositoryLinks> findRepositoryLinks(Context const& context, Path const& 
         link.commit.resize(link.commit.find(' '));
         auto const target = folder / link.path;
         std::error_code failure;
-        if (isCheckedOutFrom(context, target, modules))
+        if (isCheckedOutFrom(context, target, git.own / "modules"))
             links.submodules.push_back(std::move(link));
-        else if (fs::is_directory(target, failure) && !fs::is_empty(target, failure))
+        else if (fs::exists(fs::symlink_status(target / ".git", failure)))
             links.others.push_back(std::move(link));
+        else if (TRY(hasMisplacedFiles(context, folder, git, link.path)))
+            links.misplaced.push_back(std::move(link.path));
     }
     return links;
 }

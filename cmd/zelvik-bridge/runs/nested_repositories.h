@@ -18,7 +18,8 @@ struct RepositoryLink {
 
 struct RepositoryLinks {
     std::vector<RepositoryLink> submodules; // that are checked out, from a repository that git has made for them
-    std::vector<RepositoryLink> others;     // whose folder has files all the same
+    std::vector<RepositoryLink> others;     // whose folder has a repository of another origin
+    std::vector<std::string> misplaced;     // whose folder has no repository, but files that git doesn't ignore
 };
 Result<RepositoryLinks> findRepositoryLinks(Context const&, Path const& folder);
 

@@ -1,6 +1,7 @@
 #include "runs/promotion.h"
 
 #include "runs/test_runs.h"
+#include "runs/worktree_commit.h"
 
 namespace zelvik::runs {
 namespace {
@@ -51,6 +52,37 @@ TEST_F(PromotionTest, HidesThePasswordWhenThePushFails)
     EXPECT_THAT(promote(),
         AllOf(StartsWith(R"(200 {"error":"git push failed: )"), HasSubstr(R"("pushed":false)"),
             Not(HasSubstr("s3same")), Not(HasSubstr("ada"))));
+}
+
+TEST_F(PromotionTest, RefusesABranchThatNobodyElseCouldCheckOut)
+{
+    testing::EnvironmentVariable const variables[] = {
+        { "PATH", bin().native() + ":/usr/bin:/bin" }, // "git submodule" is a script
+        { "GIT_CONFIG_COUNT", "1" },
+        { "GIT_CONFIG_KEY_0", "protocol.file.allow" },
+        { "GIT_CONFIG_VALUE_0", "always" },
+    };
+    git(source, { "submodule", "--quiet", "add", repository("library").native(), "lib" });
+    git(source, { "commit", "-q", "-m", "Add the library" });
+    auto const remote = publish(source, "app");
+    git(source, { "remote", "add", "origin", remote.native() });
+    for (bool const isInSource : { true, false }) {
+        SCOPED_TRACE(isInSource);
+        if (!isInSource) { // the user has never checked it out
+            git(source, { "submodule", "--quiet", "deinit", "--force", "lib" });
+            ASSERT_TRUE(removeAll(source / ".git/modules"));
+        }
+        auto const run = finishedRun("run-1", isInSource ? "work" : "other");
+        Path const folder = run->record().WorktreeDir;
+        git(folder, { "submodule", "--quiet", "update", "--init" });
+        write(folder / "lib/built.o", "x"); // an output that the submodule doesn't ignore
+        ASSERT_TRUE(commitWorktree(forever, *run, "work"));
+        if (!isInSource)
+            git(source, { "submodule", "--quiet", "deinit", "--force", "lib" });
+        EXPECT_THAT(
+            promote(), AllOf(StartsWith(R"(200 {"error":"git push failed: )"), HasSubstr("lib"), HasSubstr("remote")));
+        EXPECT_EQ(git(remote, { "branch", "--format=%(refname:short)" }), "main");
+    }
 }
 
 TEST_F(PromotionTest, RefusesWhatMustNotBePushed)

@@ -19,9 +19,11 @@ TEST_F(RegistryTest, AllowsOneRunningRunInACheckout)
             makeRun({ .ID = std::move(id), .Workspace = workspace, .State = RunState::running, .Location = location }));
     };
     std::filesystem::create_symlink(source, home / "link");
+    std::filesystem::create_directories(source / "packages/web");
     EXPECT_TRUE(start("run-1", "checkout", source));
     EXPECT_FALSE(start("run-2", "checkout", home / "SOURCE/"));
     EXPECT_FALSE(start("run-3", "checkout", home / "link"));
+    EXPECT_FALSE(start("run-3", "checkout", home / "link/packages/web/")) << "a subfolder";
     EXPECT_TRUE(start("run-4", "worktree", source));
     EXPECT_TRUE(start("run-5", "checkout", home / "other"));
     EXPECT_EQ(runs.codeAgents().get("run-2"), nullptr);

@@ -1,12 +1,24 @@
 #include "runs/run.h"
 
 #include "git/workspace.h"
+#include "runs/shell_command.h"
 
 namespace zelvik::runs {
 
+std::string noteOnFolder(RunRecord const& run)
+{
+    bool const isWorktree = !run.WorktreeDir.empty() && run.Location != RunLocation::checkout;
+    if (!isWorktree || !fileExists(Path(run.WorktreeDir) / ".gitmodules"))
+        return {};
+    if (!run.Transport.empty()) // git can't fetch anything into the repository, which a container can't change
+        return "The folders of this project's git submodules are empty here and stay so. Leave them as they are.\n\n";
+    return "The folders of this project's git submodules are empty until you run \"git submodule update --init\".\n\n";
+}
+
 codeAgentRun::codeAgentRun(RunRecord record, RunParameters parameters, std::function<void()> cancel)
     : id_(record.ID)
-    , workspaceKey_(record.Location == RunLocation::checkout ? git::workspaceKey(record.Workspace) : "")
+    , workspaceKey_(
+          record.Location == RunLocation::checkout ? git::workspaceKey(git::checkoutOf(record.Workspace)) : "")
     , record_(std::move(record))
     , parameters_(std::move(parameters))
     , cancel_(std::move(cancel))
@@ -27,8 +39,9 @@ RunParameters codeAgentRun::parameters() const
 
 std::string codeAgentRun::prompt() const
 {
-    std::lock_guard lock(mutex_);
-    return parameters_.context.empty() ? record_.Task : fmt::format("{}\n\n{}", parameters_.context, record_.Task);
+    auto const record = this->record();
+    auto const context = parameters().context;
+    return fmt::format("{}{}{}{}", noteOnFolder(record), context, context.empty() ? "" : "\n\n", record.Task);
 }
 
 void codeAgentRun::change(std::function<void(RunRecord&)> const& function)

@@ -38,6 +38,9 @@ struct RunParameters {
     std::optional<Context> remoteRunContext;                       // with the deadline of a run that the cloud started
 };
 
+// What a coding tool must know of the run's folder; empty, or text that ends with an empty line.
+std::string noteOnFolder(RunRecord const&);
+
 // Created by whoever starts the run, and shared by its task, the registry and the routes. Thread-safe.
 class codeAgentRun : public std::enable_shared_from_this<codeAgentRun> {
 public:
@@ -87,8 +90,8 @@ public:
 private:
     friend class codeAgentRegistry;
     std::string const id_;
-    // The same for every path of one folder. Only for a run in the user's own checkout: the list of runs must not look
-    // at other projects, because one can be on a drive that doesn't answer.
+    // The same for every folder of one checkout. Only for a run in the user's own checkout: the list of runs must not
+    // look at other projects, because one can be on a drive that doesn't answer.
     std::string const workspaceKey_;
 
     KeyedLock lifecycle_;      // taken before mutex_

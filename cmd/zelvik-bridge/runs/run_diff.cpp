@@ -20,7 +20,8 @@ Result<std::string> diff(
 
 } // namespace
 
-void finalizeDiff(Context const& context, codeAgentRun& run, std::string const& baseBranch)
+void finalizeDiff(Context const& context, codeAgentRun& run, std::string const& baseBranch,
+    std::function<void(std::string_view)> const& emit)
 {
     auto const before = run.record();
     auto const stat = diff(context, before, baseBranch, { "--stat" });
@@ -34,6 +35,12 @@ void finalizeDiff(Context const& context, codeAgentRun& run, std::string const& 
                 record.Files.emplace_back(text::trim(line));
         }
     });
+
+    auto const record = run.record();
+    emit(fmt::format("\nProposed changes on branch {}:\n", record.Branch));
+    emit(record.DiffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
+                                 : record.DiffStat + "\n");
+    emit("\nReview the branch and open a pull request to promote it. The agent does not push or merge.\n");
 }
 
 Result<std::string> committedPatch(Context const& context, RunRecord const& record)

@@ -5,8 +5,9 @@
 
 namespace zelvik::runs {
 
-// Records the committed changes since the base in the run.
-void finalizeDiff(Context const&, codeAgentRun&, std::string const& baseBranch);
+// Records the committed changes since the base in the run, and passes a summary for the user to `emit`.
+void finalizeDiff(
+    Context const&, codeAgentRun&, std::string const& baseBranch, std::function<void(std::string_view)> const& emit);
 
 // The committed changes since the run's base, as a patch; empty while the base is not known.
 Result<std::string> committedPatch(Context const&, RunRecord const&);

@@ -3,6 +3,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "core/saved_record.h"
+#include "git/linked_worktree.h"
 #include "git/workspace.h"
 #include "runs/worktree_removal.h"
 
@@ -35,16 +36,17 @@ std::optional<RunRecord> readRecord(Path const& file, Path const& folder)
 }
 
 // As an earlier version has left it. A file that belongs to the project is none, and neither is one beside a newer
-// record, even if that can't be read: a coding tool may have written it.
+// record, even if that can't be read: a coding tool may have written it. If git can't read the folder, it counts.
 std::optional<RunRecord> readOldRecord(Path const& folder)
 {
-    if (hasRunRecord(folder))
+    std::error_code failure;
+    if (fs::exists(fs::symlink_status(recordOf(folder), failure)))
         return std::nullopt;
     auto record = readRecord(folder / "run.json", folder);
     if (!record)
         return std::nullopt;
     auto const tracked = git::gitRun(Context::background(), folder, { "ls-files", "--", "run.json" });
-    return tracked && text::isBlank(*tracked) ? record : std::nullopt;
+    return text::isBlank(tracked.value_or("")) ? record : std::nullopt;
 }
 
 std::set<Path> foldersIn(Path const& parent)
@@ -72,6 +74,13 @@ Path RunStore::worktreesFolder() const
     return fs::absolute(config_.snapshot().local_data_dir).lexically_normal() / "worktrees";
 }
 
+Result<Path> RunStore::makeWorktreesFolder() const
+{
+    auto folder = worktreesFolder();
+    TRY(within("create worktrees dir", makeFolder(folder, Access::Private)));
+    return folder;
+}
+
 bool RunStore::isWorktree(Path const& folder) const
 {
     return folder.parent_path() == worktreesFolder() && folder.has_filename() && folder.filename() != "..";
@@ -79,8 +88,7 @@ bool RunStore::isWorktree(Path const& folder) const
 
 Result<std::uint64_t> RunStore::nextRunNumber() const
 {
-    auto const folder = worktreesFolder();
-    TRY(within("create worktrees dir", makeFolder(folder, Access::Private)));
+    auto const folder = TRY(makeWorktreesFolder());
     auto const lock = TRY(FileLock::acquire(folder / "last-run.lock"));
     Path const last = folder / "last-run";
     auto number = toRunNumber(readFile(last).value_or(""));
@@ -100,7 +108,23 @@ Result<> RunStore::persistRunManifest(codeAgentRun const& run)
         return fail("run has no worktree");
     if (!isWorktree(record.WorktreeDir))
         return {};
-    return replaceFile(recordOf(record.WorktreeDir), recordText(record), Access::Ordinary);
+    auto saved = replaceFile(recordOf(record.WorktreeDir), recordText(record), Access::Ordinary);
+    if (saved)
+        unsaved_.erase(run.id());
+    else
+        unsaved_[run.id()] = run.weak_from_this();
+    return saved;
+}
+
+void RunStore::retryUnsavedRecords()
+{
+    std::unique_lock lock(saving_);
+    auto const unsaved = std::exchange(unsaved_, {});
+    lock.unlock();
+    for (auto const& [id, known] : unsaved) {
+        if (auto const run = known.lock())
+            (void)persistRunManifest(*run);
+    }
 }
 
 Result<> RunStore::persistRunEnd(codeAgentRun& run, RunEnd const& end)
@@ -111,12 +135,6 @@ Result<> RunStore::persistRunEnd(codeAgentRun& run, RunEnd const& end)
         record.FinishedAt = clock_.now();
     });
     return persistRunManifest(run);
-}
-
-bool hasRunRecord(Path const& folder)
-{
-    std::error_code failure;
-    return fs::exists(fs::symlink_status(recordOf(folder), failure));
 }
 
 std::optional<RunRecord> readRunRecord(Path const& folder)
@@ -154,6 +172,7 @@ Result<bool> RunStore::takeOverRecord(codeAgentRun const& run)
     Path const folder = run.record().WorktreeDir;
     if (readRunRecord(folder))
         return false;
+    TRY(git::gitFoldersOf(Context::background(), folder)); // or the file could be the project's
     Path const source = run.record().Workspace;
     std::vector<Path> old;
     for (auto const& place : { folder, source }) {
@@ -179,7 +198,7 @@ Result<> RunStore::removeWorktree(RunRecord const& record)
     return removeWorktreeBy(record, [&](Path const& folder) { return deleteWorktree(record.Workspace, folder); });
 }
 
-void RunStore::finishRemovals()
+void RunStore::finishRemovals(codeAgentRegistry const& known)
 {
     std::error_code failure;
     std::vector<Path> records;
@@ -189,7 +208,7 @@ void RunStore::finishRemovals()
     }
     for (auto const& file : records) {
         auto const folder = file.parent_path() / file.stem();
-        if (fs::exists(fs::symlink_status(folder, failure)))
+        if (fs::exists(fs::symlink_status(folder, failure)) || known.get(folder.filename().native()))
             continue;
         // If the project isn't there, it may be on a drive that is missing for now.
         if (auto const record = readRunRecord(folder); record && fs::is_directory(record->Workspace, failure))

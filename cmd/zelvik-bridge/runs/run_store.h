@@ -18,12 +18,15 @@ public:
     }
 
     Path worktreesFolder() const;
+    Result<Path> makeWorktreesFolder() const;
 
     // For the id "run-<number>" of a new run. Never returns a number twice, also not to another process.
     Result<std::uint64_t> nextRunNumber() const;
 
-    // Saves the record. A run in the user's own checkout has none, which is not an error.
+    // Saves the record. A run in the user's own checkout has none, which is not an error. What can't be saved now, for
+    // example on a full disk, is tried again by retryUnsavedRecords().
     Result<> persistRunManifest(codeAgentRun const&);
+    void retryUnsavedRecords();
 
     // Brings the run to its final state and saves the record, which fails for a run without a folder.
     Result<> persistRunEnd(codeAgentRun&, RunEnd const&);
@@ -43,8 +46,9 @@ public:
     Result<> removeWorktree(RunRecord const&);
 
     // Removes the rest of runs whose folder is gone, because the bridge was killed while it deleted them. Git would
-    // refuse to check out their branches anywhere else.
-    void finishRemovals();
+    // refuse to check out their branches anywhere else. Those in the registry are left alone: they may be about to get
+    // their folder.
+    void finishRemovals(codeAgentRegistry const& known);
 
     // As removeWorktree(), but leaves the files to emptyTrash(). That can take minutes, and needs no lock of the run.
     Result<> moveWorktreeToTrash(RunRecord const&);
@@ -58,12 +62,10 @@ private:
     ConfigStore const& config_;
     Clock const& clock_;
     std::mutex saving_; // held while a record is written, so that an older one never replaces a newer one
+    std::map<std::string, std::weak_ptr<codeAgentRun const>> unsaved_; // by the run's id; guarded by saving_
 };
 
 // The record of a run's worktree, if there is one.
 std::optional<RunRecord> readRunRecord(Path const& folder);
-
-// Whether there is one, even if it can't be read.
-bool hasRunRecord(Path const& folder);
 
 } // namespace zelvik::runs

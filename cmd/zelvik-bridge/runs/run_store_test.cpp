@@ -146,28 +146,62 @@ TEST_F(RunStoreTest, AProjectThatDoesNotAnswerHoldsUpNoOtherRecovery)
     write(answer, "");
 }
 
-TEST_F(RunStoreTest, DeletesWorktreesThatAPowerCutHasLeftHalfCreated)
+TEST_F(RunStoreTest, LeavesNothingOfARunWhoseWorktreeAPowerCutHasLeftHalfCreated)
 {
-    auto const create = [&](std::string const& id) {
-        return runs.worktrees.setupWorktree(forever, source, "of-" + id, "main", id).value();
-    };
-    auto const half = create("run-1");
-    fs::remove(Path(git(half, { "rev-parse", "--absolute-git-dir" })) / "index");
-    fs::remove(half / "README");
-    create("run-2");
-    auto const current = create("run-3");
-    fs::remove(Path(git(current, { "rev-parse", "--absolute-git-dir" })) / "index");
-    runs.codeAgents().put(makeRun({ .ID = "run-3", .Workspace = source, .State = RunState::running }));
-    auto const damaged = create("run-5");
-    fs::remove(Path(git(damaged, { "rev-parse", "--absolute-git-dir" })) / "index");
-    write(worktrees / "run-5.json", "{");
+    interrupt(*finishedRun("run-1", "half"));
+    interrupt(*finishedRun("run-2", "complete"));
+    interrupt(*finishedRun("run-3", "damaged"));
+    for (auto const* const id : { "run-1", "run-3" }) { // as git leaves it, or a tool
+        auto const folder = worktrees / id;
+        Path const state = git(folder, { "rev-parse", "--absolute-git-dir" });
+        fs::remove(state / "index");
+        fs::remove(folder / "README");
+        if (std::string_view(id) == "run-1")
+            write(state / "locked", "initializing");
+    }
+    EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-2", interrupted), std::pair("run-3", interrupted)));
+    EXPECT_FALSE(fs::exists(worktrees / "run-1"));
+    EXPECT_FALSE(fs::exists(worktrees / "run-1.json"));
+    EXPECT_TRUE(runs.worktrees.setupWorktree(forever, source, "half", "main", "run-4")) << "git has forgotten it";
+}
 
-    runs.recoverRuns(forever);
-    EXPECT_FALSE(fs::exists(half));
-    EXPECT_TRUE(fs::exists(worktrees / "run-2/README")) << "complete";
-    EXPECT_TRUE(fs::exists(current / "README")) << "this process is creating it";
-    EXPECT_TRUE(fs::exists(damaged / "README")) << "a tool has worked there, though the record can't be read";
-    EXPECT_TRUE(runs.worktrees.setupWorktree(forever, source, "of-run-1", "main", "run-4"));
+TEST_F(RunStoreTest, KnowsARunBeforeItsFolderIsMade)
+{
+    auto const run = makeRun({ .ID = "run-1", .Workspace = source, .Branch = "work", .State = RunState::running });
+    fs::create_directories(worktrees);
+    git(source, { "config", "core.hooksPath", "/dev/null" });
+    write(source / ".git/info/attributes", "README filter=slow\n");
+    git(source,
+        { "config", "filter.slow.smudge",
+            fmt::format("/bin/cp {0}.json {0}.seen; /bin/cat", (worktrees / "run-1").native()) });
+    ASSERT_EQ(errorText(runs.worktrees.setupWorktree(forever, *run, "main")), "");
+    EXPECT_THAT(readFile(worktrees / "run-1.seen").value_or(""), HasSubstr(R"("state": "running")"));
+    EXPECT_EQ(run->record().WorktreeDir, worktrees / "run-1");
+
+    auto const failing = makeRun({ .ID = "run-2", .Workspace = source, .Branch = "other" });
+    EXPECT_FALSE(runs.worktrees.setupWorktree(forever, *failing, "none"));
+    EXPECT_EQ(failing->record().WorktreeDir, "");
+    EXPECT_FALSE(fs::exists(worktrees / "run-2.json"));
+}
+
+TEST_F(RunStoreTest, SavesLaterWhatDidNotFitOnTheDisk)
+{
+    auto const run = finishedRun();
+    interrupt(*run);
+    fs::remove(worktrees / "run-1.json");
+    write(worktrees / "run-1.json/full", "the record can't be written");
+    EXPECT_FALSE(runs.store.persistRunEnd(*run, {}));
+    Cancellation stop(forever);
+    std::jthread const saving([&] { runs.saveRecordsLater(stop.context()); });
+    for (bool const isFull : { true, false }) {
+        if (!isFull)
+            fs::remove_all(worktrees / "run-1.json");
+        EXPECT_EQ(clock.waitForSleeper(), 1min);
+        clock.advance(1min);
+    }
+    clock.waitForSleeper();
+    stop.cancel();
+    EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "done ")));
 }
 
 TEST_F(RunStoreTest, TriesAgainAtTheNextStartWhatItCouldNotCommit)
@@ -202,6 +236,15 @@ TEST_F(RunStoreTest, TakesOverTheRecordsOfEarlierVersions)
     EXPECT_TRUE(fs::exists(worktrees / "run-3/run.json"));
     EXPECT_THAT(readFile(source / ".git/info/exclude").value(), Not(HasSubstr("run.json")));
     EXPECT_EQ(recoveredRuns().size(), 2u) << "they are at their new place";
+}
+
+TEST_F(RunStoreTest, KnowsARunOfAnEarlierVersionWhoseFolderGitCannotRead)
+{
+    finishedRun();
+    age("run-1");
+    fs::rename(source / ".git", source / "moved"); // as on a drive that isn't mounted
+    EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "done ")));
+    EXPECT_TRUE(fs::exists(worktrees / "run-1/run.json"));
 }
 
 TEST_F(RunStoreTest, BelievesNoRecordThatAToolHasWritten)
@@ -276,6 +319,7 @@ TEST_F(RunStoreTest, DeletesRunsThatExpireWhileTheBridgeRuns)
         clock.advance(15 * 24h);
         clock.waitForSleeper();
         EXPECT_FALSE(runs.codeAgents().get("run-1"));
+        EXPECT_FALSE(runs.isAboutToBeDeleted(runs.codeAgents().get("run-2")->record()));
     });
     std::set<std::string> left;
     for (auto const& entry : fs::directory_iterator(worktrees)) {

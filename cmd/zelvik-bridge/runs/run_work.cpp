@@ -7,16 +7,23 @@
 
 namespace zelvik::runs {
 
-Result<> saveRunWork(codeAgentRun& run)
+Result<> saveRunWork(codeAgentRun& run, std::function<void(std::string_view)> const& emit)
 {
     auto const record = run.record();
     if (record.WorktreeDir.empty())
         return {};
     auto const context = Context::background();
-    auto committed = commitWorktree(context, run, "code-agent: " + record.Task);
-    run.change([&](RunRecord& changed) { changed.Uncommitted = !committed; });
-    finalizeDiff(context, run, record.BaseBranch);
-    return committed;
+    auto const forbiddenBranch = commitWorktree(context, run, "code-agent: " + record.Task);
+    run.change([&](RunRecord& changed) { changed.Uncommitted = !forbiddenBranch; });
+    finalizeDiff(context, run, record.BaseBranch, emit);
+    return checkBranchLeft(TRY(forbiddenBranch));
+}
+
+Result<> checkBranchLeft(std::string const& forbiddenBranch)
+{
+    if (forbiddenBranch.empty())
+        return {};
+    return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(forbiddenBranch));
 }
 
 void recordFailureCause(codeAgentRun& run, std::string_view reason, std::string_view output)

@@ -5,9 +5,13 @@
 
 namespace zelvik::runs {
 
-// Commits everything in the run's folder, and records the changes since the base. Call it whenever the tool has ended,
-// whatever the reason: nothing interrupts it. Does nothing for a run without a folder.
-Result<> saveRunWork(codeAgentRun&);
+// Commits everything in the run's folder, and records the changes since the base. Passes a summary for the user to
+// `emit`. Call it whenever the tool has ended, whatever the reason: nothing interrupts it. Does nothing for a run
+// without a folder. Fails also if all is committed, but the tool had left the base or a protected branch checked out.
+Result<> saveRunWork(codeAgentRun&, std::function<void(std::string_view)> const& emit);
+
+// Fails if commitWorktree() has found the tool on a branch that it must not change.
+Result<> checkBranchLeft(std::string const& forbiddenBranch);
 
 // Records which cause the tool or model has named for its failure, if any: in the reason, or in the last line of its
 // output. What it has printed before can be about anything.

@@ -58,10 +58,7 @@ void Runs::recoverRuns(Context const& context)
 
     // A project can be on a drive that doesn't answer. The others don't wait for it.
     std::vector<std::jthread> threads;
-    threads.emplace_back([this] {
-        store.finishRemovals();
-        deleteUnfinishedWorktrees(store.worktreesFolder(), registry_);
-    });
+    threads.emplace_back([this] { store.finishRemovals(registry_); });
     for (auto const& project : projects) {
         threads.emplace_back([&] {
             for (auto const& run : project.second) {
@@ -76,22 +73,31 @@ void Runs::recoverRuns(Context const& context)
 void Runs::recover(codeAgentRun& run)
 {
     auto const before = run.record();
+    if (before.running() && isUnfinishedWorktree(before.Workspace, before.WorktreeDir)) {
+        if (store.removeWorktree(before))
+            registry_.remove(run.id());
+        return;
+    }
     bool const isOld = store.takeOverRecord(run).value_or(false); // earlier versions didn't save the work of each run
     if (!before.running() && !before.Uncommitted && !(isOld && before.State == RunState::error))
         return;
 
-    auto const saved = guarded([&] { return saveRunWork(run); });
+    auto const saved = guarded([&] { return saveRunWork(run, [](std::string_view) {}); });
     if (!saved)
         diagnostics_("run_recovery run={} error={}", run.id(), text::quote(saved.error().text()));
     if (before.running()) {
         run.change([&](RunRecord& record) {
             record.State = saved ? RunState::stopped : RunState::error;
             record.Error = "Zelvik ended while this run was working.";
+            if (record.Report) {
+                record.Report->Stopped = true;
+                record.Report->StopReason = "interrupted";
+            }
             if (!saved)
                 record.Error += fmt::format("\n{}", saved.error().text());
         });
     }
-    if (saved) // otherwise the next start finds the run as it was, and tries it again
+    if (!run.record().Uncommitted) // otherwise the next start finds the run as it was, and tries it again
         (void)store.persistRunManifest(run);
 }
 
@@ -114,6 +120,12 @@ void Runs::deleteExpiredRuns(Context const& context)
     } while (clock_.sleep(context, std::chrono::days(1)));
 }
 
+void Runs::saveRecordsLater(Context const& context)
+{
+    while (clock_.sleep(context, std::chrono::minutes(1)))
+        store.retryUnsavedRecords();
+}
+
 bool Runs::removeIfExpired(Context const& context, codeAgentRun& run)
 {
     auto const lock = run.tryLockResume(context);
@@ -121,10 +133,21 @@ bool Runs::removeIfExpired(Context const& context, codeAgentRun& run)
     if (!lock || !*lock || !store.isExpired(known) || known.WorktreeDir.empty())
         return false;
     auto const saved = readRunRecord(known.WorktreeDir); // another process may have resumed the run
-    if (!saved || !store.isExpired(*saved) || !isCommitted(*saved) || !store.moveWorktreeToTrash(*saved))
+    if (!saved || !store.isExpired(*saved))
+        return false;
+    if (!isCommitted(*saved)) {
+        run.change([](RunRecord& record) { record.Uncommitted = true; });
+        return false;
+    }
+    if (!store.moveWorktreeToTrash(*saved))
         return false;
     registry_.remove(run.id());
     return true;
+}
+
+bool Runs::isAboutToBeDeleted(RunRecord const& record) const
+{
+    return store.isExpired(record) && !record.Uncommitted;
 }
 
 bool Runs::stopCodeAgentRun(codeAgentRun& run)

@@ -24,13 +24,19 @@ public:
     // The next two are for background tasks of the one process that owns the data folder: another one may be carrying
     // out the runs that it doesn't know.
 
-    // Commits what interrupted runs have changed, and deletes worktrees that were never complete.
+    // Commits what interrupted runs have changed, and deletes those whose worktree was never complete.
     void recoverRuns(Context const&);
 
     // Deletes the runs that have expired, at once and then daily, until the context ends. Keeps those whose folder
     // holds changes that are not committed. Only a request for the very run can have to wait for it, and never for the
     // deletion of files.
     void deleteExpiredRuns(Context const&);
+
+    // Saves the records that could not be saved, once that is possible again. Returns when the context ends.
+    void saveRecordsLater(Context const&);
+
+    // Whether the run has expired and nothing speaks for keeping it. Such a run is not listed any more.
+    bool isAboutToBeDeleted(RunRecord const&) const;
 
     // Asks the run's task to stop, without waiting for it. False if the run is not running.
     bool stopCodeAgentRun(codeAgentRun&);

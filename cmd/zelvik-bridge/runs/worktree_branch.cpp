@@ -55,14 +55,14 @@ bool isAncestor(Context const& context, Path const& folder, std::string const& o
 
 } // namespace
 
-Result<std::string> returnToRunBranch(Context const& context, Path const& folder, RunRecord const& run)
+Result<RunBranch> returnToRunBranch(Context const& context, Path const& folder, RunRecord const& run)
 {
     std::string current; // empty if HEAD is detached
     if (auto const head = gitRun(context, folder, { "symbolic-ref", "--quiet", "HEAD" }))
         current = text::trim(*head).substr(branches.size());
     bool const isReserved = current == text::trim(run.BaseBranch) || codebranch::isProtectedBranch(current);
     if (current == run.Branch || (!current.empty() && !isReserved && isCreatedByRun(context, folder, current, run)))
-        return current;
+        return RunBranch { current };
 
     auto const head = TRY(tryGit(context, folder, { "rev-parse", "HEAD" }));
     std::string const commit(text::trim(head));
@@ -88,7 +88,7 @@ Result<std::string> returnToRunBranch(Context const& context, Path const& folder
     }
     if (!current.empty() && before != commit)
         TRY(tryGit(context, folder, { "update-ref", fmt::format("{}{}", branches, current), before, commit }));
-    return branch;
+    return RunBranch { branch, isReserved ? current : "" };
 }
 
 } // namespace zelvik::runs

@@ -70,7 +70,14 @@ public:
             return fail(Error(fmt::format("stage code-agent worktree: {}: {}", staged.error().text(),
                                   git::gitMessage(staged.error())),
                 errUncommitted));
-        return isCheckout(run_) ? checkSubmodules(folder, links.submodules) : Result<>();
+        if (isCheckout(run_))
+            return checkSubmodules(folder, links.submodules);
+        if (!links.misplaced.empty())
+            return fail(
+                Error(fmt::format("the files in the submodule {} can't be committed, because it is not checked out",
+                          links.misplaced.front()),
+                    errUncommitted));
+        return {};
     }
 
 private:
@@ -121,23 +128,26 @@ private:
 
 } // namespace
 
-Result<> commitWorktree(Context const& context, codeAgentRun& run, std::string const& message)
+Result<std::string> commitWorktree(Context const& context, codeAgentRun& run, std::string const& message)
 {
     auto record = run.record();
     Path const folder = record.runDir();
     auto const worktree = TRY(secure(context, record));
-    record.Branch = TRY(within("return to the run's branch", returnToRunBranch(context, folder, record)));
-    run.change([&](RunRecord& changed) { changed.Branch = record.Branch; });
+    auto const branch = TRY(within("return to the run's branch", returnToRunBranch(context, folder, record)));
+    record.Branch = branch.name;
+    run.change([&](RunRecord& changed) { changed.Branch = branch.name; });
     auto const committed = Commit(context, record, message).commitFolder(folder);
-    TRY(keepSubmoduleCommits(context, worktree, record.Branch));
-    return committed;
+    TRY(keepSubmoduleCommits(context, worktree, branch.name));
+    TRY(committed);
+    return branch.forbidden;
 }
 
 Result<bool> hasUncommittedWork(Context const& context, RunRecord const& run)
 {
     TRY(secure(context, run));
     // The files of other repositories are committed in the place of their links.
-    return !TRY(findRepositoryLinks(context, run.runDir())).others.empty() || TRY(hasChanges(context, run.runDir()));
+    auto const links = TRY(findRepositoryLinks(context, run.runDir()));
+    return !links.others.empty() || !links.misplaced.empty() || TRY(hasChanges(context, run.runDir()));
 }
 
 } // namespace zelvik::runs

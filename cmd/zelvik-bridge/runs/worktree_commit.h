@@ -15,7 +15,9 @@ inline constexpr ErrorKind errUncommitted { "some changes could not be committed
 // Succeeds only if nothing is left uncommitted, also if nothing had changed. If it fails with errUncommitted, the rest
 // is committed. Call it when the tool has ended; in the user's own checkout only at the end of the run's own work,
 // because later changes there are the user's.
-Result<> commitWorktree(Context const&, codeAgentRun&, std::string const& message);
+//
+// Returns the base or the protected branch that the tool had left checked out; empty if it was none of these.
+Result<std::string> commitWorktree(Context const&, codeAgentRun&, std::string const& message);
 
 // Whether deleting the run's own worktree would lose changes.
 Result<bool> hasUncommittedWork(Context const&, RunRecord const&);

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "git/branches.h"
 #include "runs/nested_repositories.h"
-#include "runs/run_store.h"
 
 namespace zelvik::runs {
 
@@ -21,11 +20,7 @@ Result<> keepCommits(
         { "rev-parse", "--verify", "--quiet", fmt::format("worktrees/{}/HEAD", worktree.own.filename().native()) });
     if (!head) // git was killed while it created the worktree, or the branch has no commit yet
         return context.check();
-    auto const commit = text::trim(*head);
-    auto const holders = TRY(gitRun(context, source,
-        { "for-each-ref", "--count=1", "--contains", std::string(commit), "refs/heads", "refs/remotes", "refs/tags" }));
-    if (text::isBlank(holders))
-        TRY(git::keepCommit(context, source, name, commit));
+    TRY(git::keepUniqueCommit(context, source, name, text::trim(*head)));
     return {};
 }
 
@@ -61,22 +56,12 @@ Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& ta
     });
 }
 
-void deleteUnfinishedWorktrees(Path const& worktrees, codeAgentRegistry const& known)
+bool isUnfinishedWorktree(Path const& source, Path const& folder)
 {
-    auto const context = Context::background();
+    auto const git = git::findLinkedWorktree(Context::background(), source, folder);
     std::error_code failure;
-    std::vector<Path> folders;
-    for (auto const& entry : std::filesystem::directory_iterator(worktrees, failure))
-        folders.push_back(entry.path());
-    for (auto const& folder : folders) {
-        auto const id = folder.filename().native();
-        if (!id.starts_with("run-") || known.get(id) || hasRunRecord(folder))
-            continue;
-        auto const git = git::gitFoldersOf(context, folder);
-        bool const isLinked = git && git->own != git->common;
-        if (isLinked && !std::filesystem::exists(git->own / "index", failure)) // written when all files are there
-            (void)deleteWorktree(git->common, folder);
-    }
+    return git && std::filesystem::exists(git->own / "locked", failure)
+        && !std::filesystem::exists(git->own / "index", failure); // written when all files are there
 }
 
 } // namespace zelvik::runs

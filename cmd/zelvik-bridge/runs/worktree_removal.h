@@ -3,7 +3,6 @@
 
 #include "base/context.h"
 #include "platform/files.h"
-#include "runs/registry.h"
 
 namespace zelvik::runs {
 
@@ -14,9 +13,8 @@ Result<> deleteWorktree(Path const& source, Path const& folder);
 // The same, but only moves the folder to another place on its disk, so that it takes no longer for a large one.
 Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& target);
 
-// Deletes the runs' worktrees that were being created when the bridge and git were killed, for example by a power cut.
-// Git would refuse their branches for good. They have no record yet, so no tool has worked there. `known` has all other
-// runs, also those that begin meanwhile.
-void deleteUnfinishedWorktrees(Path const& worktrees, codeAgentRegistry const& known);
+// Whether git was killed while it created the worktree, for example by a power cut. No tool has worked there yet, and
+// the missing files would count as deleted.
+bool isUnfinishedWorktree(Path const& source, Path const& folder);
 
 } // namespace zelvik::runs

@@ -13,8 +13,12 @@ public:
     {
     }
 
-    // A new worktree on a new branch, for one run. Replaces a branch of that name; if its commits are nowhere else,
-    // they stay on "<branch>-<commit>".
+    // Gives the run a new worktree on its own branch, as its working folder. The record is saved before the folder is
+    // made, so that nothing is left of it if the bridge is killed meanwhile.
+    Result<> setupWorktree(Context const&, codeAgentRun&, std::string const& baseBranch);
+
+    // The worktree alone. Replaces a branch of that name; if its commits are nowhere else, they stay on
+    // "<branch>-<commit>".
     Result<Path> setupWorktree(Context const&, Path const& source, std::string const& branch,
         std::string const& baseBranch, std::string const& runID);
 

@@ -85,10 +85,13 @@ private:
         return containerURL(access.port, fmt::format("/internal/model-gateway{}", path));
     }
 
-    Result<std::string> grant(
-        std::string_view provider, std::string_view credential, std::function<std::string()> readAgain = {})
+    Result<std::string> grant(ModelAccess& access, std::string_view provider, std::string_view credential,
+        std::function<std::string()> readAgain = {})
     {
-        return services_.gateway.issue(record_.ID, provider, credential, 2h, 512, std::move(readAgain));
+        auto const token
+            = TRY(services_.gateway.issue(record_.ID, provider, credential, 2h, 512, std::move(readAgain)));
+        access.isUsedUp = [&gateway = services_.gateway, token] { return gateway.hasEnded(token); };
+        return token;
     }
 
     Result<ModelAccess> subscription(std::string_view provider, std::string_view credential,
@@ -96,8 +99,9 @@ private:
         std::function<std::string()> readAgain = {})
     {
         auto access = TRY(throughGateway());
-        access.Env = { fmt::format("{}={}", tokenVariable, TRY(grant(provider, credential, std::move(readAgain)))),
-            fmt::format("{}={}", addressVariable, gatewayURL(access, path)) };
+        access.Env
+            = { fmt::format("{}={}", tokenVariable, TRY(grant(access, provider, credential, std::move(readAgain)))),
+                  fmt::format("{}={}", addressVariable, gatewayURL(access, path)) };
         access.modelSlug = text::trim(record_.CLIModel);
         return access;
     }
@@ -116,7 +120,7 @@ private:
                 .modelID = record_.Model,
                 .baseURL = gatewayURL(access, "/openrouter/api/v1"),
                 .reasoningEffort = effort });
-        access.Env.push_back("OPENROUTER_API_KEY=" + TRY(grant("openrouter", key)));
+        access.Env.push_back("OPENROUTER_API_KEY=" + TRY(grant(access, "openrouter", key)));
         return access;
     }
 

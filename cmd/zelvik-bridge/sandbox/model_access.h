@@ -26,8 +26,9 @@ struct ModelAccess {
     std::vector<std::string> Env; // "NAME=value", for the container
     std::string modelSlug;        // for the tool's command line, like the next one
     std::vector<std::string> toolOptions;
-    int port = 0;         // where the tool expects the server
-    http::Handler server; // the only one that the container may reach
+    int port = 0;                   // where the tool expects the server
+    http::Handler server;           // the only one that the container may reach
+    std::function<bool()> isUsedUp; // whether the run may ask its model no more; null if there is no limit
 };
 
 Result<ModelAccess> sandboxModelEnv(Context const&, runs::codeAgentRun const&, ModelServices const&);

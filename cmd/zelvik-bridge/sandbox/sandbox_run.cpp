@@ -29,7 +29,7 @@ public:
         auto const worked = runs::guarded([this] { return work(); });
         if (session_)
             session_->stop(); // it could still change files
-        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_); });
+        auto const saved = runs::guarded([this] { return runs::saveRunWork(run_, emitter()); });
         end(runs::RunEnd::of(context(), worked, saved));
         if (session_)
             session_->Close();
@@ -48,15 +48,13 @@ private:
             return fail("refusing to operate on protected branch {}", text::quote(record.Branch));
         run_.change([](runs::RunRecord& changed) { changed.Mode = "simple"; });
         emit(fmt::format("Creating isolated worktree on branch {} off {}\n", record.Branch, base));
-        auto const folder
-            = TRY(services_.runs.worktrees.setupWorktree(context(), record.Workspace, record.Branch, base, record.ID));
-        run_.change([&](runs::RunRecord& changed) { changed.WorktreeDir = folder; });
-        TRY(within("save the run's record", services_.runs.store.persistRunManifest(run_)));
+        TRY(services_.runs.worktrees.setupWorktree(context(), run_, base));
 
         emit("Starting the sandbox container...\n");
         session_ = TRY(services_.engine.startSandboxSession(context(), run_, emitter()));
         emit(fmt::format("Running {} in the sandbox...\n\n", record.Cli));
         auto const outcome = iterate(run_.prompt());
+        iterations_ = outcome.Iterations;
         if (outcome.Completed)
             return {};
         TRY(context().check());
@@ -77,7 +75,8 @@ private:
                       });
               };
         containers::LoopOpts const options { .MaxIterations = config.sandbox_max_iterations,
-            .IdleTimeout = std::chrono::seconds(config.sandbox_idle_timeout_secs) };
+            .IdleTimeout = std::chrono::seconds(config.sandbox_idle_timeout_secs),
+            .LastRequest = [this] { return session_->lastRequest(); } };
         return containers::RunLoop(context(), options, iteration, emitter(), services_.clock);
     }
 
@@ -88,6 +87,8 @@ private:
             emit(fmt::format("\nerror: {}\n", how.error));
         else if (how == runs::RunEnd::Kind::Stopped)
             emit("\nrun stopped\n");
+        else
+            emit(fmt::format("\n[sandbox] completed in {} iteration(s)\n", iterations_));
         (void)services_.runs.store.persistRunEnd(run_, how);
         generation_.record(generation::doneFrame);
         auto const record = run_.record();
@@ -116,6 +117,7 @@ private:
     generation::activeGen& generation_;
     std::uint64_t const credentials_;
     std::unique_ptr<sandboxSession> session_; // null before the container runs
+    int iterations_ = 0;
 };
 
 } // namespace

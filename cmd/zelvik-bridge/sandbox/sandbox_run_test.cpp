@@ -54,7 +54,8 @@ TEST_F(SandboxRunTest, CommitsWhatTheToolHasDoneInTheContainer)
     EXPECT_THAT(ending.output,
         AllOf(StartsWith("Creating isolated worktree on branch work off main\nStarting the sandbox container...\n"
                          "Running claude in the sandbox...\n\n\n[sandbox] iteration 1/5\nworking\n"),
-            EndsWith("\nworking\nIt is mended.\n"))); // the tool's answer
+            HasSubstr("\nworking\nIt is mended.\n\nProposed changes on branch work:\n"),
+            EndsWith("\n[sandbox] completed in 2 iteration(s)\n")));
 
     auto const record = run->record();
     EXPECT_EQ(record.State, "done");
@@ -121,6 +122,35 @@ TEST_F(SandboxRunTest, AStopOrShutdownKeepsTheWorkAndLeavesNoContainer)
     auto const late = execute(makeRun());
     EXPECT_THAT(engine.calls("docker").back(), Not(StartsWith("run"))) << "no container starts after the shutdown";
     EXPECT_THAT(leftovers(), IsEmpty());
+}
+
+// The tool then says that the user is signed out.
+TEST_F(SandboxRunTest, SaysThatItsRequestsAreUsedUp)
+{
+    engine.add("claude",
+        { .script = "echo $CLAUDE_CODE_OAUTH_TOKEN > $CONTAINER/../grant.new; mv $CONTAINER/../grant.new "
+                    "$CONTAINER/../grant; while [ ! -e $CONTAINER/../refused ]; do sleep 0.02; done\n"
+                    "echo 'API Error: 401 Please run /login'; exit 1" });
+    std::jthread const asking([&] {
+        auto const file = engine.home() / "containers/grant";
+        waitFor(file);
+        auto const grant = readFile(file).value_or("");
+        for (int i = 0; i < 512; ++i)
+            EXPECT_TRUE(gateway.redeem(grant, "anthropic"));
+        EXPECT_FALSE(gateway.redeem(grant, "anthropic"));
+        write(engine.home() / "containers/refused", "");
+    });
+    auto const run = makeRun();
+    EXPECT_THAT(execute(run).error.value_or(""), StartsWith("this run has used up its requests to the model"));
+    EXPECT_EQ(run->record().ErrorCode, "");
+}
+
+TEST_F(SandboxRunTest, TellsTheToolThatSubmodulesStayEmpty)
+{
+    engine.add("claude", { .script = "echo \"$@\"; echo '<promise>COMPLETE</promise>'" });
+    EXPECT_THAT(execute(makeRun()).output, Not(HasSubstr("submodules")));
+    commit(source, ".gitmodules", "");
+    EXPECT_THAT(execute(makeRun()).output, HasSubstr("The folders of this project's git submodules are empty here"));
 }
 
 TEST_F(SandboxRunTest, TheNextProcessRemovesTheContainersOfAKilledOne)

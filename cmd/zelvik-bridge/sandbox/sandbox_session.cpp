@@ -20,12 +20,16 @@ Result<> sandboxSession::RunTask(
         .cli = container_.cli, .model = container_.modelSlug, .text = prompt, .typed = container_.typedTask
     };
     auto const tool = agentcli::withoutNuls(sandboxInvocation(task, container_.toolOptions));
-    return container_.client.Exec(context,
+    auto worked = container_.client.Exec(context,
         { .Container = container_.name,
             .Workdir = container_.files->projection->Workdir,
             .Argv = tool.arguments,
             .Input = tool.input },
         onLine);
+    // The tool takes that for a sign-in that has ended.
+    if (!worked && container_.isUsedUp && container_.isUsedUp())
+        return fail("this run has used up its requests to the model, 512 in 2 hours; follow up on it to go on");
+    return worked;
 }
 
 void sandboxSession::stop()

@@ -30,6 +30,8 @@ public:
         std::vector<std::string> toolOptions;
         std::string typedTask; // the part of a prompt that the user has written
         std::shared_ptr<SessionFiles> files;
+        std::function<bool()> isUsedUp; // see ModelAccess
+        std::shared_ptr<std::atomic<SteadyTime>> lastRequest;
     };
     explicit sandboxSession(Container container)
         : container_(std::move(container))
@@ -41,6 +43,9 @@ public:
     // Runs the coding tool on the task until it exits. `onLine` gets each line of its output. The error ends with the
     // last lines. When the context ends, the whole container does.
     Result<> RunTask(Context const&, std::string const& prompt, containers::LineCallback const& onLine);
+
+    // When the tool has last asked its model, or got the end of the answer.
+    SteadyTime lastRequest() const { return *container_.lastRequest; }
 
     // Stops and removes the container. After that, nothing in it can change the worktree any more.
     void stop();

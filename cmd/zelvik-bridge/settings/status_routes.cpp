@@ -26,6 +26,7 @@ struct providerHealthItem {
     std::string version;
     std::uint64_t models = 0;
     std::string message;
+    bool late = false;
 
     static constexpr auto fields = json::fields(json::field("instanceId", &providerHealthItem::instanceId),
         json::field("provider", &providerHealthItem::provider),
@@ -33,7 +34,7 @@ struct providerHealthItem {
         json::optional("transport", &providerHealthItem::transport),
         json::field("location", &providerHealthItem::location), json::field("state", &providerHealthItem::state),
         json::optional("version", &providerHealthItem::version), json::field("models", &providerHealthItem::models),
-        json::optional("message", &providerHealthItem::message));
+        json::optional("message", &providerHealthItem::message), json::optional("late", &providerHealthItem::late));
 };
 
 struct providerHealthBody {
@@ -56,7 +57,8 @@ providerHealthItem itemOf(runtime::aiRuntimeInstanceSnapshot const& entry)
     providerHealthItem item { .instanceId = entry.ID,
         .state = entry.Health.State,
         .version = entry.Health.Version,
-        .message = entry.Health.Message };
+        .message = entry.Health.Message,
+        .late = entry.Health.Late };
     if (auto const& instance = entry.Instance) {
         item.provider = instance->Provider;
         item.adapterId = instance->AdapterID;

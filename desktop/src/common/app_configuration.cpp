@@ -12,4 +12,9 @@ Result<Path> app_local_data_dir()
     return TRY(localDataFolder()) / APP_IDENTIFIER;
 }
 
+Result<Path> web_storage_dir()
+{
+    return TRY(app_local_data_dir()) / "web-storage";
+}
+
 } // namespace zelvik

@@ -29,6 +29,7 @@ struct WindowSettings {
     std::string_view background; // shown while the page loads
     bool always_on_top = false;
     bool closes_on_escape = false;
+    bool begins_with_typing = false; // its page focuses a text field as soon as it has loaded
 };
 
 inline constexpr WindowSettings MAIN_WINDOW {
@@ -45,5 +46,8 @@ inline constexpr std::string_view QUICK_CAPTURE_LABEL = "quick-capture";
 
 // The folder for data that can be recreated: downloaded pages, web storage, coding tools.
 Result<Path> app_local_data_dir();
+
+// The part of it where the web engine keeps the pages' databases.
+Result<Path> web_storage_dir();
 
 } // namespace zelvik

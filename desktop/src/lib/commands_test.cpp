@@ -17,7 +17,7 @@ using testing::TestShell;
 TEST(CommandsTest, AllowsOnlyOwnPagesInOwnWindows)
 {
     TestShell shell;
-    EXPECT_THAT(shell_commands(), SizeIs(35));
+    EXPECT_THAT(shell_commands(), SizeIs(36));
     EXPECT_EQ(shell.call("is_msix_install_cmd"), "false");
     EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "quick-capture", "zelvik-app://localhost/capture" }), "false");
     EXPECT_EQ(shell.call("is_msix_install_cmd", "{}", { "main", "https://www.zelvik.example/" }),

@@ -16,6 +16,7 @@ inline constexpr WindowSettings QUICK_CAPTURE_WINDOW {
     .background = MAIN_WINDOW.background,
     .always_on_top = true,
     .closes_on_escape = true,
+    .begins_with_typing = true,
 };
 
 void open_quick_capture_window(Desktop&);

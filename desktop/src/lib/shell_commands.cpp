@@ -202,6 +202,15 @@ constexpr PageCommand COMMANDS[] = {
             return TRY(open_bridge_resource(call.shell.window, "diagnostics", call.shell.bridge_config));
         } },
 
+    { "web_storage_free_bytes", Background,
+        [](Call const&) -> Reply {
+            std::error_code error;
+            auto const disk = std::filesystem::space(TRY(web_storage_dir()), error);
+            if (error || disk.capacity == 0) // some file systems don't know
+                return fail("the free space is unknown");
+            return std::uint64_t(disk.available);
+        } },
+
     { "web_bundle_status", Inline,
         [](Call const& call) -> Reply { return to_json(call.shell.web_bundles.web_bundle_status()); } },
     { "web_bundle_check_now", Inline,

@@ -11,7 +11,7 @@ namespace {
 
 // Older versions of the pages installed a service worker that serves from its own caches.
 constexpr std::string_view SERVICE_WORKER_SCRIPT
-    = R"js(// Replaces an older worker: clears its caches, unregisters itself and reloads its pages.
+    = R"js(// Replaces an earlier worker: deletes its caches, unregisters itself and reloads its pages.
 self.addEventListener('install', () => {
   self.skipWaiting()
 })

@@ -143,6 +143,7 @@ TEST_F(AppProtocolTest, AlwaysServesTheSelfUninstallingServiceWorker)
         EXPECT_EQ(response.header("Cache-Control"), "no-cache");
         EXPECT_EQ(response.header("Service-Worker-Allowed"), "/");
         EXPECT_THAT(response.body, HasSubstr("unregister()"));
+        EXPECT_EQ(response.body.size(), 694) << "callers know the script by its size";
     }
     EXPECT_EQ(get("/assets/sw.js"), "200 text/javascript asset");
 }

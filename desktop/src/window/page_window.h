@@ -31,6 +31,8 @@ protected:
     void closeEvent(QCloseEvent*) override;
 
 private:
+    bool is_last() const;
+
     Application& application_;
     // Each is owned by the previous one, and the first by the window.
     QWebEngineView* const view_;

@@ -31,11 +31,11 @@ public:
 // Without a data folder, fall back to an in-memory profile.
 static std::unique_ptr<QWebEngineProfile> make_profile()
 {
-    auto const folder = app_local_data_dir();
+    auto const folder = web_storage_dir();
     if (!folder || !makeFolder(*folder, Access::Private))
         return std::make_unique<QWebEngineProfile>();
     auto profile = std::make_unique<QWebEngineProfile>(PRODUCT_NAME.data());
-    profile->setPersistentStoragePath(QFile::decodeName((*folder / "web-storage").c_str()));
+    profile->setPersistentStoragePath(QFile::decodeName(folder->c_str()));
     profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
     return profile;
 }

@@ -117,8 +117,8 @@ function errorMessageOf(text: string): string {
   }
 }
 
-/** Under this name the pages keep what belongs to one user. */
-export const accountOf = ({ api_base, tenant_id, user_id }: BridgeInfo) => `${api_base}:${tenant_id}:${user_id}`
+/** Under this name the pages keep what belongs to one user. The service may move, so its address doesn't count. */
+export const accountOf = ({ tenant_id, user_id }: BridgeInfo) => `${tenant_id}:${user_id}`
 
 // Only the second one knows the user.
 const readInfo = async (read: (path: string) => Promise<BridgeInfo>) => ({

@@ -2,7 +2,7 @@
 
 import { reactive } from 'vue'
 import { requestBridge, fetchBridge, sleep } from './useBridge'
-import { retryWhileLate } from './useProviders'
+import { retryWhileLate } from './retryWhileLate'
 import { useQuery } from './useTask'
 import type { Provider } from '../utils/chat/protocol'
 import { describeError, type UserError } from '../utils/errors'

@@ -4,7 +4,8 @@ import { onMounted, reactive, shallowRef, toValue, watch, type MaybeRefOrGetter 
 import { Database } from '../utils/database'
 import { describeError, type UserError } from '../utils/errors'
 
-const database = new Database('drafts')
+/** Where unsaved text is kept. */
+export const drafts = new Database('drafts')
 
 /** Set while drafts can't be read or stored. To be shown near the text. */
 export const draftError = shallowRef<UserError>()
@@ -20,13 +21,13 @@ export function useDraft(name: MaybeRefOrGetter<string>) {
     if (!loaded) return
     const oldName = storedAs
     storedAs = toValue(name)
-    await reportFailure(
-      database.write({ [oldName]: undefined, [storedAs]: isEmpty() ? undefined : JSON.stringify(draft) }),
+    await reportDraftFailure(
+      drafts.write({ [oldName]: undefined, [storedAs]: isEmpty() ? undefined : JSON.stringify(draft) }),
     )
   }
 
   onMounted(async () => {
-    const kept = await reportFailure(loadDraft(storedAs))
+    const kept = await reportDraftFailure(loadDraft(storedAs))
     if (!kept) return // storing what is typed now would replace it
     loaded = true
     const typed = !isEmpty()
@@ -42,18 +43,19 @@ export function useDraft(name: MaybeRefOrGetter<string>) {
 export const clearDraft = (draft: { title: string; body: string }) => Object.assign(draft, { title: '', body: '' })
 
 async function loadDraft(name: string): Promise<{ title?: string; body?: string }> {
-  const stored = await database.get(name)
+  const stored = await drafts.get(name)
   // Earlier versions kept drafts in localStorage.
   const earlierName = `draft:${name}`
   const earlier = localStorage.getItem(earlierName)
   if (earlier !== null) {
-    if (stored === undefined) await database.write({ [name]: earlier })
+    if (stored === undefined) await drafts.write({ [name]: earlier })
     localStorage.removeItem(earlierName)
   }
   return JSON.parse(stored ?? earlier ?? '{}')
 }
 
-async function reportFailure<T>(work: Promise<T>): Promise<T | undefined> {
+/** Shows in `draftError` that the work has failed, until other work succeeds. */
+export async function reportDraftFailure<T>(work: Promise<T>): Promise<T | undefined> {
   try {
     const result = await work
     draftError.value = undefined

@@ -24,6 +24,8 @@ vi.mock('./useBridge', () => ({
     return { SessionID: `session-${sessions.requests.length}`, Pin: '0' }
   },
 }))
+const notified = vi.hoisted(() => [] as string[])
+vi.mock('./notifyUser', () => ({ notifyUser: (title: string) => notified.push(title) }))
 vi.mock('./keptRecording', () => ({ loadRecording: async () => undefined, keepState: () => {}, keepLine: () => {} }))
 
 const sockets: FakeSocket[] = []
@@ -93,5 +95,19 @@ test('a recording goes on if the old session ends before the shell has answered'
   expect(shell.calls).not.toContain('capture_stop')
   expect(recording.transcript!.interrupted).toBeFalsy()
   expect(recording.sessions).toMatchObject([{ SessionID: `session-${sessions.requests.length}` }])
+  vi.useRealTimers()
+})
+
+test('the user learns of a recording that ends by itself, whichever side has failed', async () => {
+  vi.useFakeTimers()
+  expect(notified).toEqual([])
+  shell.report({ state: 'error', error: 'audio stream failed: the device is gone' })
+  expect(notified).toHaveLength(1)
+
+  await startRecording.run('base')
+  await vi.advanceTimersByTimeAsync(0)
+  sockets.at(-1)!.send({ Type: 'done' })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(notified).toHaveLength(2)
   vi.useRealTimers()
 })

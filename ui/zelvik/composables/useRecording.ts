@@ -6,6 +6,7 @@ import { computed, effectScope, reactive, shallowRef, watch } from 'vue'
 import { describeError, type UserError } from '../utils/errors'
 import { addTranscriptLine, type TranscribeEvent, type TranscriptLine } from '../utils/transcript'
 import { keepLine, keepState, loadRecording } from './keptRecording'
+import { notifyUser } from './notifyUser'
 import { requestBridge, bridge, bridgeReady, sleep } from './useBridge'
 import { invoke, listen } from './useShell'
 import { useTask } from './useTask'
@@ -166,7 +167,11 @@ async function resume() {
   if (!capture.running) await Promise.all(sessions.map(endSession))
 }
 
+const notifyOfEnd = () =>
+  void notifyUser('The recording has stopped by itself', 'What was said so far is kept. Open Zelvik to go on.')
+
 function applyCaptureStatus({ state, error }: CaptureStatus) {
+  if (error && capture.running) notifyOfEnd()
   capture.running = state === 'recording'
   capture.error = error ? describeError(error) : undefined
 }
@@ -191,7 +196,10 @@ async function followSession(session: FollowedSession) {
   // A silent device sends nothing, so the shell may not have noticed that the session is gone.
   const cutShort = capture.running && isCurrent(session) && !stopRecording.busy
   if (outcome === 'refused' || cutShort) transcript.interrupted = true
-  if (cutShort) await stopRecording.run()
+  if (cutShort) {
+    notifyOfEnd()
+    await stopRecording.run()
+  }
   forgetSession(session)
 }
 

@@ -17,7 +17,12 @@ export const clearSignIn = () => Object.assign(signIn, empty)
 export async function takeSignInLink(): Promise<boolean> {
   const details = parseSignInLink((await invoke<string | null>('take_pending_deep_link')) ?? '')
   if (!details) return false
-  Object.assign(signIn, details, { fromLink: true, idsFromLink: isId(details.tenant) && isId(details.user) })
+  const { address, tenant, user } = details
+  Object.assign(signIn, details, {
+    address: parseServiceUrl(address)?.href ?? address,
+    fromLink: true,
+    idsFromLink: isId(tenant) && isId(user),
+  })
   return true
 }
 
@@ -25,8 +30,8 @@ const SYNC_WAIT_MS = 2000
 
 /** Signs in. The bridge keeps the stored sign-in if the cloud refuses this one. */
 export async function submitSignIn() {
-  const apiBase = signIn.address.trim()
-  if (!parseServiceUrl(apiBase)) throw new Error('The service address must begin with https:// or http://.')
+  const url = parseServiceUrl(signIn.address)
+  if (!url) throw new Error('The service address must begin with https:// or http://.')
   signIn.stored = false
   // Calls the bridge directly: asking a slow cloud exceeds the timeout of the shell's command.
   await requestBridge('/auth', {
@@ -35,7 +40,7 @@ export async function submitSignIn() {
       access_token: signIn.token.trim(),
       tenant_id: Number(signIn.tenant),
       user_id: Number(signIn.user),
-      api_base: apiBase,
+      api_base: url.href, // as the form has read it: the bridge may find another host in the same text
     },
   })
   signIn.stored = true

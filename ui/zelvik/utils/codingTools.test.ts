@@ -29,11 +29,11 @@ test('connecting again is offered only where it can help', () => {
   expect(needsRestart({ ...ready, provider: provider('degraded') })).toBe(false)
   expect(needsRestart(ready)).toBe(false)
 
-  for (const [message, advice] of [
-    ['Zelvik runs Claude Code with Node.js 18 or newer, which was not found', /Install Node\.js/],
-    ['Provider did not answer in time', /still be starting/],
+  for (const [health, advice] of [
+    [{ message: 'Zelvik runs Claude Code with Node.js 18 or newer, which was not found' }, /Install Node\.js/],
+    [{ message: 'Managed provider connection failed', late: true }, /still be starting/],
   ] as const) {
-    const tool = { ...ready, provider: { ...provider('unavailable'), health: { state: 'unavailable', message } } }
+    const tool = { ...ready, provider: { ...provider('unavailable'), health: { state: 'unavailable', ...health } } }
     expect(needsRestart(tool)).toBe(false)
     expect(toolState(tool).advice).toMatch(advice)
   }

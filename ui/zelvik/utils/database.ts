@@ -1,6 +1,7 @@
 // What the pages keep in the web engine's database. It has the room for what grows with use: localStorage ends at 5 MB.
 
 import { promisifyRequest } from 'idb-keyval'
+import { diskSpaceKnown, hasDiskSpace } from './diskSpace'
 
 const beginningWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
@@ -17,6 +18,14 @@ export class Database<Value = string> {
   async all(prefix: string): Promise<Value[]> {
     const store = await this.begin('readonly')
     return promisifyRequest(store.getAll(beginningWith(prefix)))
+  }
+
+  async entries(prefix: string): Promise<[key: string, value: Value][]> {
+    const store = await this.begin('readonly')
+    const range = beginningWith(prefix)
+    const keys = promisifyRequest(store.getAllKeys(range) as IDBRequest<string[]>)
+    const values = await promisifyRequest<Value[]>(store.getAll(range))
+    return (await keys).map((key, index) => [key, values[index]!])
   }
 
   async keys(prefix: string): Promise<string[]> {
@@ -53,6 +62,20 @@ export class Database<Value = string> {
   }
 
   private async begin(mode: IDBTransactionMode) {
+    if (mode === 'readonly')
+      await diskSpaceKnown() // earlier writes wait for it, and this sees what they store
+    else if (!(await hasDiskSpace())) throw new Error('no space left on device')
+    try {
+      return await this.beginNow(mode)
+    } catch (reason) {
+      // After a failure, the engine closes the connection, and says so only later.
+      if ((reason as DOMException | null)?.name !== 'InvalidStateError') throw reason
+      this.opened = undefined
+      return this.beginNow(mode)
+    }
+  }
+
+  private async beginNow(mode: IDBTransactionMode) {
     this.opened ??= this.open()
     // Without waiting for the disk, which would take several milliseconds for each key that is typed.
     const database = await this.opened

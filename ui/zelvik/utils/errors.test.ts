@@ -25,7 +25,10 @@ test.each([
   ],
   ['the sandbox is already running 2 task(s); wait for one to finish or raise the limit in settings', 'busy'],
   ['read-only lifecycle runtime changed the workspace', 'Files in the project changed'],
-  ['Claude Code is not ready: Claude authentication is required', 'is not ready'],
+  [
+    'no ready lifecycle runtime satisfies the resolved executor: Claude Code is not ready: Claude authentication is required',
+    'The assistant that was chosen is not ready.',
+  ],
   ['Claude is temporarily overloaded', 'The assistant is overloaded at the moment.'],
   ['search: database disk image is malformed', "Zelvik's database is damaged."],
   ['Zelvik returned an invalid desktop AI authorization grant', "isn't valid on this computer"],

@@ -108,6 +108,11 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
   ],
   [/^workspace (not found|is not a directory)/, 'This folder is not there any more.', 'Choose another one.'],
   [/ambiguous argument 'HEAD'/, 'This project has no commits yet.', 'Commit its files, then try again.'],
+  [
+    /changed its isolated worktree to protected branch/,
+    'The coding tool has switched to a branch that it must not change.',
+    'If it does so again, tell it in the task to stay on its own branch.',
+  ],
   [/detached HEAD;/, 'No branch is checked out in this project.', 'Check one out, then choose the project again.'],
   [
     /^enter a valid git URL/,
@@ -125,14 +130,19 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'The details say why. Git has to be able to sign in there without asking.',
   ],
   [
+    / is not ready: /,
+    'The assistant that was chosen is not ready.',
+    'Choose another planner, or see on the Assistants page what is missing.',
+  ],
+  [
     /no ready lifecycle runtime/,
     'None of the assistants that may do this is ready.',
     'Choose another planner, or see on the Assistants page which ones are ready.',
   ],
   [
-    / is not ready: /,
-    'The assistant that was chosen is not ready.',
-    'Choose another planner, or see on the Assistants page what is missing.',
+    /^this run has used up its requests/,
+    'This run has used up its requests to the model.',
+    'To go on, choose "Follow up", or "Resume" for a build.',
   ],
   [
     /lifecycle runtime changed the workspace/,

@@ -17,12 +17,20 @@ test('any of the words', () => {
   expect(anyWordQuery('release plan')).toBe('"release" OR "plan" *')
 })
 
-test('brackets in the text are not taken for matches', () => {
-  expect(excerpt('see [Releases] and [the list](x)', 'release')).toEqual([
-    { text: 'see ', match: false },
-    { text: 'Releases', match: true },
-    { text: ' and ', match: false },
-    { text: '[the list]', match: false },
-    { text: '(x)', match: false },
-  ])
+test.each([
+  ['see [Releases] and [the list](x)', 'see <Releases> and the list'],
+  ['...**[Release] plan**, [[releases](https://a.example/b) and `make`', '...<Release> plan, [releases and make'],
+  [
+    '...list](https://a.example) for **the [release]** of [a [released]](https://a.exa...',
+    '...list for the <release> of a <released>',
+  ],
+  [
+    '## Plan\n\n- [release] on _Monday_\n- see snake_case and 2 * 3 * 4',
+    'Plan <release> on Monday see snake_case and 2 * 3 * 4',
+  ],
+  ['...| 3.1 | [Release] day |\n| --- | --- |\n| 3.2 | **none', '... 3.1 <Release> day 3.2 none'],
+  ['', ''],
+])('of %j, plain text is shown with the matches', (snippet, expected) => {
+  const parts = excerpt(snippet, 'release')
+  expect(parts.map(({ text, match }) => (match ? `<${text}>` : text)).join('')).toBe(expected)
 })

@@ -1,5 +1,7 @@
 // Builds full-text queries from user input. Each word is quoted, so that colons and dashes are not read as operators.
 
+import { parseBody, type RichNode } from './richText'
+
 /** The words and "quoted phrases" that contain a letter or digit. */
 export function words(input: string): string[] {
   const parts = [...input.matchAll(/"([^"]*)"?|[^\s"]+/g)].map(([whole, phrase]) => phrase ?? whole)
@@ -13,12 +15,32 @@ const terms = (input: string) =>
 export const allWordsQuery = (input: string) => terms(input).join(' ')
 export const anyWordQuery = (input: string) => terms(input).join(' OR ')
 
-/** Splits a snippet into matches and other text. Matches are in square brackets, but so is some document text. */
+// In the private use area, so that they are letters to the Markdown parser and stand in no document.
+const START = '\ue000'
+const END = '\ue001'
+
+/**
+ * Splits a snippet into matches and other text, without the signs of Markdown. Matches are in square brackets, but so
+ * is some document text.
+ */
 export function excerpt(snippet: string, input: string): { text: string; match: boolean }[] {
   const prefixes = words(input).map((word) => word.toLowerCase().slice(0, 3))
-  return snippet.split(/(\[[^[\]]+\])/).flatMap((part) => {
-    const inner = part.startsWith('[') ? part.slice(1, -1) : ''
-    const match = inner !== '' && prefixes.some((prefix) => inner.toLowerCase().startsWith(prefix))
-    return part ? [{ text: match ? inner : part, match }] : []
-  })
+  const marked = snippet.replace(/\[([^[\]]+)\](?!\()/g, (text, inner: string) =>
+    prefixes.some((prefix) => inner.toLowerCase().startsWith(prefix)) ? START + inner + END : text,
+  )
+  return withoutMarkdown(marked)
+    .split(new RegExp(`(${START}[^${END}]*${END})`))
+    .filter(Boolean)
+    .map((text) => (text.startsWith(START) ? { text: text.slice(1, -1), match: true } : { text, match: false }))
 }
+
+/** The text may begin and end anywhere, also within a link or bold text. */
+function withoutMarkdown(text: string): string {
+  const whole = text.replace(/^([^[\]]*)\]\([^)\s]*\)/, '$1').replace(/\[([^[\]]*)\]\([^)\s]*$/, '$1')
+  return textOf(parseBody(whole))
+    .replace(/\*\*|__|~~|`+|(?<=^\W*)#+ |\|[-|: ]*/g, ' ')
+    .replace(/\s+/g, ' ')
+}
+
+const textOf = ({ type, text, content = [] }: RichNode): string =>
+  text ?? content.map(textOf).join(type === 'paragraph' || type === 'heading' ? '' : ' ')

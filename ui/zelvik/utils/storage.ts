@@ -10,3 +10,5 @@ export function readStored<T>(key: string, fallback: T): T {
 }
 
 export const writeStored = (key: string, value: unknown) => localStorage.setItem(key, JSON.stringify(value))
+
+export const keysOf = (storage: Storage) => Array.from({ length: storage.length }, (_, index) => storage.key(index)!)

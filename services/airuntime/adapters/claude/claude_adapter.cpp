@@ -81,7 +81,7 @@ public:
         return stopped;
     }
 
-    bool IsUsable(Context const& context) override { return config_.Transport->IsAnswering(context); }
+    bool IsUsable() const override { return !config_.Transport->HasEnded(); }
 
     Result<> Close() override
     {

@@ -288,7 +288,7 @@ TEST_F(ClaudeAdapterTest, AsksTheUserAndTakesTheAnswersOnce)
     helper->send({ .Type = "permission.requested", .Permission = permission });
     auto const approval = next(handle.Events, EventKind::approvalRequested).Data.Approval.value();
     EXPECT_EQ(json::encode(approval),
-        R"({"requestId":"p1","action":"Write","reason":"token: [redacted]","command":"token=[redacted] make",)"
+        R"({"requestId":"p1","action":"Write","reason":"token=[redacted]","command":"token=[redacted] make",)"
         R"("folder":"/home/me/default","supportsSession":true,"files":["/home/me/.git/hooks/x"]})");
     EXPECT_THAT(approval.Paths, ElementsAre("/home/me/.git/hooks/x"));
     EXPECT_EQ(approval.FullCommand, "token=x make");

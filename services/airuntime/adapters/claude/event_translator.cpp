@@ -65,9 +65,10 @@ void EventTranslator::translate(Context const& context, NativeEvent const& event
     } else if (type == "usage" && event.Usage) {
         emitter_.emit(context, EventKind::usageUpdated, { .Usage = usageOf(*event.Usage) });
     } else if (type == "progress") {
-        emitter_.emit(context, EventKind::progressUpdated, { .Summary = sanitizeText(event.Summary) });
+        emitter_.emit(
+            context, EventKind::progressUpdated, { .Summary = sanitizeOutput(event.Summary, TextLimit::Characters) });
     } else if (text::isOneOf(type, { EventKind::planUpdated, EventKind::reasoningSummary })) {
-        emit({ .Summary = sanitizeText(event.Summary) });
+        emit({ .Summary = sanitizeOutput(event.Summary, TextLimit::Characters) });
     } else if (type == "text.delta") {
         emitter_.emit(context, EventKind::messageDelta, { .Text = sanitizeDeltaForWorkspace(event.Text, request_) });
     } else if (type == EventKind::messageCompleted) {
@@ -111,7 +112,7 @@ void EventTranslator::translatePermission(Context const& context, NativePermissi
         { .Approval = ApprovalEvent {
               .RequestID = permission.RequestID,
               .Action = action,
-              .Reason = sanitizeText(permission.Reason),
+              .Reason = sanitizeOutput(permission.Reason, TextLimit::Characters),
               .Command = SanitizeApprovalCommand(permission.Command),
               .WorkingDirectory = ApprovalWorkingDirectory(folder),
               .SupportsSession = true,

@@ -108,11 +108,7 @@ public:
         return {};
     }
 
-    bool IsAnswering(Context const& context) override
-    {
-        auto const question = send("ping", {}); // the helper refuses it, which is as good as any other answer
-        return question && replies_.wait(context, question->id, *question->reply);
-    }
+    bool HasEnded() const override { return replies_.hasEnded(); }
 
     Result<> Close() override
     {

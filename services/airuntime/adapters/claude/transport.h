@@ -33,8 +33,7 @@ public:
     // Any reference may be stopped, also that of a session that has ended.
     virtual Result<> Stop(Context const&, std::string_view nativeRef) = 0;
 
-    // Whether the helper runs and answers.
-    virtual bool IsAnswering(Context const&) { return true; }
+    virtual bool HasEnded() const { return false; }
 
     // Ends the helper and every session.
     virtual Result<> Close() = 0;

@@ -28,8 +28,8 @@ public:
 
     Result<> initialize(Context const&);
 
-    // Whether the process runs, answers, and has accepted us or wasn't asked yet.
-    bool isUsable(Context const& context) const { return !handshake_.hasFailed() && connection_.isAnswering(context); }
+    // Whether the process runs, and has accepted us or wasn't asked yet.
+    bool isUsable() const { return !handshake_.hasFailed() && !connection_.hasEnded(); }
 
     Result<Models> listModels(Context const&);
 

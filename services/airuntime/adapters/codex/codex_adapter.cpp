@@ -105,7 +105,7 @@ public:
             [&](PendingRequest const&) -> Result<json::Value> { return questionResponse(resolution); });
     }
 
-    bool IsUsable(Context const& context) override { return server_.isUsable(context); }
+    bool IsUsable() const override { return server_.isUsable(); }
 
     bool EndIdleProcess() override { return connection_.closeIfIdle(); }
 

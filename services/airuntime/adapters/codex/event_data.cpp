@@ -82,9 +82,9 @@ std::string planText(PlanUpdate const& update)
 {
     std::vector<std::string> lines;
     if (!update.explanation.empty())
-        lines.push_back(sanitize(update.explanation));
+        lines.push_back(sanitizeOutput(update.explanation));
     for (auto const& [step, status] : update.plan)
-        lines.push_back(fmt::format("[{}] {}", text::firstNonBlank({ status, "unknown" }), sanitize(step)));
+        lines.push_back(fmt::format("[{}] {}", text::firstNonBlank({ status, "unknown" }), sanitizeOutput(step)));
     return text::join(lines, "\n");
 }
 

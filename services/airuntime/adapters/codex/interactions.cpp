@@ -71,7 +71,7 @@ ApprovalEvent approvalEvent(
     return {
         .RequestID = std::move(requestID),
         .Action = std::string(action),
-        .Reason = sanitize(request.reason),
+        .Reason = sanitizeOutput(request.reason),
         .Command = SanitizeApprovalCommand(commandText(request.command)),
         .WorkingDirectory = ApprovalWorkingDirectory(request.cwd),
         .SupportsSession = approvalSupportsSession(request),

@@ -136,7 +136,7 @@ void Session::onItemCompleted(RPCMessage const&, Subject const&, Item const& ite
         return answer_.complete(text::trim(item.id), sanitizeAnswer(item.text, request_));
     }
     if (item.type == "plan")
-        return emit(EventKind::planUpdated, { .Summary = sanitize(item.text) });
+        return emit(EventKind::planUpdated, { .Summary = sanitizeOutput(item.text) });
     auto name = canonicalToolName(item);
     if (name.empty())
         return;
@@ -146,7 +146,7 @@ void Session::onItemCompleted(RPCMessage const&, Subject const&, Item const& ite
 
 void Session::onPlanDelta(RPCMessage const&, Subject const& subject, Item const&)
 {
-    emit(EventKind::planUpdated, { .Summary = sanitize(subject.delta) });
+    emit(EventKind::planUpdated, { .Summary = sanitizeOutput(subject.delta) });
 }
 
 void Session::onPlanUpdated(RPCMessage const& message, Subject const&, Item const&)
@@ -165,7 +165,7 @@ void Session::onReasoning(RPCMessage const&, Subject const& subject, Item const&
 
 void Session::emitReasoning(std::size_t length)
 {
-    emit(EventKind::reasoningSummary, { .Summary = sanitize(std::string_view(reasoning_).substr(0, length)) });
+    emit(EventKind::reasoningSummary, { .Summary = sanitizeOutput(std::string_view(reasoning_).substr(0, length)) });
     reasoning_.erase(0, length);
 }
 
@@ -178,8 +178,8 @@ void Session::onUsage(RPCMessage const& message, Subject const&, Item const&)
 void Session::onWarning(RPCMessage const& message, Subject const&, Item const&)
 {
     auto const warning = json::decode<Warning>(message.Params.text).value_or(Warning());
-    emit(
-        EventKind::progressUpdated, { .Summary = sanitize(text::firstNonBlank({ warning.message, "Codex warning" })) });
+    emit(EventKind::progressUpdated,
+        { .Summary = sanitizeOutput(text::firstNonBlank({ warning.message, "Codex warning" })) });
 }
 
 void Session::onError(RPCMessage const& message, Subject const&, Item const&)

@@ -131,7 +131,7 @@ public:
         return session ? resolveQuestion(*session, agent_, resolution) : fail(errInteractionNotPending);
     }
 
-    bool IsUsable(Context const& context) override { return !handshake_.hasFailed() && agent_.isAnswering(context); }
+    bool IsUsable() const override { return !handshake_.hasFailed() && !agent_.hasEnded(); }
 
     bool EndIdleProcess() override { return agent_.closeIfIdle(); }
 

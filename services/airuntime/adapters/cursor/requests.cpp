@@ -115,7 +115,7 @@ void handleQuestionRequest(Session& session, json::Raw const& id, std::vector<Qu
 
 void handleCreatePlan(Session& session, RPCConnection& agent, json::Raw const& id, std::string_view plan)
 {
-    if (auto summary = sanitizeText(plan, TextLimit::Bytes); !summary.empty())
+    if (auto summary = sanitizeOutput(plan); !summary.empty())
         session.emit(EventKind::planUpdated, { .Summary = std::move(summary) });
     (void)agent.respond(id, Object { { "accepted", true } });
 }

@@ -18,7 +18,7 @@ std::string_view statusOr(std::string_view status, std::string_view otherwise)
 
 std::string planLine(std::string_view status, std::string_view content)
 {
-    return fmt::format("[{}] {}", statusOr(status, "unknown"), sanitizeText(content, TextLimit::Bytes));
+    return fmt::format("[{}] {}", statusOr(status, "unknown"), sanitizeOutput(content));
 }
 
 void emitPlan(Session& session, std::vector<std::string> const& lines)
@@ -33,7 +33,7 @@ void handleChunk(Session& session, Update const& update)
     if (!content || content->type != "text" || content->text.empty())
         return;
     if (update.sessionUpdate == "agent_thought_chunk") {
-        session.emit(EventKind::reasoningSummary, { .Summary = sanitizeText(content->text, TextLimit::Bytes) });
+        session.emit(EventKind::reasoningSummary, { .Summary = sanitizeOutput(content->text) });
         return;
     }
     session.appendMessage(content->text);

@@ -108,6 +108,9 @@ void EventTranslator::translateStatus(Context const& context, json::Value const&
         return;
     }
     idle_.drain();
+    if (status == "retry")
+        emitter_.emit(
+            context, EventKind::progressUpdated, { .Summary = "The model refuses for now. OpenCode tries again." });
     std::string_view const runtimeStatus = text::isOneOf(status, { "busy", "retry", "running" }) ? "running"
         : text::isOneOf(status, { "pending", "waiting" })                                        ? "waiting"
                                                                                                  : "";

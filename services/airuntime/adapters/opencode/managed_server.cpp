@@ -33,14 +33,12 @@ ManagedServer::ManagedServer(
 {
 }
 
-Result<ServerInfo> ManagedServer::Ensure(Context const& context)
+Result<ServerInfo> ManagedServer::Ensure(Context const& context, bool isBusy)
 {
     auto const guard = TRY(ensuring_.acquire(context, {}));
     auto server = running();
-    auto const answers = [&] {
-        // During a turn the server can take a second to answer.
-        return !server->ready || isServerReady(context, server->process->baseURL(), 5s);
-    };
+    auto const answers
+        = [&] { return isBusy || !server->ready || isServerReady(context, server->process->baseURL(), 5s); };
     if (server && (server->process->hasEnded() || !answers())) {
         TRY(context.check());
         stop(server);

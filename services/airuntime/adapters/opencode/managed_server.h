@@ -25,14 +25,12 @@ public:
     ManagedServer(Context lifetime, CommandFactory, std::function<void(std::string_view)> logLine, Clock&);
     ~ManagedServer() override { Close(); }
 
-    // Starts the server unless it runs and answers. When the context ends during a start, the start goes on and a later
-    // call waits for the rest of it.
-    Result<ServerInfo> Ensure(Context const&) override;
+    // When the context ends during a start, the start goes on and a later call waits for the rest of it.
+    Result<ServerInfo> Ensure(Context const&, bool isBusy) override;
 
     bool CloseIfIdle() override;
 
-    // Kills the server and waits for its end. A later Ensure() starts a new one.
-    void Close();
+    void Close() override; // kills the server and waits for its end
 
 private:
     struct Running;

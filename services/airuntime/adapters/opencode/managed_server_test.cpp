@@ -5,6 +5,7 @@
 #include "testing/fake_model.h"
 #include "testing/temporary_home.h"
 
+#include <csignal>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -47,10 +48,10 @@ TEST_F(ManagedOpencodeServer, KeepsOneServerUntilItDiesOrIsClosed)
     server.Close();
     std::string first;
     {
-        std::jthread const other([&] { EXPECT_TRUE(server.Ensure(context)); });
-        first = server.Ensure(context).value().BaseURL;
+        std::jthread const other([&] { EXPECT_TRUE(server.Ensure(context, false)); });
+        first = server.Ensure(context, false).value().BaseURL;
     }
-    EXPECT_EQ(server.Ensure(context).value().BaseURL, first);
+    EXPECT_EQ(server.Ensure(context, false).value().BaseURL, first);
     ASSERT_EQ(model.starts().size(), 1);
     auto const port = lastArguments.at(5);
     EXPECT_THAT(
@@ -63,16 +64,26 @@ TEST_F(ManagedOpencodeServer, KeepsOneServerUntilItDiesOrIsClosed)
             Pair("OPENCODE_SERVER_USERNAME", "opencode")));
 
     EXPECT_TRUE(killProcessTree(model.starts()[0].processId));
-    EXPECT_TRUE(server.Ensure(context));
+    EXPECT_TRUE(server.Ensure(context, false));
     EXPECT_NE(lastEnvironment["OPENCODE_SERVER_PASSWORD"], password);
     server.Close();
     EXPECT_EQ(model.runningServers(), 0);
-    EXPECT_TRUE(server.Ensure(context));
+    EXPECT_TRUE(server.Ensure(context, false));
     EXPECT_EQ(model.starts().size(), 3);
     lifetime.cancel();
     EXPECT_TRUE(model.waitForRunningServers(0));
-    EXPECT_FALSE(server.Ensure(context));
+    EXPECT_FALSE(server.Ensure(context, false));
     EXPECT_EQ(model.starts().size(), 3);
+}
+
+TEST_F(ManagedOpencodeServer, KeepsABusyServerThatDoesNotAnswer)
+{
+    FakeModel const model(home / "model");
+    ManagedServer server(lifetime.context(), commandFor(model), {}, systemClock());
+    auto const first = server.Ensure(context, false).value().BaseURL;
+    ASSERT_EQ(kill(model.starts().at(0).processId, SIGSTOP), 0);
+    EXPECT_EQ(server.Ensure(context, true).value().BaseURL, first);
+    EXPECT_NE(server.Ensure(context, false).value().BaseURL, first) << "no turn would end with it";
 }
 
 TEST_F(ManagedOpencodeServer, GoesOnStartingWhenACallerGivesUp)
@@ -81,11 +92,12 @@ TEST_F(ManagedOpencodeServer, GoesOnStartingWhenACallerGivesUp)
     FakeModel const model(home / "model", { .readyWhenFile = ready });
     ManagedServer server(lifetime.context(), commandFor(model), {}, systemClock());
     Cancellation caller(context);
-    std::jthread const impatient([&] { EXPECT_TRUE(server.Ensure(caller.context()).error().is(Cause::Cancelled)); });
+    std::jthread const impatient(
+        [&] { EXPECT_TRUE(server.Ensure(caller.context(), false).error().is(Cause::Cancelled)); });
     EXPECT_TRUE(model.waitForStarts(1));
     caller.cancel();
     ASSERT_TRUE(createFile(ready, "", Access::Private));
-    EXPECT_TRUE(server.Ensure(context));
+    EXPECT_TRUE(server.Ensure(context, false));
     EXPECT_EQ(model.starts().size(), 1);
 }
 
@@ -96,12 +108,12 @@ TEST_F(ManagedOpencodeServer, ReportsAServerThatEndsAtOnce)
     ManagedServer server(
         lifetime.context(), commandFor(model), [&](std::string_view line) { lines.tryPush(std::string(line)); },
         systemClock());
-    EXPECT_EQ(errorText(server.Ensure(context)), "OpenCode server ended before it was ready");
+    EXPECT_EQ(errorText(server.Ensure(context, false)), "OpenCode server ended before it was ready");
     EXPECT_EQ(lines.tryPop(), "no such option");
 
     ManagedServer missing(
         lifetime.context(), [](auto const&...) -> Result<Command> { return fail("not installed"); }, {}, systemClock());
-    EXPECT_EQ(errorText(missing.Ensure(context)), "not installed");
+    EXPECT_EQ(errorText(missing.Ensure(context, false)), "not installed");
 }
 
 } // namespace

@@ -35,7 +35,7 @@ public:
         };
         auto& health = instance.Health;
         health.CheckedAt = clock_.now();
-        auto const server = config_.Server->Ensure(context);
+        auto const server = ensureServer(context);
         if (!server) {
             health.State = "unavailable";
             health.Message = "OpenCode is unavailable";
@@ -105,14 +105,14 @@ public:
         return {};
     }
 
-    // The server is replaced here when it has ended or doesn't answer, so the adapter stays usable.
-    bool IsUsable(Context const& context) override
-    {
-        (void)config_.Server->Ensure(context);
-        return true;
-    }
-
     bool EndIdleProcess() override { return config_.Server->CloseIfIdle(); }
+
+    // The next turn starts the server again.
+    Result<> Close() override
+    {
+        config_.Server->Close();
+        return {};
+    }
 
 private:
     // Returns OpenCode's session id.
@@ -124,6 +124,11 @@ private:
         if (!result)
             return fail(sanitizeError(result.error()));
         return result;
+    }
+
+    Result<ServerInfo> ensureServer(Context const& context) const
+    {
+        return config_.Server->Ensure(context, !sessions_->all().empty());
     }
 
     RuntimeCapabilities capabilities() const
@@ -171,15 +176,15 @@ private:
     Result<SessionHandle> start(Context const& context, ExecutionRequest const& request, OpenSession const& open)
     {
         TRY(request.Validate(capabilities()));
-        auto const opening = context.withTimeout(sessionOpenTimeout);
-        auto const server = config_.Server->Ensure(opening);
-        if (!server)
-            return fail("OpenCode is unavailable");
         // The turns of a segment use the same names for their MCP servers, and perhaps the same OpenCode session.
         if (auto const previous = sessions_->find(request.SegmentID)) {
             previous->cancel();
             previous->waitUntilClosed(context);
         }
+        auto const opening = context.withTimeout(sessionOpenTimeout);
+        auto const server = ensureServer(opening);
+        if (!server)
+            return fail("OpenCode is unavailable");
 
         auto folder = request.ExecutionWorkingDirectory();
         ServerClient const client(server->BaseURL, folder.empty() ? config_.Directory : std::move(folder));

@@ -116,6 +116,17 @@ TEST_F(OpencodeAdapterTest, StopsTheAgentHoweverTheTurnIsEnded)
     }
 }
 
+TEST_F(OpencodeAdapterTest, SaysThatTheModelRefusesForNowAndCanBeStoppedThen)
+{
+    server.setScript(&Turn::waitForModel);
+    auto const adapter = make();
+    auto handle = adapter->Start(context, request).value();
+    next(handle, "progress.updated"); // a new step
+    EXPECT_EQ(next(handle, "progress.updated").Summary, "The model refuses for now. OpenCode tries again.");
+    EXPECT_TRUE(adapter->Interrupt(context, "segment-1"));
+    EXPECT_EQ(outline(readAllEvents(handle.Events)).back(), "status.changed cancelled");
+}
+
 TEST_F(OpencodeAdapterTest, StopsATurnEvenWhenOpencodeRefuses)
 {
     server.setScript([](Turn& turn) {

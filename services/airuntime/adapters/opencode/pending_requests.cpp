@@ -24,14 +24,15 @@ std::vector<std::string> textsIn(json::Value const* list)
     return texts;
 }
 
-// The file that the call would change. Its patterns name it too, relative to a folder that OpenCode chooses.
+// The file that the call would change, or reach outside the project. The patterns of a change name it too, relative to
+// a folder that OpenCode chooses.
 std::vector<std::string> pathsOf(json::Value const& permission, std::string_view action)
 {
-    if (action != "edit")
-        return {};
     auto const* metadata = permission.find("metadata");
     auto const path = metadata ? metadata->textAt("filepath") : std::string_view();
-    return text::isBlank(path) ? textsIn(permission.find("patterns")) : std::vector { std::string(path) };
+    if (!text::isBlank(path) && text::isOneOf(action, { "edit", "external_directory" }))
+        return { std::string(path) };
+    return action == "edit" ? textsIn(permission.find("patterns")) : std::vector<std::string>();
 }
 
 // A command's patterns leave out its redirections and "cd", so the user gets to see the command itself.

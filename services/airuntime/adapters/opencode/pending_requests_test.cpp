@@ -34,6 +34,20 @@ TEST_F(OpencodeAdapterTest, ShowsTheWholeCommandAndReportsItsToolOnce)
     EXPECT_EQ(completed->Data.Tool->Result, "output of echo hi > local path");
 }
 
+TEST_F(OpencodeAdapterTest, NamesAFileOutsideTheProject)
+{
+    server.setScript([this](Turn& turn) {
+        server.send("permission.asked",
+            json::Object { { "id", "per_1" }, { "sessionID", turn.session }, { "permission", "external_directory" },
+                { "patterns", json::Array { "/etc/*" } },
+                { "metadata", json::Object { { "filepath", "/etc/hosts" }, { "parentDir", "/etc" } } } });
+        (void)turn.nextSteering();
+    });
+    auto const adapter = make();
+    auto handle = adapter->Start(context, request).value();
+    EXPECT_THAT(next(handle, "approval.requested").Approval->Paths, ElementsAre("/etc/hosts"));
+}
+
 TEST_F(OpencodeAdapterTest, AsksForASubAgentAndAcceptsARefusal)
 {
     server.setScript([](Turn& turn) {

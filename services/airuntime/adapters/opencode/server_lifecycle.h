@@ -14,11 +14,13 @@ class ServerLifecycle {
 public:
     virtual ~ServerLifecycle() = default;
 
-    // Makes sure that a server runs and answers. It may take long.
-    virtual Result<ServerInfo> Ensure(Context const&) = 0;
+    // Makes sure that a server runs and answers. It may take long. A server that is busy with turns isn't asked, and
+    // goes on unless it has ended: it can be slow to answer, and the turns would end with it.
+    virtual Result<ServerInfo> Ensure(Context const&, bool isBusy) = 0;
 
-    // Ends the server until the next Ensure(). Returns false if it must go on because it runs a command.
+    // End the server until the next Ensure(). The first returns false if it must go on because it runs a command.
     virtual bool CloseIfIdle() = 0;
+    virtual void Close() = 0;
 };
 
 } // namespace zelvik::airuntime::opencode

@@ -117,14 +117,17 @@ void Session::finish(Result<json::Value> const& reply)
     }
     if (!reply)
         return emitter_.finishWithError("opencode", sanitizeTextKeepingPaths(reply.error().text()));
-    if (interrupted_ && promptErrorName(*reply) == "MessageAbortedError")
+    auto const answer = promptText(*reply);
+    auto const name = promptErrorName(*reply);
+    // OpenCode names no error if it was waiting to ask the model again.
+    if (interrupted_ && (name == "MessageAbortedError" || (name.empty() && text::isBlank(answer))))
         return emitter_.finish("cancelled");
-    if (auto const name = promptErrorName(*reply); !name.empty())
+    if (!name.empty())
         return emitter_.finishWithError(
             promptErrorCode(*reply), fmt::format("OpenCode provider reported an error ({})", sanitizeText(name)));
 
     translator_.waitUntilIdle(context_.withTimeout(5s));
-    if (auto const answer = promptText(*reply); !answer.empty())
+    if (!answer.empty())
         emitter_.emit(context_, EventKind::messageCompleted, completedAnswer(answer, setup_.Request));
     if (auto usage = usageOf(reply->find("info")))
         emitter_.emit(context_, EventKind::usageUpdated, { .Usage = *usage });

@@ -25,13 +25,14 @@ using testing::readAllEvents;
 using Turn = FakeOpencode::Turn;
 
 struct FakeLifecycle : ServerLifecycle {
-    Result<ServerInfo> Ensure(Context const&) override
+    Result<ServerInfo> Ensure(Context const&, bool) override
     {
         if (baseURL.empty())
             return fail("secret cause");
         return ServerInfo { baseURL, "1.17.19" };
     }
     bool CloseIfIdle() override { return true; }
+    void Close() override { }
     std::string baseURL;
 };
 

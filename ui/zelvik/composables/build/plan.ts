@@ -1,10 +1,23 @@
 // The plan that is being made, and the interview that leads to it. Both go on while other pages are shown.
 
 import { reactive, watch } from 'vue'
+import { notifyUser } from '../notifyUser'
 import { requestBridge } from '../useBridge'
+import { drafts, reportDraftFailure } from '../useDraft'
 import { useTask } from '../useTask'
-import { newPlan, toInterviewRequest, type Criterion, type Plan } from '../../utils/build/planForm'
-import { readStored, writeStored } from '../../utils/storage'
+import {
+  newPlan,
+  toInterviewRequest,
+  toPreviewRequest,
+  type Criterion,
+  type DraftPlan,
+  type Plan,
+} from '../../utils/build/planForm'
+
+interface PreviewReply {
+  DesignPreviewHTML: string
+  DesignPreviewReason: string
+}
 
 interface InterviewReply {
   DraftID: string
@@ -15,44 +28,95 @@ interface InterviewReply {
   Criteria: Criterion[]
   SuggestedTestCmd: string
   SuggestedBuildCmd: string
-  DesignPreviewHTML: string
-  DesignPreviewReason: string
 }
 
-const STORAGE_KEY = 'plan'
+const PLAN_KEY = 'plan' // earlier versions kept it under this name in localStorage
+const PREVIEW_KEY = 'plan-preview' // has a key of its own, as it is long and the plan changes with each typed letter
 
-export const plan = reactive<Plan>({ ...newPlan(), ...readStored<Partial<Plan>>(STORAGE_KEY, {}) })
-watch(plan, (value) => writeStored(STORAGE_KEY, value))
+export const plan = reactive<Plan>(newPlan())
+
+let loading: Promise<void> | undefined
+
+/** Reads the plan and goes on with it. Later calls only wait for the first. */
+export const loadPlan = () => (loading ??= load())
+
+async function load() {
+  const kept = await reportDraftFailure(readPlan())
+  if (!kept) return // storing another plan would replace it
+  Object.assign(plan, kept)
+  const keep = (values: Record<string, string | undefined>) => void reportDraftFailure(drafts.write(values))
+  watch(plan, ({ draft, ...rest }) =>
+    keep({ [PLAN_KEY]: JSON.stringify({ ...rest, draft: draft && { ...draft, preview: '' } }) }),
+  )
+  watch(
+    () => plan.draft?.preview,
+    (preview) => keep({ [PREVIEW_KEY]: preview || undefined }),
+  )
+  continueInterview()
+}
+
+async function readPlan(): Promise<Partial<Plan>> {
+  const [stored, preview = ''] = await Promise.all([drafts.get(PLAN_KEY), drafts.get(PREVIEW_KEY)])
+  const earlier = localStorage.getItem(PLAN_KEY)
+  if (earlier !== null) {
+    const moved = stored === undefined ? drafts.write({ [PLAN_KEY]: earlier }) : Promise.resolve()
+    void moved.then(
+      () => localStorage.removeItem(PLAN_KEY),
+      () => {}, // it stays there
+    )
+  }
+  const plan: Partial<Plan> = JSON.parse(stored ?? earlier ?? '{}')
+  if (plan.draft) plan.draft.preview ||= preview
+  return plan
+}
 
 let request = new AbortController()
 
+async function post<T>(body: object): Promise<T | undefined> {
+  const { signal } = (request = new AbortController())
+  try {
+    const reply = await requestBridge<T>('/code-agent/interview', { method: 'POST', body, signal, retry: true })
+    return signal.aborted ? undefined : reply
+  } catch (reason) {
+    if (!signal.aborted) throw reason
+  }
+}
+
 /** Sends the conversation and adds the next question or the draft. */
 export const interview = useTask(async () => {
-  const { signal } = (request = new AbortController())
-  const body = toInterviewRequest(plan)
-  let reply: InterviewReply
-  try {
-    reply = await requestBridge('/code-agent/interview', { method: 'POST', body, signal, retry: true })
-  } catch (reason) {
-    if (signal.aborted) return
-    throw reason
-  }
-  if (signal.aborted) return
+  const reply = await post<InterviewReply>(toInterviewRequest(plan))
+  if (!reply) return
   plan.draftId = reply.DraftID
-  if (!reply.Done) return void plan.turns.push({ question: reply.Question, options: reply.Options ?? [] })
+  if (!reply.Done) {
+    plan.turns.push({ question: reply.Question, options: reply.Options ?? [] })
+    return void notifyUser('The planner has a question', reply.Question)
+  }
   plan.draft = {
     spec: reply.DraftSpec,
     criteria: reply.Criteria,
     buildCommand: reply.SuggestedBuildCmd,
     testCommand: reply.SuggestedTestCmd,
-    preview: reply.DesignPreviewHTML,
-    previewFailure: reply.DesignPreviewReason,
+    preview: '',
+    previewFailure: '',
   }
+  if (plan.wantsPreview) void drawPreview.run(plan.draft)
+  void notifyUser('The plan is ready', plan.task)
 })
 
-/** Continues an interview whose last answer got no reply, such as after a reload. */
+export const drawPreview = useTask(async (draft: DraftPlan) => {
+  const reply = await post<PreviewReply>(toPreviewRequest(plan, draft))
+  draft.preview = reply?.DesignPreviewHTML ?? ''
+  draft.previewFailure = reply?.DesignPreviewReason ?? 'it was stopped.'
+})
+
+export const stopPreview = () => request.abort()
+
+/** Continues what got no reply, such as after a reload. */
 export function continueInterview() {
-  if (!plan.draft && plan.turns.at(-1)?.answer !== undefined && !interview.error) void interview.run()
+  const { draft } = plan
+  if (!draft && plan.turns.at(-1)?.answer !== undefined && !interview.error) void interview.run()
+  const lacksPreview = draft && plan.wantsPreview && !draft.preview && !draft.previewFailure
+  if (lacksPreview && !drawPreview.error) void drawPreview.run(draft)
 }
 
 export function startInterview() {

@@ -125,3 +125,21 @@ test("a list that all users of the workspace had is divided: each gets only the 
   expect(titles(await open('cloud:1:8', false))).toEqual([])
   expect([...items.keys()]).toEqual(['chat:cloud:1:of somebody else'])
 })
+
+test('a list is found whichever address the service had, and each conversation goes on in its place', async () => {
+  const addresses = ['https://wiki.example/api', 'https://wiki.example/api/', 'http://127.0.0.1:9090']
+  for (const address of addresses) await add(await open(`legacy:${address}:3:7`), `At ${address}`)
+  await add(await open('legacy:https://wiki.example/api:7:3'), 'Of somebody else')
+  keepInLocalStorage('legacy:https://wiki.example/old:3:7', 'Kept in localStorage')
+  keepInLocalStorage('legacy:https://wiki.example/old:5:3', 'Of a user with the number of this workspace')
+
+  const list = await open('legacy:3:7')
+  const expected = [...addresses.map((address) => `At ${address}`), 'Kept in localStorage']
+  expect(new Set(titles(list))).toEqual(new Set(expected))
+  const chat = (await list.find(list.newestFirst.find(({ title }) => title === `At ${addresses[0]}`)!.id))!
+  chat.conversation.title = 'Newer'
+  await list.save(chat)
+  expect(titles(await open(`legacy:${addresses[0]}:3:7`))).toEqual(['Newer'])
+  await list.remove(chat)
+  expect(titles(await open('legacy:3:7'))).toHaveLength(addresses.length)
+})

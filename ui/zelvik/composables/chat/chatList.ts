@@ -12,11 +12,11 @@ import {
   EarlierConversations,
   listedOf,
   newConversation,
-  workspaceOf,
   type Conversation,
   type ListedConversation,
 } from '../../utils/chat/conversations'
 import { waitsForUser } from '../../utils/chat/turns'
+import { workspaceOf } from '../../utils/accounts'
 import { Database } from '../../utils/database'
 import { describeError, type UserError } from '../../utils/errors'
 

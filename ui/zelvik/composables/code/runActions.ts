@@ -1,7 +1,7 @@
 // What the user can do with runs.
 
 import { reactive } from 'vue'
-import { outputOf } from './runOutput'
+import { outputOf, turnOf } from './runOutput'
 import { codeRuns, forgetRun, isKnownToBridge, refreshRuns } from './runs'
 import { heldRequests, removeHeldRequest } from './runStreams'
 import { admitSession } from '../chat/sessionRoutes'
@@ -34,7 +34,7 @@ export async function contextAfter(last: CodeRun): Promise<string> {
   const runs: CodeRun[] = []
   for (let run: CodeRun | undefined = last; run; run = runBefore(run, codeRuns.all)) runs.unshift(run)
   await Promise.all(runs.map((run) => outputOf(run).load()))
-  return contextOf(runs.map((run) => ({ task: run.task, answer: answerOf(outputOf(run).state.turn) })))
+  return contextOf(runs.map((run) => ({ task: run.task, answer: answerOf(turnOf(run)) })))
 }
 
 /** Returns the bridge's id of the new run, which is in the list by then. */

@@ -12,6 +12,7 @@ import {
   emptyTurn,
   partsOf,
   textOfFrame,
+  withoutSummary,
   type AnsweredRequest,
 } from '../../utils/code/output'
 import { isRunning, keyOf, type CodeRun } from '../../utils/code/runs'
@@ -39,6 +40,9 @@ export function outputOf(run: CodeRun): RunOutput {
   if (!outputs.has(key)) outputs.set(key, run.runtimeSessionId ? new LedgerOutput(run) : new TextOutput(run))
   return outputs.get(key)!
 }
+
+/** As a page shows it, or tells the tool of a later run. Reactive. */
+export const turnOf = (run: CodeRun) => withoutSummary(outputOf(run).state.turn)
 
 /** The ledger has all events of a run that is bound to a session. The stream only tells when there are new ones. */
 class LedgerOutput implements RunOutput {

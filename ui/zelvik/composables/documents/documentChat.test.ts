@@ -41,7 +41,7 @@ vi.mock('../useBridge', () => ({
 /** The chat as a newly loaded page sees it. */
 async function load(doc = 5) {
   vi.resetModules()
-  const chat = (await import('./documentChat')).documentChat('account:7', doc)
+  const chat = (await import('./documentChat')).documentChat('3:7', doc)
   await chat.load().catch(() => {})
   return chat
 }
@@ -56,6 +56,10 @@ beforeEach(() => {
   Object.assign(engine, { texts: new Map(), broken: '' })
   items = new Map()
   vi.stubGlobal('localStorage', {
+    get length() {
+      return items.size
+    },
+    key: (index: number) => [...items.keys()][index],
     getItem: (key: string) => items.get(key) ?? null,
     removeItem: (key: string) => void items.delete(key),
   })
@@ -149,7 +153,10 @@ test('one answer is written at a time, and the next question replaces it', async
 
 test('the chats in localStorage are taken over, and stay there until they are stored', async () => {
   const question = { ...newQuestion('How hot?', 'codex'), state: 'completed' }
-  items.set('document-chats:account', JSON.stringify([{ doc: 5, id: 'document-5-a', questions: [question] }]))
+  items.set(
+    'document-chats:https://wiki.example/api:3',
+    JSON.stringify([{ doc: 5, id: 'document-5-a', questions: [question] }]),
+  )
   engine.broken = 'write'
   const full = await load()
   expect(full.state.error?.text).toBe('The disk is full.')
@@ -160,4 +167,15 @@ test('the chats in localStorage are taken over, and stay there until they are st
   expect(outline(await load())).toEqual(['How hot?:  (completed)'])
   expect(items.size).toBe(0)
   expect(outline(await load())).toEqual(['How hot?:  (completed)'])
+})
+
+test('a chat that was stored under an address of the service is found, and goes on in its place', async () => {
+  const question = { ...newQuestion('How hot?', 'codex'), state: 'completed' }
+  const key = 'https://wiki.example/api/:3:7 5'
+  engine.texts.set(key, JSON.stringify({ doc: 5, id: 'document-5-a', questions: [question] }))
+  engine.texts.set('https://wiki.example/api:3:77 5', '{}')
+  const chat = await load()
+  expect(outline(chat)).toEqual(['How hot?:  (completed)'])
+  chat.startOver()
+  expect([...engine.texts.keys()]).toEqual(['https://wiki.example/api:3:77 5'])
 })

@@ -86,8 +86,17 @@ export const toInterviewRequest = (plan: Plan) => ({
   Workspace: plan.project,
   ...plannerMembers(plan),
   Answers: plan.turns.map(({ question, answer }) => ({ Q: question, A: answer })),
-  WantDesignPreview: plan.wantsPreview,
 })
+
+/** Asks the same route for a preview only. So the plan is there first, and stopping the preview doesn't cost it. */
+export const toPreviewRequest = (plan: Plan, { spec, criteria }: DraftPlan) => ({
+  Workspace: plan.project,
+  ...plannerMembers(plan),
+  Plan: { Spec: spec, Criteria: filledCriteria(criteria) },
+})
+
+/** Whether the planner has asked something, or has made a plan that nobody has approved yet. */
+export const planWaits = ({ draft, turns }: Plan) => Boolean(draft) || turns.some(({ answer }) => answer === undefined)
 
 /** Criteria without text don't count. */
 export const filledCriteria = (criteria: Criterion[]) => criteria.filter(({ Text }) => Text.trim())

@@ -22,6 +22,7 @@ test.each<[Partial<BuildReport>, string]>([
   [{ agentError: 'claude: exit status 1' }, 'Failed'],
   [{ agentError: 'Codex could not review the changes: HTTP 429', resumeAt: 'review' }, 'Not reviewed'],
   [{ stopped: true, stopReason: 'time_limit' }, 'Out of time'],
+  [{ stopped: true, stopReason: 'interrupted' }, 'Interrupted'],
 ])('a build with %o: %s', (change, text) => {
   const verdict = verdictOf({ ...passed, ...change })
   expect(verdict.text).toBe(text)

@@ -25,7 +25,7 @@ export interface BuildReport {
   testsPassed: boolean
   iterations: number
   stopped: boolean
-  /** "time_limit" or "cancelled" */
+  /** "time_limit", "cancelled", or "interrupted" when Zelvik had ended */
   stopReason?: string
   buildResult?: CommandResult
   testResult?: CommandResult
@@ -33,6 +33,8 @@ export interface BuildReport {
   agentError?: string
   /** Where it ended early, and goes on when it is resumed. Missing if the coding tool works first. */
   resumeAt?: 'judge' | 'review' | 'checks'
+  /** The build ended before its latest changes were checked, so these results are older. */
+  outdated?: boolean
   /** "pass" or "must-fix"; empty if there was no review. */
   gateVerdict?: string
   /** No other provider was ready, so the coding tool has reviewed its own work. */
@@ -47,6 +49,8 @@ interface Verdict {
   text: string
 }
 
+const stops: Record<string, string> = { time_limit: 'Out of time', interrupted: 'Interrupted' }
+
 const openSteps = { judge: 'Not judged', review: 'Not reviewed', checks: 'Not checked' }
 
 /** The first thing that keeps the changes from being finished. A build can end normally without having succeeded. */
@@ -55,7 +59,7 @@ export function verdictOf(report: BuildReport): Verdict {
   const criteria = report.criteria ?? []
   const unmet = criteria.filter(({ status }) => status !== 'met').length
 
-  if (report.stopped) return { tone: 'off', text: report.stopReason === 'time_limit' ? 'Out of time' : 'Stopped' }
+  if (report.stopped) return { tone: 'off', text: stops[report.stopReason ?? ''] ?? 'Stopped' }
   if (report.agentError) return bad(report.resumeAt ? openSteps[report.resumeAt] : 'Failed')
   if (!report.buildPassed) return bad('Build fails')
   if (!report.testsPassed) return bad('Tests fail')

@@ -38,7 +38,7 @@ export const isReady = ({ health }: Provider) => health.state === 'ready'
 const isSignedOut = ({ health }: Provider) => health.state === 'authentication-required'
 const isInstalled = ({ health }: Provider) => !notInstalledPattern.test(health.message ?? '')
 /** It may only be starting. */
-export const isLate = ({ health }: Pick<Provider, 'health'>) => latePattern.test(health.message ?? '')
+export const isLate = ({ health }: Pick<Provider, 'health'>) => health.late || latePattern.test(health.message ?? '')
 export const isLocal = ({ transport }: Provider) => transport === 'local-model'
 
 /** Keeps what the provider accepts of `wanted` and uses defaults for the rest. Undefined without providers. */
@@ -72,7 +72,9 @@ export const keepWish = (wanted: Partial<Choice>, { providerId, modelId }: Targe
   modelId,
 })
 
-export const labelOf = ({ provider, model }: Target) => model?.label ?? provider.label
+/** A tool names its models for itself: "Default". */
+export const labelOf = ({ provider, model }: Target) =>
+  isLocal(provider) && model ? model.label : [provider.label, model?.label].filter(Boolean).join(' · ')
 
 export interface LocalModels {
   enabled: boolean
@@ -101,18 +103,20 @@ const stateReasons: Record<string, string> = {
 
 const notInstalledPattern = /is not installed/
 const latePattern = /did not (finish|answer)/
+const lateReason = 'It did not answer in time'
 
 // The bridge's own words for these are meant for its log.
 export const messageReasons: [RegExp, string][] = [
   [notInstalledPattern, 'The program was not found'],
   [/^External executable override/, 'The settings name its program, so Zelvik runs no chats on it'],
   [/older than the tested/, 'It is too old for Zelvik and has to be updated'],
-  [latePattern, 'It did not answer in time'],
+  [latePattern, lateReason],
   [/^(Managed provider|Provider could not|CLI version check failed)/, 'It could not be started'],
 ]
 
 /** Why a provider isn't ready, without a full stop. */
-export function reasonOf({ state, message }: Provider['health']): string {
+export function reasonOf({ state, message, late }: Provider['health']): string {
+  if (late) return lateReason
   const known = stateReasons[state] ?? messageReasons.find(([pattern]) => pattern.test(message ?? ''))?.[1]
   return known ?? message ?? 'It is not available'
 }
@@ -124,4 +128,11 @@ export function whyNotReady(provider: Provider) {
     reason: isLate(provider) ? `${reason} It may still be starting.` : reason,
     page: isLocal(provider) ? { to: '/models', name: 'Models' } : { to: '/assistants', name: 'Assistants' },
   }
+}
+
+/** The one thing to do before a provider can be used, where that is known: "sign in to Codex". */
+export function missingStep(provider: Provider): string | undefined {
+  if (isSignedOut(provider)) return `sign in to ${provider.label}`
+  if (!isInstalled(provider)) return `install ${provider.label}`
+  return /^Install an on-device model/.test(provider.health.message ?? '') ? 'install an on-device model' : undefined
 }

@@ -5,7 +5,9 @@ import type { Choice } from './choices'
 import type { Source } from './instructions'
 import type { Posture } from './protocol'
 import type { Turn } from './turns'
+import { namePattern } from '../accounts'
 import type { Database } from '../database'
+import { keysOf } from '../storage'
 
 /** A session of the runtime. Its posture and tool profile are fixed, so changing either needs a new one. */
 export interface Session {
@@ -63,44 +65,48 @@ export const newConversation = (choice: Partial<Choice> = {}): Conversation => (
 
 export const titleOf = (input: string) => [...input.trim().slice(0, 400).replace(/\s+/g, ' ')].slice(0, 80).join('')
 
-/** The name under which earlier versions kept what belongs to everybody in the workspace. */
-export const workspaceOf = (account: string) => account.replace(/:\d+$/, '')
-
 /** The conversations that earlier versions have kept in localStorage, one item each. */
 export class EarlierConversations {
-  private readonly prefix: string
+  /** By id. */
+  private readonly keys = new Map<string, string>()
 
   constructor(
     private readonly storage: Storage,
-    account: string,
+    owner: string,
   ) {
-    this.prefix = `chat:${account}:`
+    const pattern = new RegExp(`^chat:${namePattern(owner)}:([^:]+)$`)
+    for (const key of keysOf(storage)) {
+      const id = pattern.exec(key)?.[1]
+      if (id) this.keys.set(id, key)
+    }
   }
 
   /** Skips items that can't be read. */
-  all(): Conversation[] {
-    const keys = Array.from({ length: this.storage.length }, (_, index) => this.storage.key(index)!)
-    const { length } = this.prefix
-    return keys
-      .filter((key) => key.startsWith(this.prefix) && !key.includes(':', length)) // not those of the workspace's users
-      .flatMap((key) => parse(this.storage.getItem(key)) ?? [])
-  }
-
-  get = (id: string) => parse(this.storage.getItem(this.prefix + id))
-  remove = (id: string) => this.storage.removeItem(this.prefix + id)
+  all = (): Conversation[] => [...this.keys.keys()].flatMap((id) => this.get(id) ?? [])
+  get = (id: string) => parse(this.storage.getItem(this.keys.get(id) ?? ''))
+  remove = (id: string) => this.storage.removeItem(this.keys.get(id) ?? '')
 }
 
 /** The stored conversations of one account. */
 export class ConversationStore {
+  /** By id: the account's name in the keys of those that are stored under another one. */
+  private readonly earlierNames = new Map<string, string>()
+
   constructor(
-    private readonly database: Pick<Database, 'all' | 'get' | 'write'>,
+    private readonly database: Pick<Database, 'entries' | 'get' | 'write'>,
     private readonly account: string,
     private readonly earlier: EarlierConversations,
   ) {}
 
   async list(): Promise<ListedConversation[]> {
-    const stored: ListedConversation[] = (await this.database.all(this.listedKey(''))).map((text) => JSON.parse(text))
-    const listed = new Map(stored.map((each) => [each.id, each]))
+    const listed = new Map<string, ListedConversation>()
+    const pattern = new RegExp(`^listed (${namePattern(this.account)}) (.*)$`)
+    for (const [key, text] of await this.database.entries('listed ')) {
+      const [, name, id] = pattern.exec(key) ?? []
+      if (!name || !id) continue
+      if (name !== this.account) this.earlierNames.set(id, name)
+      listed.set(id, JSON.parse(text))
+    }
     const earlier = this.earlier.all()
     // One that was taken over before a crash may still be there, in its earlier state.
     const news = earlier.filter(({ id, updatedAt }) => !listed.has(id) || listed.get(id)!.updatedAt < updatedAt)
@@ -134,8 +140,9 @@ export class ConversationStore {
     this.earlier.remove(id)
   }
 
-  private readonly listedKey = (id: string) => `listed ${this.account} ${id}`
-  private readonly wholeKey = (id: string) => `whole ${this.account} ${id}`
+  private readonly nameFor = (id: string) => this.earlierNames.get(id) ?? this.account
+  private readonly listedKey = (id: string) => `listed ${this.nameFor(id)} ${id}`
+  private readonly wholeKey = (id: string) => `whole ${this.nameFor(id)} ${id}`
 }
 
 function parse(text: string | null | undefined): Conversation | undefined {

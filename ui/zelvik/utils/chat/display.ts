@@ -1,7 +1,7 @@
 // Turns plans, usage, failures and tool names into what the page shows.
 
 import type { Usage } from './protocol'
-import type { Turn } from './turns'
+import { runningCall, type Turn } from './turns'
 import type { UserError } from '../errors'
 import { explainFailure } from '../failures'
 
@@ -63,3 +63,9 @@ export const revealHidden = (text: string) =>
 
 /** Without the prefix that names the tool's MCP server. */
 export const toolName = (name: string) => name.replace(/^mcp__.+?__/, '')
+
+/** What the provider is doing now. Undefined if it has not said so. */
+export function activityOf(turn: Turn): string | undefined {
+  const call = runningCall(turn)
+  return turn.progress ?? (call && `Running ${(call.command ?? toolName(call.name)).trim().split('\n', 1)[0]}`)
+}

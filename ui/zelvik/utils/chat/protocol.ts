@@ -21,7 +21,7 @@ export interface Provider {
   adapterId?: string
   transport?: string
   capabilities: Capabilities
-  health: { state: string; message?: string }
+  health: { state: string; message?: string; /** Ask again soon. */ late?: boolean }
   models?: Model[]
 }
 

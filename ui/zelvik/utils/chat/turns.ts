@@ -90,6 +90,7 @@ export function applyEvent(turns: Turn[], event: RuntimeEvent) {
     case 'usage.updated':
       return void (turn.usage = data.usage)
     case 'tool.started':
+      turn.progress = undefined
       return addToolCall(turn, { ...data.tool!, state: 'running' })
     case 'tool.completed':
       return finishToolCall(turn, { ...data.tool!, state: 'completed' })
@@ -236,9 +237,22 @@ export const answerOf = ({ parts }: Turn) =>
 export const waitsForUser = ({ state, parts }: Turn) =>
   state === 'running' && parts.some((part) => 'pending' in part && part.pending)
 
+const callsOf = ({ parts }: Turn) => parts.flatMap((part) => (part.type === 'tools' ? part.calls : []))
+
+/** The tool call that the provider waits for. */
+export const runningCall = (turn: Turn) => callsOf(turn).findLast(({ state }) => state === 'running')
+
+/** Whether the call goes on only when the user has answered. Not every provider says which one a request is about. */
+export const callWaitsForUser = ({ command }: ToolCall, turn: Turn) =>
+  turn.parts.some((part) => {
+    const other = part.type === 'approval' && command && part.command && part.command !== command
+    return 'pending' in part && part.pending && !other
+  })
+
 /** Where the provider has written files, or may have. */
-export function folderOf({ parts }: Turn): string | undefined {
-  const calls = parts.flatMap((part) => (part.type === 'tools' ? part.calls : []))
+export function folderOf(turn: Turn): string | undefined {
+  const { parts } = turn
+  const calls = callsOf(turn)
   const refused = parts.some((part) => part.type === 'approval' && part.decision === 'deny')
   const mayHaveWritten = ({ state }: ToolCall) => !(refused && state === 'failed')
   const call = calls.findLast((call) => isFolder(placeOf(call)) && mayHaveWritten(call))

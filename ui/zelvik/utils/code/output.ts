@@ -46,6 +46,19 @@ export function partsOf(text: string, answered: AnsweredRequest[]): Part[] {
   return parts
 }
 
+const summary =
+  /(^|\n)Proposed changes on branch .+:\n.+\n(?: .+\n)*\nReview the branch and open a pull request to promote it\. The agent does not push or merge\.(?=\n|$)/
+
+/** The bridge ends a run's text with a summary of its changes, which the page shows elsewhere. */
+export function withoutSummary(turn: Turn): Turn {
+  const parts = turn.parts.flatMap((part) => {
+    if (part.type !== 'text' || !summary.test(part.text)) return part
+    const text = part.text.replace(summary, '')
+    return text.trim() ? { ...part, text } : []
+  })
+  return { ...turn, parts }
+}
+
 /** What a frame of /code-agent/attach adds to the text; empty for frames of other kinds. */
 export function textOfFrame({ event, data }: { event?: string; data: string }): string {
   if (event || data === '[DONE]') return ''

@@ -38,12 +38,17 @@ test.each([
       errorCode: 'rate_limit',
       report: { resumeAt: 'judge' },
     },
-    /^Claude \(Opus\) has reached a limit of.+"Resume" goes on at this step\.$/,
+    /^Claude \(Opus\) has reached a limit of your plan\. Try again later\. "Resume" goes on at this step\.$/,
   ],
   [
     'no model that can judge',
     { state: 'error', error: 'no model could judge the changes: none is ready', report: { resumeAt: 'judge' } },
     /^No model could judge the changes: none is ready\. Once that is solved/,
+  ],
+  [
+    'a run with no requests left',
+    { state: 'error', error: 'this run has used up its requests to the model, 512 in 2 hours; follow up on it' },
+    /^This run has used up its requests to the model\. To go on, choose "Follow up"/,
   ],
   ['a service that fails', { state: 'error', error: 'codex exited: HTTP 500' }, /^Codex could not finish.+details may/],
   [

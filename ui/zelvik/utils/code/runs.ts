@@ -135,12 +135,16 @@ export function failureOfRun(run: CodeRun): UserError | undefined {
 
 export const modelFailurePattern = /^(.+?) could not /
 
-/** The coding tool has done its work, but another model could not judge or review it. */
+/** The coding tool has done its work, but another model could not judge or review it, and can't be replaced here. */
 function failureOfModel({ error = '', errorCode }: CodeRun): UserError {
   const [, model] = modelFailurePattern.exec(error) ?? []
   const cause = model && explainFailure(errorCode, model)
   return cause
-    ? { text: cause.text, advice: `${cause.advice} "Resume" goes on at this step.`, detail: error }
+    ? {
+        text: cause.text,
+        advice: `${cause.advice.replace(', or choose another tool', '')} "Resume" goes on at this step.`,
+        detail: error,
+      }
     : { text: toSentence(error), advice: 'Once that is solved, "Resume" goes on at this step.' }
 }
 

@@ -1,9 +1,9 @@
 // What the page keeps of the questions about documents, as the bridge stores none of them.
 
 import type { Question } from './questions'
-import { workspaceOf } from '../chat/conversations'
+import { namePattern, workspaceOf } from '../accounts'
 import { Database } from '../database'
-import { readStored } from '../storage'
+import { keysOf, readStored } from '../storage'
 
 export interface KeptChat {
   doc: number
@@ -13,15 +13,21 @@ export interface KeptChat {
 }
 
 const database = new Database('document-chats')
-const keyOf = (account: string, doc: number) => `${account} ${doc}`
+const newKey = (account: string, doc: number) => `${account} ${doc}`
+/** Where those that were found are stored: earlier versions had other keys. */
+const foundKeys = new Map<string, string>()
+const keyOf = (account: string, doc: number) => foundKeys.get(newKey(account, doc)) ?? newKey(account, doc)
 
 export async function loadChat(account: string, doc: number): Promise<KeptChat | undefined> {
   await takeOverEarlier(account)
-  const text = await database.get(keyOf(account, doc))
-  return text === undefined ? undefined : JSON.parse(text)
+  const pattern = new RegExp(`^${namePattern(account)} ${doc}$`)
+  const key = (await database.keys('')).find((each) => pattern.test(each))
+  if (!key) return undefined
+  foundKeys.set(newKey(account, doc), key)
+  return JSON.parse((await database.get(key))!)
 }
 
-/** Replaces the document's earlier chat. */
+/** Replaces the document's earlier chat, which has been loaded. */
 export const saveChat = (account: string, chat: KeptChat) =>
   database.write({ [keyOf(account, chat.doc)]: chat.questions.length ? JSON.stringify(chat) : undefined })
 
@@ -30,8 +36,9 @@ export const saveChat = (account: string, chat: KeptChat) =>
  * first user.
  */
 async function takeOverEarlier(account: string) {
-  const names = [account, workspaceOf(account)].map((owner) => `document-chats:${owner}`)
-  const name = names.find((each) => localStorage.getItem(each) !== null)
+  const owners = [account, workspaceOf(account)].map(namePattern).join('|')
+  const pattern = new RegExp(`^document-chats:(${owners})$`)
+  const name = keysOf(localStorage).find((key) => pattern.test(key))
   if (!name) return
   const news: Record<string, string> = {}
   for (const chat of readStored<KeptChat[]>(name, [])) {

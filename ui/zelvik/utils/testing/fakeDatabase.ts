@@ -13,6 +13,11 @@ export const fakeDatabase = <Value>(engine: FakeEngine<Value>) => ({
       return [...engine.texts].filter(([key]) => key.startsWith(prefix)).map(([, value]) => value)
     }
 
+    async entries(prefix: string) {
+      if (engine.broken === 'read') throw new Error('Internal error')
+      return [...engine.texts].filter(([key]) => key.startsWith(prefix))
+    }
+
     async keys(prefix: string) {
       if (engine.broken === 'read') throw new Error('Internal error')
       return [...engine.texts.keys()].filter((key) => key.startsWith(prefix))
