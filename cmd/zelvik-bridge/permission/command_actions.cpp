@@ -391,7 +391,7 @@ private:
             }
             bool const isLong = option.starts_with("--");
             editsInPlace |= isLong ? option.starts_with("--i") : option.contains('i');
-            scripts += option.ends_with('e');
+            scripts += !isLong && option.ends_with('e');
             if (takesTarget && (isLong ? option.starts_with("--t") : option.contains('t'))) {
                 hasTargetOption = true;
                 files.push_back(option.substr(option.find(isLong ? '=' : 't') + 1));

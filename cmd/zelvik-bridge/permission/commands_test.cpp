@@ -240,6 +240,7 @@ TEST(CommandLines, ThatDestroyOrReveal)
         { "ask", "echo x >> ~/.profile" },
         { "ask", "npm test | tee /etc/motd" },
         { "ask", "sed -i 's/a/b/' ../other/a" },
+        { "ask", "sed --in-place -e 's/a/b/' ../other/a" },
         { "ask", "ln -sf a /usr/local/bin/a" },
         { "ask", "chmod -R 777 ~" },
 
