@@ -60,6 +60,9 @@ constexpr std::string_view fileWriters[] = { "cp", "ln", "install" };
 // Their first argument is a pattern or a script.
 constexpr std::string_view patternPrograms[] = { "grep", "rg", "sed", "awk", ".", "source" };
 
+// Commands often name these to look there or to set up a compiler, and only root can change them.
+constexpr std::string_view systemFolders[] = { "/usr", "/etc", "/proc", "/sys" };
+
 // Git's commands that change the files of a checkout, or what is staged there.
 constexpr std::string_view checkoutChangers[] = { "add", "am", "apply", "checkout", "cherry-pick", "clean", "commit",
     "merge", "mv", "pull", "rebase", "reset", "restore", "revert", "rm", "stash", "switch" };
@@ -459,10 +462,12 @@ private:
         if (!RE2::FullMatch(word, place, &path))
             return;
         path = inFolder(path);
-        std::error_code ignored;
-        bool const isPlace = path.starts_with('/') // so does much else: /api/v1, /pattern/d
-            ? std::filesystem::exists(path.substr(0, path.find('/', 1)), ignored)
-            : path.starts_with('~') || path.contains("..");
+        bool isPlace = path.starts_with('~') || path.contains("..");
+        if (path.starts_with('/')) { // so does much else: /api/v1, /pattern/d
+            auto const top = path.substr(0, path.find('/', 1));
+            std::error_code ignored;
+            isPlace = !isAmong(top, systemFolders) && std::filesystem::exists(top, ignored);
+        }
         namesOutside_ |= isPlace && !isScratch(path) && isOutside(path);
     }
 

@@ -44,6 +44,7 @@ TEST(CommandLines, OfEveryday)
         { "ask", "(cd packages/web && npm ci) && rm -rf dist" },
         { "ask", "pushd packages/web && npm ci && popd && rm -rf dist" },
         { "ask", "source ~/.nvm/nvm.sh && npm run build && rm -rf \"$OUT\"" },
+        { "ask", "export JAVA_HOME=/usr/lib/jvm/java-17 && ./gradlew build > \"$LOG\"" },
         { "ask", "export PATH=\"$HOME/.local/bin:$PATH\"; for f in *.log; do rm \"$f\"; done" },
         { "allow", "cargo test | tee test.log" },
         { "allow", "cargo build --release > /dev/null 2>&1 || echo failed" },
