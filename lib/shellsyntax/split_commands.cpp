@@ -110,7 +110,6 @@ private:
                 continue;
             }
             found_.isComplete &= !startsWith("(("); // arithmetic
-            isPiped_ |= startsWith("|") && !startsWith("||");
             char const c = text_[at_];
             if (c == '#')
                 at_ = std::min(text_.find('\n', at_), text_.size());
@@ -142,7 +141,7 @@ private:
 
     bool readSimpleCommand()
     {
-        SimpleCommand command { .subshells = subshells_, .readsPipe = std::exchange(isPiped_, false) };
+        SimpleCommand command { .subshells = subshells_ };
         bool const isRead = readWords(command);
         if (!command.words.empty() && command.words[0].text == "for")
             found_.isComplete &= command.words.size() > 1 && !changesOtherCommands(command.words[1].text);
@@ -413,7 +412,6 @@ private:
     CommandList& found_;
     int depth_;
     int subshells_;                   // that are open, and substitutions
-    bool isPiped_ = false;            // the next command reads what the last one prints
     std::vector<Document> documents_; // that begin after this line
 };
 

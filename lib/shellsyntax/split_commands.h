@@ -22,7 +22,6 @@ struct SimpleCommand {
     std::vector<Word> words;              // the program and its arguments; none for a lone assignment or redirection
     std::vector<Word> outputFiles;        // to which it redirects output
     int subshells = 0;                    // in which it runs; they keep changes of the folder to themselves
-    bool readsPipe = false;               // what the command before it prints
 };
 
 struct CommandList {

@@ -5,20 +5,19 @@
 #include "permission/path_scope.h"
 
 #include <algorithm>
-#include <array>
+#include <filesystem>
 #include <fmt/format.h>
 #include <re2/re2.h>
 #include <span>
+#include <utility>
 
 namespace zelvik::permission {
 namespace {
 
 using shellsyntax::Word;
 using Words = std::span<Word const>;
-using Paths = std::set<std::string>;
 
-constexpr int maxDepth = 8;             // of commands in the arguments of others
-constexpr std::size_t mostPaths = 1000; // that a variable can stand for
+constexpr int maxDepth = 8; // of commands in the arguments of others
 
 // Programs that run the command in their arguments. Another option than these can't be followed.
 struct Wrapper {
@@ -46,7 +45,7 @@ constexpr std::string_view shells[] = { "sh", "bash", "dash", "zsh", "ksh", "ash
 
 // The user allows these with any other command, as they change nothing but the files to which they are redirected.
 constexpr std::string_view idlePrograms[] = { ":", "[", "[[", "true", "false", "test", "exit", "return", "break",
-    "continue", "shift", "wait", "sleep", "printf" };
+    "continue", "shift", "wait", "sleep", "printf", "for" };
 // Of these, the user allows only what was shown, as it can change what the other commands do.
 constexpr std::string_view settingPrograms[]
     = { "set", "export", "local", "declare", "readonly", "unset", "umask", "read" };
@@ -57,6 +56,12 @@ constexpr std::string_view settingVariables[] = { "PATH=", "LD_", "GIT_", "BASH_
 constexpr std::string_view fileChangers[]
     = { "mv", "rm", "rmdir", "unlink", "shred", "truncate", "tee", "chmod", "chown", "chgrp" };
 constexpr std::string_view fileWriters[] = { "cp", "ln", "install" };
+
+// Their first argument is a pattern or a script.
+constexpr std::string_view patternPrograms[] = { "grep", "rg", "sed", "awk", ".", "source" };
+
+// Commands often name these to look there or to set up a compiler, and only root can change them.
+constexpr std::string_view systemFolders[] = { "/usr", "/etc", "/proc", "/sys" };
 
 // Git's commands that change the files of a checkout, or what is staged there.
 constexpr std::string_view checkoutChangers[] = { "add", "am", "apply", "checkout", "cherry-pick", "clean", "commit",
@@ -112,28 +117,13 @@ std::string settingInFront(std::string const& assignment)
     return isSetting ? assignment + " " : "";
 }
 
-void add(Paths& paths, Paths const& more)
+// Of a path, what is known: of "a/$x" and a/{b,c} the beginning, of "$x" and the {} of find and xargs nothing.
+std::string knownPath(std::string_view text)
 {
-    for (auto const& path : more) {
-        if (paths.size() < mostPaths)
-            paths.insert(path);
-    }
-}
-
-// What a{b,c}d stands for: "abd" and "acd".
-Paths alternatives(std::string_view text)
-{
-    auto const begin = text.find('{');
-    auto const end = text.rfind('}');
-    if (begin == text.npos || end == text.npos || end < begin)
-        return { std::string(text) };
-    std::string inside(text.substr(begin + 1, end - begin - 1));
-    std::ranges::replace_if(
-        inside, [](char c) { return c == '{' || c == '}'; }, ',');
-    Paths paths;
-    for (auto const each : text::split(inside, ','))
-        paths.insert(fmt::format("{}{}{}", text.substr(0, begin), each, text.substr(end + 1)));
-    return paths;
+    static RE2 const home(R"(^\$\{?HOME\b)");
+    if (RE2::PartialMatch(text, home))
+        return "~";
+    return std::string(text.substr(0, text.find_first_of("$`{")));
 }
 
 bool changesSharedWork(std::string_view step)
@@ -168,22 +158,19 @@ bool mayMatchGit(std::string_view pattern)
     return pattern.starts_with('.') && begin.size() < pattern.size() && git.starts_with(begin) && git.ends_with(end);
 }
 
-bool isNameCharacter(char c)
-{
-    return std::isalnum(static_cast<unsigned char>(c)) || c == '_';
-}
-
 class Reader {
 public:
     Reader(std::string_view worktree, std::string_view folder)
         : worktree_(worktree)
-        , folders_ { std::string(folder) }
+        , folders_ { folder.empty() ? "." : std::string(folder) }
     {
+        notePlace(folder);
     }
 
     CommandActions read(std::string_view command)
     {
         readScript(command, "");
+        actions_.changesOutside |= changesUnknown_ && namesOutside_;
         if (!actions_.isUnderstood || actions_.kinds.empty())
             actions_.kinds = { std::string(text::trim(command)) };
         return std::move(actions_);
@@ -201,9 +188,9 @@ private:
         auto const outside = folders_.size();
         for (auto const& command : list.commands) {
             folders_.resize(outside + std::size_t(command.subshells), folders_.back());
-            if (!command.readsPipe)
-                piped_.clear();
-            std::ranges::for_each(command.outputFiles, [&](auto const& file) { overwrite(file); });
+            std::ranges::for_each(command.outputFiles, [&](auto const& file) { overwrite(file.text); });
+            std::ranges::for_each(command.assignments, [&](auto const& assignment) { notePlace(assignment); });
+            notePlaces(command.words);
             auto inFront = context;
             for (auto const& assignment : command.assignments)
                 inFront += settingInFront(assignment);
@@ -211,14 +198,6 @@ private:
                 readProgram(command.words, command.source, inFront);
             else if (!command.assignments.empty()) // the commands that follow may mean something else then
                 actions_.kinds.insert(command.source);
-            if (command.words.empty())
-                std::ranges::for_each(command.assignments, [&](auto const& assignment) { assign(assignment); });
-            for (auto const& word : command.words)
-                add(piped_, pathsOf(word));
-            if (command.subshells == 0)
-                substituted_.clear();
-            else
-                add(substituted_, piped_);
         }
         folders_.resize(outside);
         --depth_;
@@ -253,8 +232,6 @@ private:
             actions_.kinds.insert(context + words[0].text);
         if (name == "command" && !arguments.empty() && text::isOneOf(arguments[0].text, { "-v", "-V" }))
             return; // it only looks for the program
-        if (name == "for")
-            return readLoop(arguments);
         if (auto const* wrapper = std::ranges::find(wrappers, name, &Wrapper::name); wrapper != std::end(wrappers))
             return readWrapped(*wrapper, arguments, context);
         if (isAmong(name, shells) && (arguments.empty() || isOption(arguments[0]) || !arguments[0].isExact()))
@@ -264,13 +241,11 @@ private:
         if (name == "git")
             return readGit(arguments, context);
         if (text::isOneOf(name, { "cd", "pushd", "popd" }))
-            return changeFolder(arguments, source);
+            return changeFolder(name, arguments, source);
         bool const isSetting = isAmong(name, settingPrograms) || mayRunIndex(words);
         if (!isSetting && isAmong(name, idlePrograms))
             return;
         actions_.kinds.insert(context + (isSetting ? source : words[0].text));
-        if (isSetting)
-            return readSetting(name, arguments);
         if (name == "find")
             readFind(arguments, context);
         findChanges(name, arguments);
@@ -302,11 +277,8 @@ private:
             return;
         }
         std::vector<Word> command(arguments.begin(), arguments.end());
-        if (wrapper.name == "xargs") { // which adds what it reads, or puts it into the place of {}
-            values_["REPLY"] = piped_;
-            auto const place = std::ranges::find(command, "{}", &Word::text);
-            (place == command.end() ? command.emplace_back() : *place) = { .text = "$REPLY", .isExpanded = true };
-        }
+        if (wrapper.name == "xargs") // which adds what it reads
+            command.push_back({ .text = "$@", .isExpanded = true });
         readInner(command, context);
     }
 
@@ -327,7 +299,7 @@ private:
     void readGit(Words arguments, std::string const& context)
     {
         auto rest = arguments;
-        std::vector<Word> folders { { .text = "." } };
+        std::vector<std::string> folders { "." };
         while (!rest.empty() && isOption(rest[0])) {
             bool const hasValue = text::isOneOf(rest[0].text,
                 { "-C", "-c", "--git-dir", "--work-tree", "--namespace", "--exec-path", "--super-prefix",
@@ -341,20 +313,20 @@ private:
             }
             auto const nameEnd = option.find_first_of(" =");
             if (text::isOneOf(option.substr(0, nameEnd), { "-C", "--git-dir", "--work-tree" }))
-                folders.push_back({ option.substr(nameEnd + 1), hasValue && rest.size() > 1 && !rest[1].isExact() });
+                folders.push_back(option.substr(nameEnd + 1));
             rest = without(rest, hasValue ? 2 : 1);
         }
         if (!rest.empty() && !rest[0].isExact())
             return giveUp();
         if (context.contains("GIT_DIR=") || context.contains("GIT_WORK_TREE="))
-            folders.push_back({ .text = "/" });
-        for (auto const& folder : changesCheckout(rest) ? folders : std::vector<Word>()) {
-            for (auto const& path : pathsOf(folder))
-                changeIn(scopeOf(inFolder(path)));
-        }
+            folders.emplace_back("/");
+        if (changesCheckout(rest))
+            std::ranges::for_each(folders, [&](auto const& folder) { changePlace(inFolder(folder), PathUse::Change); });
         findOutputOption("git", rest);
 
         auto const command = "git " + joined(rest);
+        // These print where the user's own checkout is.
+        namesOutside_ |= command.starts_with("git worktree list") || command.contains("--git-common-dir");
         actions_.steps.push_back(command);
         auto const options = arguments.first(arguments.size() - without(rest, 1).size());
         actions_.kinds.insert(context + "git " + joined(changesSharedWork(command) ? arguments : options));
@@ -372,24 +344,21 @@ private:
             folders.push_back({ .text = "." });
 
         for (; word != arguments.end(); ++word) {
-            if (word->text == "-delete" || !word->isExact()) { // what the shell puts there may be "-delete"
-                std::ranges::for_each(folders, [&](auto const& folder) { change(folder); });
+            if (word->text == "-delete")
+                std::ranges::for_each(folders, [&](auto const& folder) { change(folder.text); });
+            if (word->text == "-delete" || !word->isExact()) // what the shell puts there may be "-delete"
                 actions_.kinds.insert("find " + word->text);
-            }
             if ((word->text.starts_with("-fprint") || word->text == "-fls") && word + 1 != arguments.end())
-                overwrite(word[1]);
+                overwrite(word[1].text);
             if (!text::isOneOf(word->text, { "-exec", "-execdir", "-ok", "-okdir" }))
                 continue;
-            std::vector<Word> command;
-            while (++word != arguments.end() && !text::isOneOf(word->text, { ";", "+" })) {
-                if (!word->text.contains("{}"))
-                    command.push_back(*word);
-                for (auto const& folder : word->text.contains("{}") ? folders : std::vector<Word>())
-                    command.push_back({ text::replaceAll(word->text, "{}", folder.text), !folder.isExact(), false });
-            }
-            readInner(command, context);
-            if (word == arguments.end())
+            auto const end = std::ranges::find_if(word, arguments.end(), [](Word const& each) {
+                return text::isOneOf(each.text, { ";", "+" });
+            });
+            readInner({ word + 1, end }, context);
+            if (end == arguments.end())
                 return;
+            word = end;
         }
     }
 
@@ -402,9 +371,9 @@ private:
             bool const isShort = program == "sort" && isOption(arguments[i]) && option[1] != '-';
             auto const mark = isLong ? option.find('=') : isShort ? option.find('o') : option.npos;
             if (mark != option.npos && mark + 1 < option.size())
-                overwrite({ std::string(option.substr(mark + 1)), arguments[i].isExpanded });
+                overwrite(std::string(option.substr(mark + 1)));
             else if ((option == "--output" || mark != option.npos) && i + 1 < arguments.size())
-                overwrite(arguments[++i]);
+                overwrite(arguments[++i].text);
         }
     }
 
@@ -413,27 +382,29 @@ private:
         if (program == "sort")
             findOutputOption(program, arguments);
         bool const takesTarget = program == "mv" || isAmong(program, fileWriters);
-        std::vector<Word> files;
+        std::vector<std::string> files;
         bool hasTargetOption = false; // cp -rt folder file
         bool editsInPlace = false;    // sed -i
+        std::size_t scripts = 0;      // sed -e 's/a/b/' -e '/c/d'
         for (auto const& word : arguments) {
             auto const& option = word.text;
             if (!isOption(word)) {
-                files.push_back(word);
+                files.push_back(option);
                 continue;
             }
             bool const isLong = option.starts_with("--");
             editsInPlace |= isLong ? option.starts_with("--i") : option.contains('i');
+            scripts += !isLong && option.ends_with('e');
             if (takesTarget && (isLong ? option.starts_with("--t") : option.contains('t'))) {
                 hasTargetOption = true;
-                files.push_back({ option.substr(option.find(isLong ? '=' : 't') + 1), word.isExpanded });
+                files.push_back(option.substr(option.find(isLong ? '=' : 't') + 1));
             }
         }
         if (files.empty())
             return;
         if (program == "sed" && editsInPlace) {
             actions_.kinds.insert("sed -i");
-            files.erase(files.begin()); // the script
+            files.erase(files.begin(), files.begin() + std::clamp<std::ptrdiff_t>(scripts, 1, std::ssize(files)));
         } else if (isAmong(program, fileWriters) && !hasTargetOption)
             files.erase(files.begin(), files.end() - 1);
         else if (!isAmong(program, fileChangers) && !isAmong(program, fileWriters))
@@ -443,109 +414,79 @@ private:
             files, [&](auto const& file) { change(file, removes ? PathUse::Remove : PathUse::Change); });
     }
 
-    // for x in a b
-    void readLoop(Words arguments)
-    {
-        auto& values = values_[arguments.empty() ? "" : arguments[0].text];
-        values.clear();
-        for (auto const& word : without(arguments, 2))
-            add(values, pathsOf(word));
-    }
-
-    void readSetting(std::string_view name, Words arguments)
-    {
-        for (auto const& word : arguments) {
-            if (name == "read")
-                values_[word.text] = piped_;
-            else
-                assign(word.text);
-        }
-    }
-
-    void assign(std::string const& assignment)
-    {
-        auto const end = std::min(assignment.find('='), assignment.size());
-        Word const value { assignment.substr(std::min(end + 1, assignment.size())), assignment.contains('$') };
-        values_[assignment.substr(0, end)] = pathsOf(value);
-    }
-
-    void changeFolder(Words arguments, std::string const& source)
+    void changeFolder(std::string_view program, Words arguments, std::string const& source)
     {
         auto const folder = std::ranges::find_if_not(arguments, isOption);
-        auto const paths = folder == arguments.end() ? Paths { "~" } : pathsOf(*folder);
-        auto const isOutside = [&](auto const& path) { return !scopeOf(inFolder(path)).empty(); };
-        auto path = std::ranges::find_if(paths, isOutside);
-        bool const staysInside = path == paths.end();
-        if (staysInside)
-            path = paths.begin();
-        bool const isKnown = path != paths.end() && *path != "-";
-        if (!isKnown || !staysInside)
+        auto const named = folder != arguments.end() ? folder->text : program == "cd" ? "~" : "-";
+        folders_.back() = named == "-" ? "" : inFolder(named);
+        if (folders_.back().empty() || isOutside(folders_.back()))
             actions_.kinds.insert(source);
-        folders_.back() = isKnown ? inFolder(*path) : unknownFolder;
     }
 
     // By a command that the user may have allowed for looking at files.
-    void overwrite(Word const& file)
+    void overwrite(std::string const& file)
     {
         change(file);
-        if (!isScratch(file.text))
-            actions_.kinds.insert("> " + file.text);
+        if (!isScratch(file))
+            actions_.kinds.insert("> " + file);
     }
 
-    void change(Word const& file, PathUse use = PathUse::Change)
+    void change(std::string const& file, PathUse use = PathUse::Change)
     {
-        for (auto const& path : pathsOf(file)) {
-            if (!isScratch(inFolder(path)))
-                changeIn(scopeOf(inFolder(path), use));
+        if (auto const path = inFolder(file); !isScratch(path))
+            changePlace(path, use);
+    }
+
+    void changePlace(std::string const& path, PathUse use)
+    {
+        changesUnknown_ |= path.empty();
+        actions_.changesOutside |= isOutside(path, use);
+    }
+
+    // Places that the command names, even if only to look there, may be where it changes files that aren't known.
+    void notePlaces(Words words)
+    {
+        if (words.empty() || words[0].text == "git") // which looks only into its own checkout
+            return;
+        bool isPattern = isAmong(words[0].text, patternPrograms);
+        for (auto const& word : without(words, 1)) {
+            if (!isOption(word) && !std::exchange(isPattern, false))
+                notePlace(word.text);
         }
     }
 
-    void changeIn(std::string_view scope)
+    void notePlace(std::string_view word)
     {
-        if (actions_.changedScope != PathScope::secrets && !scope.empty())
-            actions_.changedScope = scope;
+        static RE2 const place(R"((?:\w+=)?([^:=]*))"); // no list such as PATH's
+        std::string path;
+        if (!RE2::FullMatch(word, place, &path))
+            return;
+        path = inFolder(path);
+        bool isPlace = path.starts_with('~') || path.contains("..");
+        if (path.starts_with('/')) { // so does much else: /api/v1, /pattern/d
+            auto const top = path.substr(0, path.find('/', 1));
+            std::error_code ignored;
+            isPlace = !isAmong(top, systemFolders) && std::filesystem::exists(top, ignored);
+        }
+        namesOutside_ |= isPlace && !isScratch(path) && isOutside(path);
     }
 
-    // What a word names, as far as that is known: of "$x/a" what x was set to, of "a/$x" the beginning.
-    Paths pathsOf(Word const& word) const
+    // Where a path leads from the current folder. Empty if nobody knows.
+    std::string inFolder(std::string_view text) const
     {
-        if (!word.isExpanded)
-            return word.isPattern ? alternatives(word.text) : Paths { word.text };
-        std::string_view text = word.text;
-        auto const begin = std::min(text.find_first_of("$`"), text.size());
-        if (begin > 0 || text.empty())
-            return { std::string(text.substr(0, begin)) };
-        if (text.starts_with("$(") || text.starts_with('`'))
-            return substituted_;
-        bool const hasBraces = text.starts_with("${");
-        text.remove_prefix(hasBraces ? 2 : 1);
-        auto const nameEnd = std::size_t(std::ranges::find_if_not(text, isNameCharacter) - text.begin());
-        auto const values = values_.find(text.substr(0, nameEnd));
-        auto rest = text.substr(hasBraces ? std::min(text.find('}'), text.size() - 1) + 1 : nameEnd);
-        rest = rest.substr(0, rest.find_first_of("$`"));
-        Paths paths;
-        for (auto const& value : values == values_.end() ? Paths() : values->second)
-            paths.insert(fmt::format("{}{}", value, rest));
-        return paths;
+        auto const path = knownPath(text);
+        if (path.starts_with('/') || path.starts_with('~'))
+            return path;
+        return path.empty() || folders_.back().empty() ? "" : fmt::format("{}/{}", folders_.back(), path);
     }
 
-    std::string inFolder(std::string const& path) const
+    bool isOutside(std::string_view path, PathUse use = PathUse::Change) const
     {
-        auto const& folder = folders_.back();
-        bool const isRelative = !path.starts_with('/') && !path.starts_with('~');
-        return isRelative && !folder.empty() ? fmt::format("{}/{}", folder, path) : path;
-    }
-
-    // Empty for a file inside the worktree, and if nobody knows where it is.
-    std::string_view scopeOf(std::string_view path, PathUse use = PathUse::Change) const
-    {
-        if (path.starts_with(unknownFolder))
-            return {};
-        if (path.starts_with('~') || std::ranges::any_of(text::split(path, '/'), mayMatchGit))
-            return pathLooksSecret(path) ? PathScope::secrets : PathScope::outsideWorktree;
+        if (path.empty())
+            return false;
         // Without a worktree, the command's own folder takes its place.
-        auto const scope = classifyPath(path, worktree_.empty() ? "/worktree" : worktree_, use);
-        return scope == PathScope::insideWorktree ? std::string_view() : scope;
+        return path.starts_with('~') || std::ranges::any_of(text::split(path, '/'), mayMatchGit)
+            || classifyPath(path, worktree_.empty() ? "/worktree" : worktree_, use) != PathScope::insideWorktree;
     }
 
     void giveUp() { actions_.isUnderstood = false; }
@@ -554,11 +495,12 @@ private:
     CommandActions actions_;
     int depth_ = 0;
 
-    static constexpr char unknownFolder[] = "?";
     std::vector<std::string> folders_; // where the next command runs, that of the innermost subshell last
-    std::map<std::string, Paths, std::less<>> values_ { { "HOME", { "~" } } }; // of variables
-    Paths piped_;       // what the next command reads may name these files
-    Paths substituted_; // and so may the output of substitutions
+
+    // Where files lie can be known only when the command runs: rm "$x". Changing them counts as a change outside the
+    // worktree if the command also names a place there.
+    bool changesUnknown_ = false;
+    bool namesOutside_ = false;
 };
 
 } // namespace

@@ -16,8 +16,7 @@ struct CommandActions {
     // What the user allows with the command: its programs, such as "git status" and "npm". Never empty.
     std::set<std::string> kinds;
 
-    // The strongest scope of the files that it changes; empty if none is known to lie outside the worktree.
-    std::string_view changedScope;
+    bool changesOutside = false; // files outside the worktree, as far as is known
 
     // False if only running it can tell what else it does.
     bool isUnderstood = true;
@@ -35,6 +34,7 @@ inline constexpr char sharedWorkPattern[] = R"(^git (?:stash (?:-\S+ )*(?:pop|ap
                                             R"(|branch\b[^;&|\n]* -(?:[a-zA-Z]*[cCdDfmM]|-(?:cop|d|forc|mo)))"
                                             R"(|(?:checkout|switch|worktree)\b[^;&|\n]* -(?:[a-zA-Z]*[BC]|-force-c))"
                                             R"(|update-ref\b|reflog (?:delete|expire)\b|worktree (?:move|remove)\b)"
+                                            R"(|filter-(?:branch|repo)\b)"
                                             R"(|fetch\b[^;&|\n]* \+?(?:[^\s:@=]|@[^\w\s:])*@?:\w))";
 
 } // namespace zelvik::permission

@@ -25,7 +25,7 @@ std::vector<permissionRule> defaultSafetyFloor()
 {
     std::vector<std::string> const bash { "Bash" };
     return {
-        { { .Tools = bash, .Command = pattern(R"(\bgit\s+push\b)") }, Verdict::deny,
+        { { .Tools = bash, .Command = pattern(R"(\bgit\s+(?:subtree\s+)?push\b)") }, Verdict::deny,
             "The agent never pushes; promote via a reviewed pull request instead." },
         { { .Tools = bash,
               .Command = pattern(R"(\bgit\s+(?:checkout|switch|reset|commit|merge|rebase)\b[^;&|\n]*)"
@@ -33,7 +33,7 @@ std::vector<permissionRule> defaultSafetyFloor()
             Verdict::deny, "Never operate on a protected branch (main, master, ...)." },
         { { .Tools = bash, .Command = pattern(sharedWorkPattern) }, Verdict::ask,
             "Stashes and branches are shared with your own checkout, so this needs your confirmation." },
-        { { .Tools = bash, .Command = pattern(R"(\brm\s+-[rf]{1,2}\b[^;&|\n]*(\s/|\s~|\$HOME|\s/\b))") }, Verdict::ask,
+        { { .Tools = bash, .Command = pattern(R"(\brm\s+-[rf]{1,2}\b[^;&|>\n]*(\s/|\s~|\$HOME|\s/\b))") }, Verdict::ask,
             "Destructive delete outside the worktree needs your confirmation." },
         { { .PathScope = PathScope::secrets }, Verdict::ask,
             "Touching credentials (.env, ~/.ssh, ~/.aws, tokens) always asks." },

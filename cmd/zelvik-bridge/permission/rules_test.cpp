@@ -180,6 +180,12 @@ TEST(PermissionRules, JudgeACommandByTheFolderInWhichItStarts)
     }
 }
 
+TEST(PermissionRules, JudgeACommandWithAWordThatIsTooLongForAPath)
+{
+    json::Object const input { { "command", "echo /" + std::string(100'000, 'a') + "; rm \"$x\"" } };
+    EXPECT_EQ(defaultRuleset().evaluate("auto-outward", deriveSignals("Bash", input, "/w/t")).Verdict, "allow");
+}
+
 TEST(PermissionSignals, ClassifyPaths)
 {
     struct {

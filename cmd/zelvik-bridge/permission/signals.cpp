@@ -72,12 +72,12 @@ permissionSignals commandSignals(std::string_view command, std::string_view work
             step, [](char c) { return std::string_view(";&|").contains(c); }, ' '); // were quoted
         signals.Steps.push_back({ .Tool = "Bash", .Script = relative(std::move(step)) });
     }
-    if (!actions.changedScope.empty())
-        signals.Steps.push_back({ .Tool = "Write", .PathScopes = { std::string(actions.changedScope) } });
+    if (actions.changesOutside)
+        signals.Steps.push_back({ .Tool = "Write", .PathScopes = { PathScope::outsideWorktree } });
     auto named = signals.Script;
     if (!worktree.empty())
         RE2::GlobalReplace(&named, folder, R"(\1.\2)");
-    bool const isOutside = !actions.changedScope.empty() || commandTouchesOutside(named);
+    bool const isOutside = actions.changesOutside || commandTouchesOutside(named);
     signals.PathScopes.emplace_back(isOutside ? PathScope::outsideWorktree : PathScope::insideWorktree);
     signals.Kinds.assign(actions.kinds.begin(), actions.kinds.end());
     return signals;
