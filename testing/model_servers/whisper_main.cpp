@@ -3,7 +3,6 @@
 
 #include "testing/model_servers/fake_server.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <thread>
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
 
-const zipHere = fileURLToPath(new URL('./utils/office/zipHere.ts', import.meta.url))
+const zipWithoutWorker = fileURLToPath(new URL('./utils/office/zipWithoutWorker.ts', import.meta.url))
 
 // Pages may only load their own scripts, styles and images, and only connect to loopback. Nuxt puts one inline script
 // into each page, which is allowed by its hash. The terminal writes its own style sheet.
@@ -43,7 +43,7 @@ export default defineNuxtConfig({
   },
   vite: {
     build: { target: 'chrome102', cssTarget: 'chrome102' }, // the version of the shell's web engine
-    resolve: { alias: [{ find: /^\.\.\/zip\/zipToArrayBuffer\.js$/, replacement: zipHere }] },
+    resolve: { alias: [{ find: /^\.\.\/zip\/zipToArrayBuffer\.js$/, replacement: zipWithoutWorker }] },
   },
   nitro: {
     prerender: { crawlLinks: true, routes: ['/', '/capture', '/code-agent', '/200.html', '/404.html'] },

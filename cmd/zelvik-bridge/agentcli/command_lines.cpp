@@ -11,7 +11,7 @@ namespace {
 using Arguments = std::vector<std::string>;
 
 constexpr char wordJoiner[] = "\u2060";           // invisible, and in no path
-constexpr std::size_t argumentLimit = 128 * 1024; // of Linux, with the end
+constexpr std::size_t argumentLimit = 128 * 1024; // of Linux, with the final NUL
 
 // Codex ignores a "-c" in front of "exec" when another one follows, so this always stands behind it.
 constexpr char neverAsk[] = R"(approval_policy="never")";

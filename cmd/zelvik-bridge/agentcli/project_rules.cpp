@@ -5,7 +5,7 @@
 namespace zelvik::agentcli {
 namespace {
 
-// "Read(/a)" means a file in the folder of the settings, which these rules leave.
+// In a settings file, "Read(/a)" means a path below its folder. These rules are passed on without the file.
 std::string inFolder(std::string const& rule)
 {
     auto const path = rule.find("(/") + 1;

@@ -21,7 +21,7 @@ Result<> checkSignIn(Context const& context, CloudAccount const& next, CloudAcco
 {
     if (next.token.empty())
         return {};
-    std::future<Result<int>> currentStatus; // waits for its request when it is destroyed, after the cancellation
+    std::future<Result<int>> currentStatus; // its destructor waits for the request, which is cancelled first
     Cancellation const asking(context.withTimeout(std::chrono::seconds(2)));
     currentStatus = std::async(std::launch::async, askForSpaces, asking.context(), std::cref(current));
 

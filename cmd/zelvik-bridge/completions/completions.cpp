@@ -39,8 +39,8 @@ public:
         auto answer = complete(context);
         if (!answer && !result_.Failure)
             result_.Failure = { failureCode(step_), answer.error().text() };
-        bool const isMisshapen = result_.Failure && result_.Failure->Code == "invalid_structured_output";
-        return { std::move(answer), isMisshapen ? result_.Content : "", step_, providerName(),
+        bool const isMalformed = result_.Failure && result_.Failure->Code == "invalid_structured_output";
+        return { std::move(answer), isMalformed ? result_.Content : "", step_, providerName(),
             runs::lifecycleEvidence(request_.role, profile_, selection_, result_) };
     }
 

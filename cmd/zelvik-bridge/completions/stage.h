@@ -38,7 +38,7 @@ enum class StageStep { Profile, Skills, Selection, Completion };
 
 struct StageResult {
     Result<std::string> answer;             // the model's text; with a schema, it matches that
-    std::string misshapenAnswer;            // the model's text, if it has answered but not as the schema says
+    std::string malformedAnswer;            // the model's text, if it has answered but not as the schema says
     StageStep step = StageStep::Completion; // that the stage has reached: the one that failed if there is no answer
     std::string provider;                   // for the user: who was asked; empty if nobody was ready
 

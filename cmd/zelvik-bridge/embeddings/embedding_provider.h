@@ -28,10 +28,11 @@ public:
     // Vectors are stored under this id.
     virtual std::string const& ModelID() const = 0;
 
-    // Also tells the model's file. Vectors with different ones can't be compared.
+    // Identifies the model's file. Vectors of different files can't be compared.
     virtual std::string const& FileID() const { return ModelID(); }
 
-    // Vectors that were stored when nothing told the model's file yet. They are of this model if the file is older.
+    // Vectors of earlier versions, which didn't store the file's id. They are of this file if it is older than they
+    // are.
     struct OlderVectors {
         std::string id; // empty for none
         Time fileTime {};

@@ -19,7 +19,7 @@ Result<> rename(sqlite::Connection& cache, std::string_view from, std::string_vi
     return {};
 }
 
-// Vectors that were stored when nothing told their file yet. They are of this one if it is older.
+// Earlier versions didn't store which file their vectors are of. They are of this one if it is older than they are.
 Result<> adoptOlderVectors(sqlite::Connection& cache, localEmbeddingProvider const& provider)
 {
     auto const older = provider.olderVectors();

@@ -7,8 +7,8 @@
 
 namespace zelvik::embeddings {
 
-// The vectors under a model's id are always those of one file. Makes them those of the provider's file. The others wait
-// under a name of their own, because computing them again would take hours.
+// A model's id only ever stands for the vectors of one file. This makes it the provider's file. The vectors of the
+// previous one are kept under that file's id, because computing them again would take hours.
 Result<> useVectorsOfFile(Context const&, DB& cache, localEmbeddingProvider const&);
 
 // The row of `sync_state` that names the file.

@@ -2,7 +2,6 @@
 
 #include "api/daemon_client.h"
 
-#include <algorithm>
 #include <unordered_set>
 
 namespace zelvik::embeddings {

@@ -4,8 +4,6 @@
 #include "base/text.h"
 #include "lib/codebranch/codebranch.h"
 
-#include <algorithm>
-
 namespace zelvik::git {
 
 namespace {

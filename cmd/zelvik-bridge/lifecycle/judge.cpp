@@ -4,8 +4,6 @@
 #include "lifecycle/judge_prompt.h"
 #include "lifecycle/review_context.h"
 
-#include <algorithm>
-
 namespace zelvik::lifecycle {
 
 namespace {
@@ -70,10 +68,10 @@ judgeResult judgeCriteria(Context const& context, completions::Completions& comp
             .input = judgeInput(spec, judged, diff, verification),
             .schema = std::string(judgeResponseSchema) });
     run.recordLifecycleEvidence(stage.evidence);
-    if (!stage.answer && stage.misshapenAnswer.empty())
+    if (!stage.answer && stage.malformedAnswer.empty())
         return { results, stage.couldNot("judge the changes") };
 
-    auto verdicts = parseJudgeReply(stage.answer.value_or(stage.misshapenAnswer), judged);
+    auto verdicts = parseJudgeReply(stage.answer.value_or(stage.malformedAnswer), judged);
     auto verdict = verdicts.begin();
     for (auto& result : results) {
         if (result.Status == "unmet")

@@ -50,9 +50,9 @@ struct Installed {
     llmserver::Source Source = Source::Registry;
     std::string_view Pooling = "last"; // how it makes one vector of a text, as llama-server's option names it
 
-    // Tells its vectors from those of another file or of different pooling, which can't be compared.
+    // Identifies the file and the pooling: vectors can be compared only if both are the same.
     std::string vectorsID() const { return fmt::format("{} {}", vectorsIDWithoutFile(), sampledDigest(ModelPath)); }
-    // The name that vectors were stored under before anything told their file.
+    // The name under which earlier versions have stored vectors.
     std::string vectorsIDWithoutFile() const { return Pooling == "last" ? ID : fmt::format("{} ({})", ID, Pooling); }
 
     // Embedding models can, though not well.

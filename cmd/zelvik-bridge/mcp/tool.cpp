@@ -86,8 +86,8 @@ bool isExecution(json::Value const& value)
             || text::isOneOf(value.textAt("taskSupport"), { "forbidden", "optional", "required" }));
 }
 
-// Whether clients accept this member of a definition. One that promises the form of the results would make them refuse
-// those that differ.
+// Whether clients accept this member of a definition. With an `outputSchema`, they would refuse results that don't
+// match it.
 bool isAccepted(json::Object::value_type const& member)
 {
     static constexpr struct {

@@ -6,8 +6,8 @@
 
 namespace zelvik::opencode {
 
-// The given permissions, made stricter by those of the project. What the project allows is asked about where it limits
-// a broader rule of its own, as the permission rules then decide, and else stays out.
+// The given permissions, made stricter by what the project denies or lets OpenCode ask about. What it allows counts
+// only as an exception from such a rule, and then OpenCode asks, so that the bridge's permission rules decide.
 json::Value withProjectPermissions(json::Object const& permissions, Path const& project);
 
 } // namespace zelvik::opencode

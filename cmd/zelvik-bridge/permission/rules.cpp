@@ -20,7 +20,7 @@ std::vector<std::string> names(auto const& tools)
     return { std::begin(tools), std::end(tools) };
 }
 
-// The patterns end with the command: "git switch -c a && go run main.go" touches no protected branch.
+// No pattern reaches into the next command: "git switch -c a && go run main.go" touches no protected branch.
 std::vector<permissionRule> defaultSafetyFloor()
 {
     std::vector<std::string> const bash { "Bash" };

@@ -63,11 +63,11 @@ Result<SessionHandle> RunningTool::startTurn(Tool const& tool, Start start, Cont
 
 Result<> RunningTool::endTurn(Tool const& tool, End end, Context const& context, std::string_view segmentId)
 {
-    auto const patience = context.withTimeout(answerTimeout);
+    auto const limited = context.withTimeout(answerTimeout);
     auto const outcome = std::make_shared<Result<>>(fail(errManagedProviderClosed));
     bool const hasReturned
-        = returns(patience, [=, segment = std::string(segmentId)] { *outcome = ((*tool).*end)(patience, segment); });
-    auto const ended = hasReturned ? *outcome : patience.check();
+        = returns(limited, [=, segment = std::string(segmentId)] { *outcome = ((*tool).*end)(limited, segment); });
+    auto const ended = hasReturned ? *outcome : limited.check();
     if (!ended && ended.error().is(Cause::DeadlineExceeded))
         endUnresponsive(tool, segmentId, false);
     return ended;
@@ -89,8 +89,8 @@ void RunningTool::endUnresponsive(Tool const& tool, std::string_view segmentId, 
         auto const starting = starting_.acquire(task, {});
         if (!starting || current() != tool || hasOtherTurn(segment))
             return;
-        auto const patience = task.withTimeout(answerTimeout);
-        if (askFirst && returns(patience, [=] { (void)tool->Describe(patience); }) && !patience.ended())
+        auto const limited = task.withTimeout(answerTimeout);
+        if (askFirst && returns(limited, [=] { (void)tool->Describe(limited); }) && !limited.ended())
             return;
         if (!task.ended())
             (void)tool->Close();
@@ -104,7 +104,7 @@ bool RunningTool::hasOtherTurn(std::string_view segmentId) const
         turns_, [&](auto const& turn) { return turn.first != segmentId && !turn.second.expired(); });
 }
 
-// Call it with the first lock held, before the tool is started.
+// Call it with starting_ held, before the tool is started.
 void RunningTool::watchIdleTime()
 {
     std::lock_guard lock(mutex_);

@@ -21,7 +21,8 @@ bool isDiskFull(Error const&);
 // Why the ledger can't be read or written, as a code for which the pages have a sentence. Empty for other errors.
 std::string_view databaseFailureCode(Error const&);
 
-// Gives an error this kind and keeps its text. An error of the database stays one: what it can't tell may exist.
+// Gives an error this kind and keeps its text. An error of the database stays one, as it doesn't say whether the thing
+// exists.
 template <class T>
 Result<T> failsAs(ErrorKind const& kind, Result<T> result)
 {

@@ -3,7 +3,7 @@
 /** The name under which earlier versions kept what belongs to everybody in the workspace. */
 export const workspaceOf = (account: string) => account.replace(/:\d+$/, '')
 
-// One with a path doesn't end in a number: that would be the workspace's.
+// It may end in a port, but not behind a path: a number there is the workspace's, and the name that of a user.
 const address = String.raw`https?://(?:[^/]*|.*/.*(?<!:\d+))`
 
 /** Matches the name, also with the service's address before the numbers, where earlier versions had it. */

@@ -2,6 +2,7 @@
 
 import { Document, HeadingLevel, Packer, Paragraph, TextRun, type IParagraphOptions } from 'docx'
 import type { WordSpec } from './artifact'
+import { linesOf } from './textSize'
 
 const FONT = 'Calibri'
 const DARK_BLUE = '1F3864'
@@ -25,7 +26,7 @@ const styles = {
 const paragraph = (text: string, options: IParagraphOptions = {}) =>
   new Paragraph({
     ...options,
-    children: text.split(/\r\n|\r|\n/).map((line, index) => new TextRun({ text: line, break: index && 1 })),
+    children: linesOf(text).map((line, index) => new TextRun({ text: line, break: index && 1 })),
   })
 
 export async function makeFile({ title, sections }: WordSpec): Promise<Uint8Array> {
