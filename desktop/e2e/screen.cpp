@@ -23,18 +23,29 @@ Screen::Screen()
     display_ = ":" + numbers.pop(Context::background().withTimeout(60s)).value();
 }
 
+static auto xdotool(std::string const& display, std::vector<std::string> arguments)
+{
+    return run(Context::background().withTimeout(60s),
+        { .program = "xdotool", .arguments = std::move(arguments), .environment = { "DISPLAY=" + display } })
+        .value();
+}
+
 std::string Screen::run_xdotool(std::vector<std::string> arguments) const
 {
-    auto const output = run(Context::background().withTimeout(60s),
-        { .program = "xdotool", .arguments = std::move(arguments), .environment = { "DISPLAY=" + display_ } })
-                            .value();
+    auto const output = xdotool(display_, std::move(arguments));
     EXPECT_TRUE(output.exit.succeeded()) << output.err;
     return std::string(text::trim(output.out));
 }
 
 std::string Screen::wait_for_window(std::string const& title) const
 {
-    return run_xdotool({ "search", "--sync", "--onlyvisible", "--name", "^" + title + "$" });
+    std::vector<std::string> const search { "search", "--sync", "--onlyvisible", "--name", "^" + title + "$" };
+    // It fails if another window closes while it looks at them all.
+    for (int attempt = 1; attempt < 5; ++attempt) {
+        if (auto const output = xdotool(display_, search); output.exit.succeeded())
+            return std::string(text::trim(output.out));
+    }
+    return run_xdotool(search);
 }
 
 void Screen::type_at_once(std::string const& title, std::string const& text) const

@@ -41,6 +41,11 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     "Zelvik can't write to its database.",
     `Make sure that the file ${database} and its folder belong to you and are not write-protected, then try again.`,
   ],
+  [
+    /^Could not save the /,
+    'The file could not be saved.',
+    'Save it in another folder, or free some space on the disk.',
+  ],
   [/^the disk has too little space/, 'There is not enough space on the disk.', 'Free some space, then try again.'],
   [/^sha mismatch/, 'The download was damaged and has been deleted.', 'Try again to download it from the start.'],
   [

@@ -29,6 +29,7 @@ test.each([
     'Plan <release> on Monday see snake_case and 2 * 3 * 4',
   ],
   ['...| 3.1 | [Release] day |\n| --- | --- |\n| 3.2 | **none', '... 3.1 <Release> day 3.2 none'],
+  ['every day.\nThe [release]', 'every day. The <release>'],
   ['', ''],
 ])('of %j, plain text is shown with the matches', (snippet, expected) => {
   const parts = excerpt(snippet, 'release')

@@ -42,5 +42,7 @@ function withoutMarkdown(text: string): string {
     .replace(/\s+/g, ' ')
 }
 
-const textOf = ({ type, text, content = [] }: RichNode): string =>
-  text ?? content.map(textOf).join(type === 'paragraph' || type === 'heading' ? '' : ' ')
+const textOf = ({ type, text, content = [] }: RichNode): string => {
+  if (type === 'hardBreak') return ' '
+  return text ?? content.map(textOf).join(type === 'paragraph' || type === 'heading' ? '' : ' ')
+}
