@@ -124,6 +124,7 @@ void Runs::saveRecordsLater(Context const& context)
 {
     while (clock_.sleep(context, std::chrono::minutes(1)))
         store.retryUnsavedRecords();
+    store.retryUnsavedRecords(); // the next start would take these runs for interrupted ones
 }
 
 bool Runs::removeIfExpired(Context const& context, codeAgentRun& run)
