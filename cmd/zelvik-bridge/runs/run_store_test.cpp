@@ -253,6 +253,11 @@ TEST_F(RunStoreTest, KnowsARunOfAnEarlierVersionWhoseFolderGitCannotRead)
     fs::rename(source / ".git", source / "moved"); // as on a drive that isn't mounted
     EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "done ")));
     EXPECT_TRUE(fs::exists(worktrees / "run-1/run.json"));
+
+    clock.advance(15 * 24h);
+    Runs later(config, diagnostics, nullptr, clock);
+    whileCleaningUp(later, [] {});
+    EXPECT_FALSE(later.isAboutToBeDeleted(later.codeAgents().get("run-1")->record())) << "it stays, so it is listed";
 }
 
 TEST_F(RunStoreTest, BelievesNoRecordThatAToolHasWritten)
