@@ -45,8 +45,7 @@ Result<inet_diag_msg> parseRow(std::string_view row)
 
 Result<inet_diag_msg> findInTcpTable(inet_diag_sockid const& id)
 {
-    auto const tables
-        = TRY(readFile("/proc/self/net/tcp")) + readFile("/proc/self/net/tcp6").value_or(""); // there may be no IPv6
+    auto tables = TRY(readFile("/proc/self/net/tcp"));
     auto const find = [&](in_addr_t local, in_addr_t remote, in_port_t remotePort) {
         auto const row = [&](auto show) {
             return tables.find(fmt::format(" {} {} ", show(local, id.idiag_sport), show(remote, remotePort)));
@@ -54,6 +53,10 @@ Result<inet_diag_msg> findInTcpTable(inet_diag_sockid const& id)
         return std::min(row(shown), row(shownAsIPv6)); // the table for IPv4 comes first
     };
     auto row = find(id.idiag_src[0], id.idiag_dst[0], id.idiag_dport);
+    if (row == std::string::npos) { // reading a table takes the kernel up to 20 ms, for each new connection
+        tables += readFile("/proc/self/net/tcp6").value_or(""); // there may be no IPv6
+        row = find(id.idiag_src[0], id.idiag_dst[0], id.idiag_dport);
+    }
     for (in_addr_t const listening : { id.idiag_src[0], in_addr_t(INADDR_ANY) }) {
         if (row == std::string::npos)
             row = find(listening, INADDR_ANY, 0);
