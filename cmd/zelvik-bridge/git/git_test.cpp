@@ -142,6 +142,7 @@ TEST_F(GitTest, HidesAddressesAndPathsInDiagnostics)
 TEST_F(GitTest, ReadsTheCurrentBranch)
 {
     auto const checkout = repository("app");
+    git(checkout, { "tag", "main" });
     EXPECT_EQ(gitCurrentBranch(forever, checkout).value(), "main");
     git(checkout, { "checkout", "-q", "--detach" });
     EXPECT_EQ(errorText(gitCurrentBranch(forever, checkout)), "detached HEAD; check out a branch first");

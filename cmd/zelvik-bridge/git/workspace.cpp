@@ -59,13 +59,15 @@ Path checkoutOf(Path const& folder)
 
 Result<std::string> gitCurrentBranch(Context const& context, Path const& folder)
 {
-    auto const output = gitRun(context, folder, { "rev-parse", "--abbrev-ref", "HEAD" });
+    // The short name would be "heads/<branch>" if there is a tag of the same name.
+    auto const output = gitRun(context, folder, { "rev-parse", "--symbolic-full-name", "HEAD" });
     if (!output)
         return fail(withGitMessage(output.error()));
-    auto const branch = text::trim(*output);
-    if (branch.empty() || branch == "HEAD")
+    constexpr std::string_view branches = "refs/heads/";
+    auto const head = text::trim(*output);
+    if (!head.starts_with(branches))
         return fail("detached HEAD; check out a branch first");
-    return std::string(branch);
+    return std::string(head.substr(branches.size()));
 }
 
 bool isCheckoutOf(Context const& context, Path const& folder, std::string_view url)

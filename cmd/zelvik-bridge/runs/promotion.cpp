@@ -6,6 +6,9 @@
 #include "git/workspace.h"
 #include "lib/codebranch/codebranch.h"
 #include "platform/child_process.h"
+#include "runs/nested_repositories.h"
+
+#include <algorithm>
 
 namespace zelvik::runs {
 
@@ -25,6 +28,26 @@ Result<> checkPromotable(RunRecord const& run)
     return {};
 }
 
+// Nothing if the repository doesn't have the commit.
+std::optional<bool> isOnRemote(Context const& context, Path const& repository, std::string const& commit)
+{
+    auto const unpublished
+        = git::gitRun(context, repository, { "rev-list", "--max-count=1", commit, "--not", "--remotes" });
+    return unpublished ? std::optional(text::isBlank(*unpublished)) : std::nullopt;
+}
+
+// Whether the commit was pushed from the submodule, in the user's or in the run's checkout.
+bool isPublished(Context const& context, RunRecord const& run, std::string_view submodule, std::string const& commit)
+{
+    for (Path const folder : { run.Workspace, run.runDir() }) {
+        auto const links = findRepositoryLinks(context, folder);
+        if (links && std::ranges::count(links->submodules, submodule, &RepositoryLink::path)
+            && isOnRemote(context, folder / submodule, commit).value_or(false))
+            return true;
+    }
+    return false;
+}
+
 // Git refuses to push links to commits that nobody else has, but looks only into submodules that are checked out here.
 // The run's commits in others are in this repository.
 Result<> checkSubmodules(Context const& context, RunRecord const& run)
@@ -38,10 +61,10 @@ Result<> checkSubmodules(Context const& context, RunRecord const& run)
         auto const fields = text::split(change, ' ');
         if (fields.size() < 5 || fields[1] != "160000")
             continue;
-        auto const unpublished = git::gitRun(
-            context, run.Workspace, { "rev-list", "--max-count=1", std::string(fields[3]), "--not", "--remotes" });
-        if (unpublished && !text::isBlank(*unpublished))
-            return fail("the commits in the submodule {} are on no remote", change.substr(change.find('\t') + 1));
+        std::string const commit(fields[3]);
+        auto const submodule = change.substr(change.find('\t') + 1);
+        if (!isOnRemote(context, run.Workspace, commit).value_or(true) && !isPublished(context, run, submodule, commit))
+            return fail("the commits in the submodule {} are on no remote", submodule);
     }
     return {};
 }

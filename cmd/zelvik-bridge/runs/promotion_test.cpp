@@ -82,6 +82,11 @@ TEST_F(PromotionTest, RefusesABranchThatNobodyElseCouldCheckOut)
         EXPECT_THAT(
             promote(), AllOf(StartsWith(R"(200 {"error":"git push failed: )"), HasSubstr("lib"), HasSubstr("remote")));
         EXPECT_EQ(git(remote, { "branch", "--format=%(refname:short)" }), "main");
+
+        if (!isInSource) { // otherwise git itself looks there
+            git(folder / "lib", { "push", "--quiet", "origin", "HEAD:refs/heads/published" });
+            EXPECT_THAT(promote(), HasSubstr(R"("pushed":true)"));
+        }
     }
 }
 

@@ -187,12 +187,15 @@ TEST_F(RunStoreTest, KnowsARunBeforeItsFolderIsMade)
 TEST_F(RunStoreTest, SavesLaterWhatDidNotFitOnTheDisk)
 {
     auto const run = finishedRun();
+    auto const endOnFullDisk = [&] {
+        fs::remove(worktrees / "run-1.json");
+        write(worktrees / "run-1.json/full", "the record can't be written");
+        EXPECT_FALSE(runs.store.persistRunEnd(*run, {}));
+    };
     interrupt(*run);
-    fs::remove(worktrees / "run-1.json");
-    write(worktrees / "run-1.json/full", "the record can't be written");
-    EXPECT_FALSE(runs.store.persistRunEnd(*run, {}));
+    endOnFullDisk();
     Cancellation stop(forever);
-    std::jthread const saving([&] { runs.saveRecordsLater(stop.context()); });
+    std::jthread saving([&] { runs.saveRecordsLater(stop.context()); });
     for (bool const isFull : { true, false }) {
         if (!isFull)
             fs::remove_all(worktrees / "run-1.json");
@@ -200,7 +203,12 @@ TEST_F(RunStoreTest, SavesLaterWhatDidNotFitOnTheDisk)
         clock.advance(1min);
     }
     clock.waitForSleeper();
-    stop.cancel();
+    EXPECT_EQ(readRunRecord(worktrees / "run-1").value_or(RunRecord()).State, "done");
+
+    endOnFullDisk();
+    fs::remove_all(worktrees / "run-1.json");
+    stop.cancel(); // Zelvik ends before the next attempt
+    saving.join();
     EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "done ")));
 }
 
@@ -245,6 +253,11 @@ TEST_F(RunStoreTest, KnowsARunOfAnEarlierVersionWhoseFolderGitCannotRead)
     fs::rename(source / ".git", source / "moved"); // as on a drive that isn't mounted
     EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-1", "done ")));
     EXPECT_TRUE(fs::exists(worktrees / "run-1/run.json"));
+
+    clock.advance(15 * 24h);
+    Runs later(config, diagnostics, nullptr, clock);
+    whileCleaningUp(later, [] {});
+    EXPECT_FALSE(later.isAboutToBeDeleted(later.codeAgents().get("run-1")->record())) << "it stays, so it is listed";
 }
 
 TEST_F(RunStoreTest, BelievesNoRecordThatAToolHasWritten)

@@ -4,6 +4,7 @@
 #include "git/workspace.h"
 #include "runs/promotion.h"
 #include "runs/run_work.h"
+#include "runs/shell_command.h"
 #include "runs/worktree_removal.h"
 
 #include <map>
@@ -124,6 +125,7 @@ void Runs::saveRecordsLater(Context const& context)
 {
     while (clock_.sleep(context, std::chrono::minutes(1)))
         store.retryUnsavedRecords();
+    store.retryUnsavedRecords(); // the next start would take these runs for interrupted ones
 }
 
 bool Runs::removeIfExpired(Context const& context, codeAgentRun& run)
@@ -133,13 +135,13 @@ bool Runs::removeIfExpired(Context const& context, codeAgentRun& run)
     if (!lock || !*lock || !store.isExpired(known) || known.WorktreeDir.empty())
         return false;
     auto const saved = readRunRecord(known.WorktreeDir); // another process may have resumed the run
-    if (!saved || !store.isExpired(*saved))
+    if (saved ? !store.isExpired(*saved) : !dirExists(known.WorktreeDir))
         return false;
-    if (!isCommitted(*saved)) {
+    if (!isCommitted(saved.value_or(known))) {
         run.change([](RunRecord& record) { record.Uncommitted = true; });
         return false;
     }
-    if (!store.moveWorktreeToTrash(*saved))
+    if (!saved || !store.moveWorktreeToTrash(*saved)) // the record of an earlier version is taken over first
         return false;
     registry_.remove(run.id());
     return true;

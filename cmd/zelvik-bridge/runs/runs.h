@@ -32,7 +32,8 @@ public:
     // deletion of files.
     void deleteExpiredRuns(Context const&);
 
-    // Saves the records that could not be saved, once that is possible again. Returns when the context ends.
+    // Saves the records that could not be saved, once that is possible again. Returns when the context ends, after a
+    // last attempt.
     void saveRecordsLater(Context const&);
 
     // Whether the run has expired and nothing speaks for keeping it. Such a run is not listed any more.
