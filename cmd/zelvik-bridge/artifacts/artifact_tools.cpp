@@ -41,7 +41,7 @@ mcp::toolDefinition officeArtifactToolDefinition(
     json::Object const properties {
         { "name",
             json::Object { { "type", "string" }, { "minLength", 1 }, { "maxLength", 128 },
-                { "description", fmt::format("Filename ending in {}.", kind.Extension) } } },
+                { "description", fmt::format("Safe output filename ending in {}.", kind.Extension) } } },
         { "spec",
             json::Object { { "type", "object" }, { "additionalProperties", false },
                 { "required", json::Array { kind.SpecKey } }, { "properties", std::move(spec) } } },

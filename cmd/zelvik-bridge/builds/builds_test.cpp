@@ -84,7 +84,7 @@ TEST_F(Builds, FailOnceTheToolHasSwitchedToAProtectedBranch)
 
 TEST_F(Builds, ATestMayPrintANul)
 {
-    tools.add("codex", { .script = R"(case "$(cat)" in *"a test"*) echo hello ;; *) echo bye ;; esac > greeting)" });
+    tools.add("codex", { .script = R"(case $(cat) in *"a test"*) echo hello ;; *) echo bye ;; esac > greeting)" });
     auto const record = finished(
         startBuild({ { "TestCmd", R"(printf 'a\000 test\n'; read -r text < greeting; [ "$text" = hello ])" } }));
     EXPECT_EQ(record.State, "done") << record.Error;

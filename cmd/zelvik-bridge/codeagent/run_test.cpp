@@ -65,7 +65,8 @@ TEST_F(Runs, TheToolGetsImagesThatAreGoneAfterwards)
     auto const record = finished(start({ { "Images", json::Array { image } } }));
     EXPECT_EQ(record.State, "done") << record.Error;
     EXPECT_THAT(output(record.ID), HasSubstr("codex-chat-image-"));
-    EXPECT_THAT(tools.calls("codex").back(), ::testing::ContainsRegex("--image codex-chat-image-[0-9a-f]+.png -- Mend it"));
+    EXPECT_THAT(
+        tools.calls("codex").back(), ::testing::ContainsRegex("--image codex-chat-image-[0-9a-f]+.png -- Mend it"));
     EXPECT_THAT(record.Files, IsEmpty());
     EXPECT_EQ(runs.codeAgents().get(record.ID)->parameters().images, nullptr) << "finished runs stay in memory";
 }
