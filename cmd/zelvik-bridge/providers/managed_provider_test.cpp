@@ -273,17 +273,18 @@ TEST_F(ManagedProviderTest, AToolThatLeavesAnInterruptUnansweredIsEndedWhenNoOth
         request.SegmentID = std::move(segment);
         return provider->Start(context, request).value();
     };
-    auto const interrupt = [&] { return provider->Interrupt(context.withTimeout(10ms), "segment-1"); };
+    auto const interrupt
+        = [&](std::string_view segment) { return provider->Interrupt(context.withTimeout(10ms), segment); };
     auto const stopped = begin("segment-1");
-    EXPECT_TRUE(interrupt());
+    auto const other = begin("segment-2");
+    EXPECT_TRUE(interrupt("segment-1"));
     inner->answers = false;
-    {
-        auto const other = begin("segment-2");
-        EXPECT_TRUE(interrupt().error().is(Cause::DeadlineExceeded));
-        EXPECT_TRUE(context.sleep(50ms));
-        EXPECT_FALSE(hasEnded());
-    }
-    EXPECT_TRUE(interrupt().error().is(Cause::DeadlineExceeded));
+    EXPECT_TRUE(interrupt("segment-1").error().is(Cause::DeadlineExceeded));
+    EXPECT_TRUE(context.sleep(50ms));
+    EXPECT_FALSE(hasEnded());
+    // The first turn no longer counts, though its events haven't been read to the end.
+    EXPECT_TRUE(interrupt("segment-2").error().is(Cause::DeadlineExceeded));
+    auto const next = begin("segment-3"); // doesn't keep the tool either
     while (!hasEnded())
         ASSERT_TRUE(context.sleep(1ms));
 }

@@ -85,9 +85,15 @@ bool RunningTool::returns(Context const& context, std::function<void()> callOfTo
 // that was only given too little time is asked for its models first. The next turn waits for the outcome.
 void RunningTool::endUnresponsive(Tool const& tool, std::string_view segmentId, bool askFirst)
 {
-    tasks_.start("ending " + name_, [=, this, segment = std::string(segmentId)](Context const& task) {
+    {
+        std::lock_guard lock(mutex_);
+        turns_.erase(std::string(segmentId)); // given up, though its reader may not have left yet
+        if (!std::ranges::all_of(turns_, [](auto const& turn) { return turn.second.expired(); }))
+            return;
+    }
+    tasks_.start("ending " + name_, [=, this](Context const& task) {
         auto const starting = starting_.acquire(task, {});
-        if (!starting || current() != tool || hasOtherTurn(segment))
+        if (!starting || current() != tool)
             return;
         auto const limited = task.withTimeout(answerTimeout);
         if (askFirst && returns(limited, [=] { (void)tool->Describe(limited); }) && !limited.ended())
@@ -95,13 +101,6 @@ void RunningTool::endUnresponsive(Tool const& tool, std::string_view segmentId, 
         if (!task.ended())
             (void)tool->Close();
     });
-}
-
-bool RunningTool::hasOtherTurn(std::string_view segmentId) const
-{
-    std::lock_guard lock(mutex_);
-    return std::ranges::any_of(
-        turns_, [&](auto const& turn) { return turn.first != segmentId && !turn.second.expired(); });
 }
 
 // Call it with starting_ held, before the tool is started.

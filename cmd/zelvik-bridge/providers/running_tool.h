@@ -51,7 +51,6 @@ public:
 private:
     bool returns(Context const&, std::function<void()> callOfTool);
     void endUnresponsive(Tool const&, std::string_view segmentId, bool askFirst);
-    bool hasOtherTurn(std::string_view segmentId) const;
     void watchIdleTime();
     bool endIfIdle(Context const&);
 
