@@ -51,14 +51,15 @@ permissionSignals commandSignals(std::string_view command, std::string_view work
 {
     auto const script = withoutShell(command);
     // Coding tools often name the project's folder and files by their whole path.
-    auto const root = R"((^|[\s'"=]))" + RE2::QuoteMeta(text::trimRight(worktree, "/"));
-    RE2 const file(root + "/");
-    RE2 const folder(root + R"(($|[\s'";&|)]))");
-    auto const relative = [&](std::string text) {
-        if (!worktree.empty())
-            RE2::GlobalReplace(&text, file, R"(\1./)");
+    auto const root = text::trimRight(worktree, "/");
+    auto const replaceRoot = [&](std::string text, std::string_view behind, std::string_view replacement) {
+        if (!worktree.empty() && text.contains(root)) { // compiling the pattern takes longer than the rest
+            RE2 const pattern(fmt::format(R"((^|[\s'"=]){}{})", RE2::QuoteMeta(root), behind));
+            RE2::GlobalReplace(&text, pattern, replacement);
+        }
         return text;
     };
+    auto const relative = [&](std::string text) { return replaceRoot(std::move(text), "/", R"(\1./)"); };
     permissionSignals signals { .Command = std::string(command), .Script = relative(script) };
     auto const plain = withoutQuotes(signals.Script);
     signals.Network = RE2::PartialMatch(signals.Script, patterns().networkCommand)
@@ -74,9 +75,7 @@ permissionSignals commandSignals(std::string_view command, std::string_view work
     }
     if (actions.changesOutside)
         signals.Steps.push_back({ .Tool = "Write", .PathScopes = { PathScope::outsideWorktree } });
-    auto named = signals.Script;
-    if (!worktree.empty())
-        RE2::GlobalReplace(&named, folder, R"(\1.\2)");
+    auto const named = replaceRoot(signals.Script, R"(($|[\s'";&|)]))", R"(\1.\2)");
     bool const isOutside = actions.changesOutside || commandTouchesOutside(named);
     signals.PathScopes.emplace_back(isOutside ? PathScope::outsideWorktree : PathScope::insideWorktree);
     signals.Kinds.assign(actions.kinds.begin(), actions.kinds.end());
