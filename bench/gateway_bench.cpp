@@ -26,12 +26,12 @@ Result<> serve(http::Handler handler)
     return server->serve();
 }
 
-// Responds to /stream with pieces that each contain the time at which they were sent, and to anything else at once.
+// Responds to /v1/stream with pieces that each contain the time at which they were sent, and to anything else at once.
 Result<> serveProvider(Arguments const&)
 {
     return serve([](http::Request& request, http::Reply& reply) {
         while (!request.readBody().value_or("").empty()) { }
-        if (request.path != "/stream")
+        if (request.path != "/v1/stream")
             return reply.send(200, "ok");
         reply.headers.set("Content-Type", "text/event-stream");
         for (int i = 0; i < pieces && request.context.sleep(2ms); ++i)
@@ -74,7 +74,7 @@ Result<> checked(Result<http::ClientResponse> const& response)
 
 Result<double> timeToFirstByte(Target const& target)
 {
-    auto request = target.post("/now");
+    auto request = target.post("/v1/now");
     SteadyTime received;
     request.onHeaders = [&](auto&) { received = SteadyClock::now(); };
     auto const start = SteadyClock::now();
@@ -86,7 +86,7 @@ Result<double> timeToFirstByte(Target const& target)
 Result<std::vector<double>> pieceDelays(Target const& target)
 {
     std::vector<double> delays;
-    auto request = target.post("/stream");
+    auto request = target.post("/v1/stream");
     request.onBody = [&](std::string_view piece) -> Result<> {
         SteadyTime const sent(Duration(std::atoll(std::string(piece).c_str())));
         delays.push_back(std::chrono::duration<double, std::milli>(SteadyClock::now() - sent).count());
@@ -121,7 +121,7 @@ Result<> measureGateway()
         median(ours) - median(theirs) <= 1 });
 
     auto const before = gateway->memory();
-    TRY(checked(http::send(Context::background(), through.post("/upload", std::string(uploadSize, 'x')))));
+    TRY(checked(http::send(Context::background(), through.post("/v1/upload", std::string(uploadSize, 'x')))));
     auto const growth = (gateway->peakMemory() - before) / 1024;
     print({ "Additional memory for a request of 60 MB", fmt::format("{:.1f} MB", growth), "", "", "10 MB",
         growth <= 10 });
