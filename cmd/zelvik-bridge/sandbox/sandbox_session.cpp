@@ -10,7 +10,6 @@ void SessionFiles::close(Log& log)
     socket->close();
     if (auto const closed = projection->Close(); !closed)
         log("sandbox worktree projection cleanup failed: {}", closed.error().text());
-    record->remove();
 }
 
 Result<> sandboxSession::RunTask(
