@@ -89,7 +89,7 @@ TEST(ShellTest, TheWindowShowsHowTheLastSyncEndedWhoeverStartedIt)
 
     page.resize(720, 480);
     env.cloud.script("/document/datatable", { .status = 401 });
-    sync_elsewhere();
+    page.click("Sync now");
     EXPECT_TRUE(page.shows("Sign-in refused"));
     EXPECT_TRUE(page.wait_until("[...document.querySelectorAll('button')].find((each) => each.innerText === 'Change "
                                 "account').getBoundingClientRect().bottom < innerHeight"))
