@@ -243,6 +243,17 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
                 b.agent = { {}, agentFailure };
             },
             "iterations=2 error=codex: 401 results=outdated" },
+        { "the second judge fails",
+            [](auto& b) {
+                b.tests = { false };
+                b.judgeFails = { false, true };
+            },
+            "iterations=2 error=Claude Code could not do it: HTTP 429 resume=judge" },
+        { "the second review fails",
+            [](auto& b) {
+                b.reviews = { mustFix, noReview };
+            },
+            "iterations=2 gate=must-fix remediations=1 error=Claude Code could not do it: HTTP 429 resume=review" },
     };
     for (auto const& [name, script, end] : cases) {
         ScriptedBuild build;
