@@ -80,8 +80,8 @@ runs::codeAgentBuildRequest taskRequest(
     };
 }
 
-// What the resumed build has to know about the earlier one. A review that has passed is not about what comes now, and a
-// judge or a reviewer who could not finish has said nothing about the changes.
+// What the resumed build has to know about the earlier one. A review that has passed is not about what comes now, unless
+// only the checks are missing, and a judge or a reviewer who could not finish has said nothing about the changes.
 std::optional<runs::buildReport> openPoints(runs::RunRecord const& record, bool hasNote)
 {
     if (!record.Report)
@@ -95,8 +95,11 @@ std::optional<runs::buildReport> openPoints(runs::RunRecord const& record, bool 
         .CheckOutcomes = earlier.CheckOutcomes };
     if (earlier.ResumeAt != runs::BuildStep::judge)
         open.Criteria = earlier.Criteria;
-    if (earlier.GateVerdict != lifecycle::gateVerdict::pass && earlier.ResumeAt != runs::BuildStep::review)
-        std::tie(open.GateVerdict, open.GateFindings) = std::tie(earlier.GateVerdict, earlier.GateFindings);
+    bool const asksForChanges
+        = earlier.GateVerdict != lifecycle::gateVerdict::pass && earlier.ResumeAt != runs::BuildStep::review;
+    if (asksForChanges || open.ResumeAt == runs::BuildStep::checks)
+        std::tie(open.GateVerdict, open.GateDegraded, open.GateReviewer, open.GateFindings)
+            = std::tie(earlier.GateVerdict, earlier.GateDegraded, earlier.GateReviewer, earlier.GateFindings);
     return open;
 }
 

@@ -90,6 +90,22 @@ TEST_F(Resume, GoesOnWithTheModelThatCouldNotWork)
     }
 }
 
+TEST_F(Resume, KeepsTheReviewIfOnlyTheChecksWereMissing)
+{
+    tools.add("codex", { .script = "echo hello > greeting" });
+    json::Array const checks { 7 };
+    id = startBuild({ { "CheckSkillIDs", checks } });
+    EXPECT_EQ(finished(id).Report->ResumeAt, "checks") << "nobody knows this skill";
+
+    json::Object const skill { { "SkillID", 7 }, { "Name", "Manners" }, { "Body", "Be polite." }, { "Version", 1 } };
+    auto request = caps(1, 600);
+    request.insert({ { "CheckSkillIDs", checks }, { "GateSkillSnapshots", json::Array { skill } } });
+    EXPECT_THAT(resume({ { "Runtime", request } }), StartsWith("200 "));
+    auto const report = *finished(id).Report;
+    EXPECT_TRUE(report.CheckOutcomes.at(0).Passed) << report.CheckOutcomes.at(0).Reason;
+    EXPECT_EQ(report.GateVerdict + " by " + report.GateReviewer, "pass by claude");
+}
+
 TEST_F(Resume, TellsTheToolWhatIsStillOpen)
 {
     tools.add("codex", { .script = "echo bye > greeting" });
