@@ -5,6 +5,8 @@
 #include "runs/shell_command.h"
 #include "runs/workspace_inspection.h"
 
+#include <algorithm>
+
 namespace zelvik::builds {
 
 using codeagent::refuse;
@@ -80,8 +82,9 @@ runs::codeAgentBuildRequest taskRequest(
     };
 }
 
-// What the resumed build has to know about the earlier one. A review that has passed is not about what comes now, unless
-// only the checks are missing, and a judge or a reviewer who could not finish has said nothing about the changes.
+// What the resumed build has to know about the earlier one. A review that has passed is not about what comes now,
+// unless only the checks are missing, and a judge or a reviewer who could not finish has said nothing about the
+// changes.
 std::optional<runs::buildReport> openPoints(runs::RunRecord const& record, bool hasNote)
 {
     if (!record.Report)
@@ -144,8 +147,11 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     record.ErrorCode.clear();
     record.FinishedAt = {};
     record.Report = openPoints(record, hasNote);
-    auto const runtime = request.Runtime.value_or(
+    auto runtime = request.Runtime.value_or(
         runs::codeAgentBuildRequest { .Caps = { .MaxIterations = 10, .MaxWallClockSecs = 1800 } });
+    if (record.Report && record.Report->ResumeAt == runs::BuildStep::checks && runtime.CheckSkillIDs.empty())
+        std::ranges::transform(
+            record.Report->CheckOutcomes, std::back_inserter(runtime.CheckSkillIDs), &runs::checkSkillOutcome::SkillID);
     setCallbacks(parameters, runtime);
     auto const planner = lifecycle::effectivePlanner(runs_.config, localModels_, record.Planner);
 

@@ -90,17 +90,16 @@ TEST_F(Resume, GoesOnWithTheModelThatCouldNotWork)
     }
 }
 
-TEST_F(Resume, KeepsTheReviewIfOnlyTheChecksWereMissing)
+TEST_F(Resume, MakesUpForChecksThatCouldNotRun)
 {
     tools.add("codex", { .script = "echo hello > greeting" });
-    json::Array const checks { 7 };
-    id = startBuild({ { "CheckSkillIDs", checks } });
+    id = startBuild({ { "CheckSkillIDs", json::Array { 7 } } });
     EXPECT_EQ(finished(id).Report->ResumeAt, "checks") << "nobody knows this skill";
 
-    json::Object const skill { { "SkillID", 7 }, { "Name", "Manners" }, { "Body", "Be polite." }, { "Version", 1 } };
-    auto request = caps(1, 600);
-    request.insert({ { "CheckSkillIDs", checks }, { "GateSkillSnapshots", json::Array { skill } } });
-    EXPECT_THAT(resume({ { "Runtime", request } }), StartsWith("200 "));
+    cloud.service.change([](testing::Workspace& workspace) {
+        workspace.skills = { { .ID = 7, .Name = "Manners", .Key = "manners", .Body = "Be polite." } };
+    });
+    EXPECT_THAT(resume({}), StartsWith("200 "));
     auto const report = *finished(id).Report;
     EXPECT_TRUE(report.CheckOutcomes.at(0).Passed) << report.CheckOutcomes.at(0).Reason;
     EXPECT_EQ(report.GateVerdict + " by " + report.GateReviewer, "pass by claude");
