@@ -100,10 +100,9 @@ private:
     Result<Next> runIteration()
     {
         beginIteration();
-        if (reaches(runs::BuildStep::work)) {
+        if (reaches(runs::BuildStep::work))
             TRY(work());
-            TRY(verify());
-        }
+        TRY(verify()); // the user may have changed something before resuming the build
         auto const diff = TRY(within("snapshot tested changes", finished("snapshot error", steps_.snapshot(context_))));
         if (reaches(runs::BuildStep::judge))
             TRY(judge(diff));
@@ -136,6 +135,8 @@ private:
         report_.ResumeAt = step;
         if (step == runs::BuildStep::work)
             report_.Outdated = report_.BuildResult || report_.TestResult || !report_.Criteria.empty();
+        else if (step == runs::BuildStep::judge)
+            report_.Outdated = !report_.Criteria.empty();
         if (steps_.keepReport)
             steps_.keepReport(report_);
         return true;
@@ -195,7 +196,6 @@ private:
         auto const build = TRY(runGate(request_.BuildCmd, report_.BuildResult, report_.BuildPassed));
         auto const test = TRY(runGate(request_.TestCmd, report_.TestResult, report_.TestsPassed));
         report_.VerificationText = verificationText(build, test);
-        report_.Outdated = !report_.Criteria.empty();
         return {};
     }
 
