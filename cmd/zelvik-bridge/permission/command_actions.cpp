@@ -44,8 +44,8 @@ constexpr Wrapper wrappers[] = {
 constexpr std::string_view shells[] = { "sh", "bash", "dash", "zsh", "ksh", "ash" };
 
 // The user allows these with any other command, as they change nothing but the files to which they are redirected.
-constexpr std::string_view idlePrograms[] = { ":", "[", "[[", "true", "false", "test", "exit", "return", "break",
-    "continue", "shift", "wait", "sleep", "printf", "for" };
+constexpr std::string_view idlePrograms[]
+    = { ":", "true", "false", "exit", "return", "break", "continue", "shift", "sleep", "printf", "for" };
 // Of these, the user allows only what was shown, as it can change what the other commands do.
 constexpr std::string_view settingPrograms[]
     = { "set", "export", "local", "declare", "readonly", "unset", "umask", "read" };
@@ -101,12 +101,12 @@ Words without(Words words, std::size_t count)
     return words.subspan(std::min(count, words.size()));
 }
 
-// Bash runs the command in an index when these use a variable: test -v 'x[$(command)]', printf -v, wait -p.
+// Bash runs the command in an index when these use a variable: [ -v 'x[$(command)]' ], printf -v, wait -p.
 bool mayRunIndex(Words words)
 {
     auto const& name = words[0].text;
     bool const printsToVariable = name == "printf" && words.size() > 1 && words[1].text.find_first_of("-$`") == 0;
-    return printsToVariable || text::isOneOf(name, { "test", "wait" });
+    return printsToVariable || text::isOneOf(name, { "[", "[[", "test", "wait" });
 }
 
 // What an assignment in front of a command adds to its kind.

@@ -279,6 +279,7 @@ TEST(PermissionSignals, SignaturesNameTheKindsOfCommandsAndTheScope)
         { "A=1 B=2", "Bash:A=1 B=2:inside-worktree" },
         { "date", "Bash:date:inside-worktree" },
         { "date && ./test -a", "Bash:./test:inside-worktree Bash:date:inside-worktree" },
+        { "if [ -f a ]; then make; fi", "Bash:[ -f a ]:inside-worktree Bash:make:inside-worktree" },
         { "rm $(x", "Bash:rm $(x:inside-worktree" },
     };
     for (auto const& [command, expected] : cases)
