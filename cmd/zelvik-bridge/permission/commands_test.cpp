@@ -126,6 +126,8 @@ TEST(CommandLines, OfEveryday)
         { "ask", "cd \"$(git rev-parse --show-toplevel)\" && rm -rf dist" },
         { "ask", "git rm --cached -r dist; echo dist >> .gitignore" },
         { "ask", "git switch -c feature && go run main.go" },
+        { "allow", "git branch --merged | xargs git branch -d" },
+        { "allow", "git stash && git stash apply" },
 
         // The network
         { "ask", "curl -s http://localhost:3000/health" },
