@@ -30,7 +30,7 @@ struct Wrapper {
 constexpr Wrapper wrappers[] = {
     { .name = "sudo", .flags = "AbEHnPS", .valueOptions = "CghpTu", .raisesRights = true },
     { .name = "doas", .flags = "n", .valueOptions = "Cu", .raisesRights = true },
-    { .name = "env", .flags = "i0v", .valueOptions = "u" },
+    { .name = "env", .flags = "i0v", .valueOptions = "uC" },
     { .name = "command", .flags = "p" },
     { .name = "exec", .flags = "cl", .valueOptions = "a" },
     { .name = "nohup" },
@@ -264,6 +264,8 @@ private:
             auto const value = std::min(letters.find_first_of(wrapper.valueOptions), letters.size());
             if (wrapper.name == "env" && letters.starts_with('S'))
                 return readWordsAsScript(arguments, context);
+            if (wrapper.name == "env" && letters == "C")
+                changeFolder("cd", arguments, joined(arguments));
             if (!isExact || letters.substr(0, value).find_first_not_of(wrapper.flags) != letters.npos)
                 giveUp();
             else if (value + 1 == letters.size())
@@ -306,7 +308,7 @@ private:
                     "--config-env", "--attr-source" });
             auto const option = joined(rest.first(std::min<std::size_t>(hasValue ? 2 : 1, rest.size())));
             if (!rest[0].isExact())
-                return giveUp();
+                giveUp();
             if (text::toLower(option).contains("alias.")) { // a new name for any command
                 giveUp();
                 actions_.steps.push_back("git " + option.substr(option.find('=') + 1));

@@ -174,6 +174,8 @@ TEST(CommandLines, ThatDestroyOrReveal)
         { "ask", "cd ../../project; git clean -fdx" },
         { "ask", "(cd \"$HOME/project\" && git restore .)" },
         { "ask", "GIT_WORK_TREE=~/project git restore ." },
+        { "ask", "git --git-dir=$HOME/project/.git reset --hard" },
+        { "ask", "env -C ~/project git restore ." },
         { "ask", "rm -rf .git" },
         { "ask", "rm -rf .g*" },
         { "ask", "rm -rf .[a-z]*" },
