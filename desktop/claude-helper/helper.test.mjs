@@ -181,6 +181,17 @@ test('passes the request on', async () => {
   assert.match(unattended, /"--permission-mode","dontAsk"/)
   assert.doesNotMatch(unattended, /--permission-prompt-tool/)
 
+  const project = { deny: ['Read(./prices)'], ask: ['Edit(./plans)'] }
+  for (const [more, ask] of [
+    [{ project }, ['Bash', 'Read', 'Edit(./plans)']],
+    [{ project, unattended: true }, ['Edit(./plans)']],
+  ]) {
+    await helper.start('arguments', more)
+    const given = JSON.parse((await helper.end())[1])
+    const { permissions } = JSON.parse(given[given.indexOf('--settings') + 1])
+    assert.deepEqual(permissions, { ask, deny: project.deny })
+  }
+
   await helper.start('variable FOR_THE_TURN', { environment: { FOR_THE_TURN: 'a b' } })
   assert.deepEqual(await helper.end(), ['completed', 'a b'])
 

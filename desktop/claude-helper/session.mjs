@@ -26,6 +26,7 @@ export class Session {
       options: [resumes ? '--resume' : '--session-id', reference, ...optionsOf(request)],
       folder: request.cwd,
       unattended: request.unattended,
+      project: request.project,
       environment: request.environment,
       onMessage: (message) => this.#receive(message),
     })

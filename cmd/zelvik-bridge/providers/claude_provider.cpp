@@ -1,3 +1,4 @@
+#include "agentcli/project_rules.h"
 #include "base/crypto.h"
 #include "launch/claude_helper.h"
 #include "providers/installed_tool.h"
@@ -29,6 +30,12 @@ Result<claude::TurnServers> managedClaudeMCP(
     return claude::TurnServers { { { "zelvik", { "stdio", server->command, server->arguments } } }, server->cleanUp };
 }
 
+json::Object projectRules(std::string const& folder)
+{
+    auto rules = agentcli::claudeProjectRules(folder);
+    return { { "deny", std::move(rules.deny) }, { "ask", std::move(rules.ask) } };
+}
+
 Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool, ProviderInstance const& base)
 {
     auto const command = launch::managedClaudeHelperCommandIn(services.launcher,
@@ -46,6 +53,7 @@ Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool,
         .WorkingDirectory = tool->pathFor(services.workspace),
         .Attachments = std::bind_front(managedClaudeAttachment, std::cref(services)),
         .MCP = std::bind_front(managedClaudeMCP, std::cref(services), tool),
+        .Rules = projectRules,
     };
     return claude::New(std::move(config), services.tasks, services.clock);
 }

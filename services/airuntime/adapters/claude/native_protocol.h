@@ -42,6 +42,7 @@ struct NativeRequest {
     std::vector<ResolvedAttachment> Attachments;
     airuntimeprotocol::ResponseContract Response;
     NativeMCPServers MCPServers;
+    std::optional<json::Object> Project; // what its settings "deny", or let the user be asked first; none in a chat
     std::map<std::string, std::string> Environment; // in addition to the helper's own
 };
 
