@@ -225,6 +225,10 @@ test('a message names no file that Claude Code reads unasked', async () => {
     assert.doesNotMatch(answer, /secret/)
   }
 
+  // The bridge knows which files of a project the user has named.
+  await helper.start('say See', { project: { prompt: `say See @${file}` } })
+  assert.match((await helper.end())[1], /secret/)
+
   // All but the last word arrives as it was written, and an address does too.
   const input = '  @Override\ncontent anna@example.com'
   await helper.start(input)

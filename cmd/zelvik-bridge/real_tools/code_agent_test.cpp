@@ -116,6 +116,23 @@ TEST_P(CodeAgentRun, TakesInstructionsButNoAddressFromTheProject)
     EXPECT_THAT(json::encode(model.requests()[0].body), HasSubstr("Measure in litres."));
 }
 
+TEST_P(CodeAgentRun, GetsTheFilesOfTheProjectThatTheUserNames)
+{
+    if (tool != "claude")
+        GTEST_SKIP() << "The others don't read a file because a task names it";
+    addRulesOfTheProject();
+    replaceFile(home / "diary.txt", "Dear diary", Access::Private).value();
+    model.script({ testing::say("It holds two.") });
+    finish(start("Leave @media alone in @open.txt, @prices.txt and @~/diary.txt, or mend @open.txt"));
+    ASSERT_EQ(model.requests().size(), 1u);
+    auto const received = json::encode(model.requests()[0].body);
+    EXPECT_THAT(received, HasSubstr("Free for all"));
+    EXPECT_THAT(received, HasSubstr("Leave @media alone in @open.txt"));
+    EXPECT_THAT(received, HasSubstr("or mend @open.txt"));
+    EXPECT_THAT(received, Not(HasSubstr("4711 euros")));
+    EXPECT_THAT(received, Not(HasSubstr("Dear diary")));
+}
+
 // The model must not get to see what the project's own settings deny, however freely the run works.
 TEST_P(CodeAgentRun, ReadsNothingThatTheProjectDenies)
 {

@@ -17,8 +17,8 @@ struct TurnServers {
 };
 using MCPResolver = std::function<Result<TurnServers>(Context const&, airuntimeprotocol::ExecutionRequest const&)>;
 
-// The permission rules in a project's settings for Claude Code, as lists named "deny" and "ask".
-using ProjectRules = std::function<json::Object(std::string const& folder)>;
+// For a request that names a working directory.
+using ProjectResolver = std::function<ProjectSession(airuntimeprotocol::ExecutionRequest const&)>;
 
 struct Config {
     std::string ID;
@@ -29,7 +29,7 @@ struct Config {
     std::string WorkingDirectory;   // for requests that name none
     AttachmentResolver Attachments; // optional
     MCPResolver MCP;                // optional
-    ProjectRules Rules;             // optional
+    ProjectResolver Project;        // optional
 };
 
 // Turns run as tasks of `tasks`. They may outlive their caller's use of the adapter, and end with the tasks' context.

@@ -211,7 +211,7 @@ private:
         if (!request.MCPServers.empty())
             object["mcpServers"] = json::Raw { json::encode(request.MCPServers) };
         if (request.Project)
-            object["project"] = *request.Project;
+            object["project"] = json::Raw { json::encode(*request.Project) };
         if (!request.Environment.empty())
             object["environment"] = json::Raw { json::encode(request.Environment) };
         return object;
