@@ -430,7 +430,7 @@ private:
     {
         change(file);
         if (!isScratch(file))
-            actions_.kinds.insert("> " + file);
+            actions_.kinds.insert(">");
     }
 
     void change(std::string const& file, PathUse use = PathUse::Change)
