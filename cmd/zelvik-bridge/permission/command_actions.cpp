@@ -123,7 +123,10 @@ std::string knownPath(std::string_view text)
     static RE2 const home(R"(^\$\{?HOME\b)");
     if (RE2::PartialMatch(text, home))
         return "~";
-    return std::string(text.substr(0, text.find_first_of("$`{")));
+    static RE2 const here(R"(^\$(?:PWD\b|\{PWD\}|\(pwd\)))");
+    std::string path(text);
+    RE2::Replace(&path, here, ".");
+    return path.substr(0, path.find_first_of("$`{"));
 }
 
 bool changesSharedWork(std::string_view step)
