@@ -83,7 +83,7 @@ bool Emitter::append(std::string kind, EventData data, std::string eventId)
         .Kind = std::move(kind),
         .Data = std::move(data),
     };
-    if (auto& approval = event.Data.Approval; approval && approval->Files.empty())
+    if (auto& approval = event.Data.Approval)
         approval->Files = filesForUser(approval->Paths, workspaceRoots_);
     return event.Validate() && queue_->pushIgnoringCapacity(std::move(event));
 }

@@ -90,14 +90,14 @@ std::string sanitizeText(std::string_view text, TextLimit limit)
     return std::string(text::trim(bounded(sanitizeWhole(text, {}), limit)));
 }
 
-std::string sanitizeTextKeepingPaths(std::string_view text, TextLimit limit)
+std::string sanitizeTextKeepingPaths(std::string_view text)
 {
-    return std::string(text::trim(bounded(redactSecretValues(text), limit)));
+    return std::string(text::trim(bounded(redactSecretValues(text), TextLimit::Characters)));
 }
 
-std::string sanitizeTextForWorkspace(std::string_view text, ExecutionRequest const& request, TextLimit limit)
+std::string sanitizeTextForWorkspace(std::string_view text, ExecutionRequest const& request)
 {
-    return std::string(text::trim(bounded(sanitizeWhole(text, workspaceRoots(request)), limit)));
+    return std::string(text::trim(bounded(sanitizeWhole(text, workspaceRoots(request)), TextLimit::Bytes)));
 }
 
 std::vector<std::string> filesForUser(

@@ -17,11 +17,10 @@ enum class TextLimit {
 std::string sanitizeText(std::string_view, TextLimit = TextLimit::Characters);
 
 // The same, but keeps paths.
-std::string sanitizeTextKeepingPaths(std::string_view, TextLimit = TextLimit::Characters);
+std::string sanitizeTextKeepingPaths(std::string_view);
 
-// The same, with paths relative to the workspace.
-std::string sanitizeTextForWorkspace(
-    std::string_view, airuntimeprotocol::ExecutionRequest const&, TextLimit = TextLimit::Characters);
+// The same within TextLimit::Bytes, with paths relative to the workspace.
+std::string sanitizeTextForWorkspace(std::string_view, airuntimeprotocol::ExecutionRequest const&);
 
 // The files that a permission request would touch, for the user who decides: relative to the workspace, else whole. The
 // list is cut after a hundred.

@@ -100,10 +100,9 @@ private:
     Result<Next> runIteration()
     {
         beginIteration();
-        if (reaches(runs::BuildStep::work)) {
+        if (reaches(runs::BuildStep::work))
             TRY(work());
-            TRY(verify());
-        }
+        TRY(verify()); // the user may have changed something before resuming the build
         auto const diff = TRY(within("snapshot tested changes", finished("snapshot error", steps_.snapshot(context_))));
         if (reaches(runs::BuildStep::judge))
             TRY(judge(diff));
@@ -134,20 +133,13 @@ private:
             return false;
         firstStep_.clear();
         report_.ResumeAt = step;
-        report_.Outdated = hasResultsBefore(step);
+        if (step == runs::BuildStep::work)
+            report_.Outdated = report_.BuildResult || report_.TestResult || !report_.Criteria.empty();
+        else if (step == runs::BuildStep::judge)
+            report_.Outdated = !report_.Criteria.empty();
         if (steps_.keepReport)
             steps_.keepReport(report_);
         return true;
-    }
-
-    // Whether the report still has results that this step will replace, or makes worthless.
-    bool hasResultsBefore(std::string_view step) const
-    {
-        if (step == runs::BuildStep::review)
-            return !report_.GateVerdict.empty();
-        if (step == runs::BuildStep::work && (report_.BuildResult || report_.TestResult))
-            return true;
-        return step != runs::BuildStep::checks && !report_.Criteria.empty();
     }
 
     // What a step returns that was interrupted says nothing about the build. A failure ends the build.
@@ -236,6 +228,7 @@ private:
         auto judged = steps_.judge(context_, request_.Spec, request_.Criteria, diff, report_.VerificationText);
         TRY(context_.check());
         report_.Criteria = std::move(judged.Criteria);
+        report_.Outdated = !report_.GateVerdict.empty();
         for (auto const& result : report_.Criteria)
             emitFrame_({ { "type", "criterion" }, { "id", result.ID }, { "status", result.Status },
                 { "reason", result.Reason } });
@@ -264,6 +257,7 @@ private:
         report_.GateDegraded = review.Degraded;
         report_.GateReviewer = review.Reviewer;
         report_.GateFindings = review.Findings;
+        report_.Outdated = false;
         emitFrame_({ { "type", "gate" }, { "verdict", review.Verdict }, { "degraded", review.Degraded },
             { "reviewer", review.Reviewer }, { "findings", lifecycle::summarizeFindings(review.Findings) } });
         if (review.Failure) {

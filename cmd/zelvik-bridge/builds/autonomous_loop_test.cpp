@@ -243,6 +243,17 @@ TEST(AutonomousLoop, EndsAsItsStepsDecide)
                 b.agent = { {}, agentFailure };
             },
             "iterations=2 error=codex: 401 results=outdated" },
+        { "the second judge fails",
+            [](auto& b) {
+                b.tests = { false };
+                b.judgeFails = { false, true };
+            },
+            "iterations=2 error=Claude Code could not do it: HTTP 429 resume=judge" },
+        { "the second review fails",
+            [](auto& b) {
+                b.reviews = { mustFix, noReview };
+            },
+            "iterations=2 gate=must-fix remediations=1 error=Claude Code could not do it: HTTP 429 resume=review" },
     };
     for (auto const& [name, script, end] : cases) {
         ScriptedBuild build;
@@ -317,9 +328,9 @@ TEST(AutonomousLoop, AResumedBuildGoesOnWhereItHasEnded)
         std::vector<std::string> steps;
     } const cases[] = {
         { [](auto& b) { b.agent = { agentFailure }; }, { "agent", "make", "make test", "judge", "review", "checks" } },
-        { [](auto& b) { b.judgeFails = { true }; }, { "judge", "review", "checks" } },
-        { [](auto& b) { b.reviews = { noReview }; }, { "review", "checks" } },
-        { [](auto& b) { b.checks = { { notRun } }; }, { "checks" } },
+        { [](auto& b) { b.judgeFails = { true }; }, { "make", "make test", "judge", "review", "checks" } },
+        { [](auto& b) { b.reviews = { noReview }; }, { "make", "make test", "review", "checks" } },
+        { [](auto& b) { b.checks = { { notRun } }; }, { "make", "make test", "checks" } },
     };
     for (auto const& [end, steps] : cases) {
         ScriptedBuild first;
@@ -334,8 +345,16 @@ TEST(AutonomousLoop, AResumedBuildGoesOnWhereItHasEnded)
         EXPECT_EQ(report.ResumeAt, "");
         std::erase_if(resumed.log, [](auto const& entry) { return entry == "snapshot" || entry.starts_with('<'); });
         EXPECT_EQ(resumed.log, steps);
-        EXPECT_THAT(resumed.judged, steps.front() == "judge" ? HasSubstr("TEST STATUS: PASSED") : HasSubstr(""));
     }
+}
+
+TEST(AutonomousLoop, TheToolWorksAgainIfTheTestsFailWhenABuildIsResumed)
+{
+    ScriptedBuild build; // the user has changed something since it could not be judged
+    build.request.Resume = true;
+    build.tests = { false };
+    EXPECT_EQ(outline(build.runToEnd({ .ResumeAt = "judge" }).report), "iterations=2 gate=pass checks=run");
+    EXPECT_THAT(build.tasks, ElementsAre(HasSubstr("TEST STATUS: FAILED")));
 }
 
 TEST(AutonomousLoop, TheFirstTaskOfAResumedBuildSaysWhatIsOpen)

@@ -5,6 +5,8 @@
 #include "runs/shell_command.h"
 #include "runs/workspace_inspection.h"
 
+#include <algorithm>
+
 namespace zelvik::builds {
 
 using codeagent::refuse;
@@ -80,8 +82,9 @@ runs::codeAgentBuildRequest taskRequest(
     };
 }
 
-// What the resumed build has to know about the earlier one. A review that has passed is not about what comes now, and a
-// judge or a reviewer who could not finish has said nothing about the changes.
+// What the resumed build has to know about the earlier one. A review that has passed is not about what comes now,
+// unless only the checks are missing, and a judge or a reviewer who could not finish has said nothing about the
+// changes.
 std::optional<runs::buildReport> openPoints(runs::RunRecord const& record, bool hasNote)
 {
     if (!record.Report)
@@ -95,8 +98,11 @@ std::optional<runs::buildReport> openPoints(runs::RunRecord const& record, bool 
         .CheckOutcomes = earlier.CheckOutcomes };
     if (earlier.ResumeAt != runs::BuildStep::judge)
         open.Criteria = earlier.Criteria;
-    if (earlier.GateVerdict != lifecycle::gateVerdict::pass && earlier.ResumeAt != runs::BuildStep::review)
-        std::tie(open.GateVerdict, open.GateFindings) = std::tie(earlier.GateVerdict, earlier.GateFindings);
+    bool const asksForChanges
+        = earlier.GateVerdict != lifecycle::gateVerdict::pass && earlier.ResumeAt != runs::BuildStep::review;
+    if (asksForChanges || open.ResumeAt == runs::BuildStep::checks)
+        std::tie(open.GateVerdict, open.GateDegraded, open.GateReviewer, open.GateFindings)
+            = std::tie(earlier.GateVerdict, earlier.GateDegraded, earlier.GateReviewer, earlier.GateFindings);
     return open;
 }
 
@@ -141,8 +147,11 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     record.ErrorCode.clear();
     record.FinishedAt = {};
     record.Report = openPoints(record, hasNote);
-    auto const runtime = request.Runtime.value_or(
+    auto runtime = request.Runtime.value_or(
         runs::codeAgentBuildRequest { .Caps = { .MaxIterations = 10, .MaxWallClockSecs = 1800 } });
+    if (record.Report && record.Report->ResumeAt == runs::BuildStep::checks && runtime.CheckSkillIDs.empty())
+        std::ranges::transform(
+            record.Report->CheckOutcomes, std::back_inserter(runtime.CheckSkillIDs), &runs::checkSkillOutcome::SkillID);
     setCallbacks(parameters, runtime);
     auto const planner = lifecycle::effectivePlanner(runs_.config, localModels_, record.Planner);
 

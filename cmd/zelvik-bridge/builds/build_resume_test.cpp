@@ -90,6 +90,21 @@ TEST_F(Resume, GoesOnWithTheModelThatCouldNotWork)
     }
 }
 
+TEST_F(Resume, MakesUpForChecksThatCouldNotRun)
+{
+    tools.add("codex", { .script = "echo hello > greeting" });
+    id = startBuild({ { "CheckSkillIDs", json::Array { 7 } } });
+    EXPECT_EQ(finished(id).Report->ResumeAt, "checks") << "nobody knows this skill";
+
+    cloud.service.change([](testing::Workspace& workspace) {
+        workspace.skills = { { .ID = 7, .Name = "Manners", .Key = "manners", .Body = "Be polite." } };
+    });
+    EXPECT_THAT(resume({}), StartsWith("200 "));
+    auto const report = *finished(id).Report;
+    EXPECT_TRUE(report.CheckOutcomes.at(0).Passed) << report.CheckOutcomes.at(0).Reason;
+    EXPECT_EQ(report.GateVerdict + " by " + report.GateReviewer, "pass by claude");
+}
+
 TEST_F(Resume, TellsTheToolWhatIsStillOpen)
 {
     tools.add("codex", { .script = "echo bye > greeting" });

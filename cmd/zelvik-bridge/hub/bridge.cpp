@@ -50,7 +50,7 @@ Bridge::Bridge(Foundation prepared)
           .web = &webTools,
           .edit = &wiki.editTools })
     , mcp(foundation.stamps.Version, tools, skills.delivery(),
-          { std::bind_front(agentchat::maybeSurfaceEditProposal, std::cref(*foundation.config)) })
+          std::bind_front(agentchat::maybeSurfaceEditProposal, std::cref(*foundation.config)))
     , chat(*foundation.config, *foundation.cache, wiki, tools, localModels, generation, tasks, foundation.log)
     , sync(*foundation.config, *foundation.cache, tasks, foundation.log,
           { .onDocuments = [this] { embeddings.onDocumentsSynced(); },

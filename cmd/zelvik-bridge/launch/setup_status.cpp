@@ -40,8 +40,8 @@ managedSetupStatus cliManagedSetupProbe::Status(Context const& context)
     auto const version = command ? ask(context.withTimeout(8s), *command) : fail(command.error());
     if (!version) {
         // The answer for a caller that gave up says nothing about the tool.
-        bool const isLate = status.Unanswered || context.ended();
-        status.Message = isLate ? "CLI version check did not finish in time" : "CLI version check failed";
+        status.Unanswered |= context.ended();
+        status.Message = status.Unanswered ? "CLI version check did not finish in time" : "CLI version check failed";
         return context.ended() ? status : cache(status);
     }
     status.Installed = true;
@@ -49,7 +49,8 @@ managedSetupStatus cliManagedSetupProbe::Status(Context const& context)
     if (airuntime::newerVersion(settings_.latest, status.Version))
         status.UpdateAvailable = settings_.latest;
     status.Authenticated = cliSignedIn(context, launcher_, tool, settings_.homeEnv, ask);
-    if (status.Unanswered || context.ended()) {
+    status.Unanswered |= context.ended();
+    if (status.Unanswered) {
         status.Message = "CLI authentication check did not finish in time";
         return context.ended() ? status : cache(status);
     }
@@ -82,6 +83,7 @@ managedSetupStatus managedPrerequisiteProbe::Status(Context const& context)
         return status;
     status.Installed = false;
     status.Authenticated = false;
+    status.Unanswered = false;
     status.Message = text::firstNonBlank({ message_, "Managed provider helper is unavailable" });
     return status;
 }

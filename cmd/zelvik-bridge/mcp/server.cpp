@@ -22,12 +22,11 @@ struct PromptParams {
 
 } // namespace
 
-MCPServer::MCPServer(
-    std::string version, ToolCatalogue const& tools, PromptSource& prompts, std::vector<ResultListener> listeners)
+MCPServer::MCPServer(std::string version, ToolCatalogue const& tools, PromptSource& prompts, ResultListener onResult)
     : version_(std::move(version))
     , tools_(tools)
     , prompts_(prompts)
-    , listeners_(std::move(listeners))
+    , onResult_(std::move(onResult))
 {
 }
 
@@ -83,8 +82,8 @@ rpcResponse MCPServer::handleToolsCall(Context const& context, rpcRequest const&
         auto const* const hint = result.error().detail<Hint>();
         return rpcResult(request.id, withHint(errorResult(result.error().text()), hint ? *hint : Hint()));
     }
-    for (auto const& listener : listeners_)
-        listener(call->name, *result);
+    if (onResult_)
+        onResult_(call->name, *result);
     return rpcResult(request.id, *std::move(result));
 }
 

@@ -14,11 +14,10 @@ namespace zelvik::mcp {
 
 class MCPServer {
 public:
-    // Called with every successful tool result before it is sent. Cannot change or fail the call.
+    // Called with every successful tool result before it is sent. Cannot change or fail the call. Optional.
     using ResultListener = std::function<void(std::string const& tool, mcpResult const& result)>;
 
-    MCPServer(
-        std::string version, ToolCatalogue const& tools, PromptSource& prompts, std::vector<ResultListener> listeners);
+    MCPServer(std::string version, ToolCatalogue const& tools, PromptSource& prompts, ResultListener onResult);
 
     // Returns the response, or nothing if the message needs none. Thread-safe.
     std::optional<rpcResponse> dispatch(Context const&, rpcRequest const&) const;
@@ -40,7 +39,7 @@ private:
     std::string const version_;
     ToolCatalogue const& tools_;
     PromptSource& prompts_;
-    std::vector<ResultListener> const listeners_;
+    ResultListener const onResult_;
 };
 
 } // namespace zelvik::mcp

@@ -70,7 +70,7 @@ protected:
     OnePrompt prompts;
     std::vector<std::string> notified;
     MCPServer server { "1.2.3", tools, prompts,
-        { [&](std::string const& tool, mcpResult const&) { notified.push_back(tool); } } };
+        [&](std::string const& tool, mcpResult const&) { notified.push_back(tool); } };
 
     std::string send(std::string_view message)
     {
@@ -116,7 +116,7 @@ TEST_F(Server, DispatchesEveryMethod)
     };
     for (auto const& [message, reply] : cases)
         EXPECT_EQ(send(message), reply) << message;
-    EXPECT_EQ(notified, std::vector<std::string> { "weather" }) << "listeners are not called for failed calls";
+    EXPECT_EQ(notified, std::vector<std::string> { "weather" }) << "not for failed calls";
 
     prompts.instructions = "Be kind.";
     EXPECT_NE(send(R"({"id":1,"method":"initialize"})").find(R"("instructions":"Be kind.")"), std::string::npos);

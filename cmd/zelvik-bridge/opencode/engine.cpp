@@ -7,6 +7,7 @@
 #include "lib/bridgeprotocol/execution.h"
 #include "opencode/settings.h"
 #include "opencode/turn.h"
+#include "platform/temporary_path.h"
 #include "services/airuntime/adapters/opencode/server_process.h"
 
 namespace zelvik::opencode {
@@ -18,32 +19,6 @@ using airuntime::opencode::ServerProcess;
 namespace {
 
 constexpr std::size_t errorLinesLimit = 8192;
-
-// The run's settings for a server that was not started with them. Removed before anything is committed.
-class SettingsFile {
-public:
-    SettingsFile() = default;
-    SettingsFile(SettingsFile const&) = delete;
-    ~SettingsFile()
-    {
-        if (!path_.empty())
-            (void)removeAll(path_);
-    }
-
-    // Leaves a file of the project alone.
-    Result<> write(Path const& folder, json::Object settings)
-    {
-        auto path = folder / "opencode.json";
-        auto const text = json::encode(json::Value(std::move(settings)), { .indented = true });
-        auto const created = createFile(path, text, Access::Private);
-        if (created)
-            path_ = std::move(path);
-        return created || created.error().is(Cause::AlreadyExists) ? Result<>() : created;
-    }
-
-private:
-    Path path_;
-};
 
 // The file that OpenCode would find itself if it read the project's settings. Empty if there is none.
 Path projectInstructions(Path const& folder)
@@ -92,20 +67,29 @@ private:
             backend.modelSlug, text::quote(backend.baseURL), !backend.serveEnv.empty());
 
         std::shared_ptr<ServerProcess> server; // killed when this returns
-        SettingsFile settingsFile;
         if (baseURL.empty()) {
             server = TRY(startServer(program, backend));
             TRY(within("opencode did not become ready", server->waitUntilReady(context_, services_.clock)));
             baseURL = server->baseURL();
         } else {
             if (!backend.configured && record_.runDir() != record_.Workspace)
-                TRY(within("could not write the opencode config",
-                    settingsFile.write(record_.runDir(), opencodeRunConfig(backend))));
+                TRY(within("could not write the opencode config", writeSettings(backend)));
             TRY(within("opencode did not become ready",
                 airuntime::opencode::waitForOpencode(context_, baseURL, services_.clock)));
         }
         services_.log("opencode: serve ready");
         return runTurns(ServerClient(baseURL, record_.runDir()), backend);
+    }
+
+    // For a server that was not started with the run's settings. Leaves a file of the project alone.
+    Result<> writeSettings(opencodeBackend const& backend)
+    {
+        auto const text = json::encode(json::Value(opencodeRunConfig(backend)), { .indented = true });
+        auto file = TemporaryPath::createFile(Path(record_.runDir()) / "opencode.json", text);
+        if (!file)
+            return file.error().is(Cause::AlreadyExists) ? Result<>() : fail(file.error());
+        settingsFile_.emplace(*std::move(file));
+        return {};
     }
 
     Result<std::shared_ptr<ServerProcess>> startServer(Path const& program, opencodeBackend const& backend)
@@ -211,7 +195,8 @@ private:
     runs::RunRecord const record_;
     std::string const& task_;
     Emit const& emit_;
-    std::string errorLines_; // written while the server runs, read after its end
+    std::optional<TemporaryPath> settingsFile_; // removed before the run's changes are committed
+    std::string errorLines_;                    // written while the server runs, read after its end
 };
 
 } // namespace

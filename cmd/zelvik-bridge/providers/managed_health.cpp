@@ -25,6 +25,7 @@ airuntimeprotocol::AdapterHealth managedHealth(
         .TestedMinimum = tested.Minimum,
         .TestedMaximum = tested.Maximum,
         .UpdateAvailable = shortVersion(status.UpdateAvailable),
+        .Late = status.Unanswered,
         .CheckedAt = now,
     };
     auto const notReady = [&](std::string_view state, std::string_view message, std::string_view fallback) {

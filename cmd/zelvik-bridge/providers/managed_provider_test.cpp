@@ -161,6 +161,7 @@ TEST(ManagedHealth, FollowsTheSetupStatus)
     for (auto const& [status, minimum, expected] : cases) {
         auto const health = managedHealth(status, { minimum, "2.1" }, Time());
         EXPECT_EQ(health.State + " " + health.Message, expected);
+        EXPECT_EQ(health.Late, status.Unanswered);
     }
     auto const health = managedHealth({ true, true, true, std::string(60, '1'), " 3.0 " }, { "1", "2" }, Time(1min));
     EXPECT_EQ(health.Version, std::string(40, '1'));

@@ -16,6 +16,7 @@ aiRuntimeInstanceSnapshot unreachable(std::string id, Error error)
 {
     AdapterHealth health { .State = "unavailable",
         .Message = "Provider could not be described: " + error.text(),
+        .Late = error.is(errAIRuntimeDescribeBudget),
         .CheckedAt = systemClock().now() };
     return { std::move(id), std::move(health), std::nullopt, std::move(error) };
 }

@@ -47,9 +47,11 @@ TEST_F(AdapterRegistry, ASlowOrFailingAdapterDoesNotHideTheOthersInASnapshot)
     auto const snapshot = registry.Snapshot(context.withTimeout(1s));
     ASSERT_EQ(snapshot.size(), 3u);
     EXPECT_EQ(snapshot[0].Health.Message, "Provider could not be described: no such program");
+    EXPECT_FALSE(snapshot[0].Health.Late);
     EXPECT_EQ(snapshot[1].Health.Message,
         "Provider could not be described: provider did not answer inside the health budget");
     EXPECT_EQ(snapshot[1].Health.State, "unavailable");
+    EXPECT_TRUE(snapshot[1].Health.Late);
     EXPECT_EQ(snapshot[2].Health.State, "ready");
     EXPECT_TRUE(snapshot[2].Instance);
     EXPECT_EQ(errorText(registry.Instances(context)), "no such program");

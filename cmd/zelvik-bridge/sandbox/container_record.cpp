@@ -16,16 +16,13 @@ struct Content {
 
 } // namespace
 
-Result<ContainerRecord> ContainerRecord::create(
-    Path const& records, std::string container, std::vector<Path> const& needed)
+Result<TemporaryPath> recordContainer(Path const& records, std::string container, std::vector<Path> const& needed)
 {
     // A name of its own, because the file of a killed process may still be there.
-    auto file = records / fmt::format("{}-{}.json", container, TRY(crypto::randomHex(4)));
+    auto const file = records / fmt::format("{}-{}.json", container, TRY(crypto::randomHex(4)));
     Content const content { std::move(container), { needed.begin(), needed.end() } };
     TRY(makeFolder(records, Access::Private));
-    TRY(createFile(file, json::encode(content), Access::Private));
-    auto lock = TRY(FileLock::tryAcquire(file));
-    return ContainerRecord(std::move(file), std::move(lock));
+    return TemporaryPath::createFile(file, json::encode(content));
 }
 
 void removeLeftContainers(Context const& context, Path const& records, containers::Client& client)

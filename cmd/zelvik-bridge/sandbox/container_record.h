@@ -2,26 +2,13 @@
 #pragma once
 
 #include "containers/engine.h"
+#include "platform/temporary_path.h"
 
 namespace zelvik::sandbox {
 
-class ContainerRecord {
-public:
-    // Create it before the container. `needed` are the temporary folders that the container uses.
-    static Result<ContainerRecord> create(Path const& records, std::string container, std::vector<Path> const& needed);
-
-    void remove() const { (void)removeAll(file_); } // when the container is gone
-
-private:
-    ContainerRecord(Path file, FileLock lock)
-        : file_(std::move(file))
-        , lock_(std::move(lock))
-    {
-    }
-
-    Path file_;
-    FileLock lock_; // tells other processes that this one is alive
-};
+// Call it before the container is created, and keep the result until it is gone. `needed` are the temporary folders
+// that the container uses.
+Result<TemporaryPath> recordContainer(Path const& records, std::string container, std::vector<Path> const& needed);
 
 // Removes the recorded containers whose process is gone, and their temporary folders.
 void removeLeftContainers(Context const&, Path const& records, containers::Client&);

@@ -65,9 +65,9 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
 
     // Other users of the engine have runs with the same id.
     auto const name = fmt::format("zelvik-sbx-{}-{}", installId_, record.ID);
-    files->record = TRY(within("record the sandbox container",
-        ContainerRecord::create(
-            recordsFolder(models_.config), name, { files->projection->temporaryFolder(), files->socket->folder() })));
+    files->record.emplace(TRY(within("record the sandbox container",
+        recordContainer(
+            recordsFolder(models_.config), name, { files->projection->temporaryFolder(), files->socket->folder() }))));
 
     containers::RunOpts options { .Name = name,
         .Workdir = files->projection->Workdir,

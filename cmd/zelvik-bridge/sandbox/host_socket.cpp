@@ -4,19 +4,10 @@ namespace zelvik::sandbox {
 
 Result<std::unique_ptr<HostSocket>> HostSocket::open(http::Handler handler, Log& log)
 {
-    auto const folder = TRY(makeTemporaryFolder("zelvik-sandbox-http-"));
-    auto server = http::Server::listen(folder / name, std::move(handler), log);
-    if (!server) {
-        (void)removeAll(folder);
-        return fail(server.error().within("serve the sandbox container"));
-    }
-    return std::unique_ptr<HostSocket>(new HostSocket(folder, *std::move(server)));
-}
-
-void HostSocket::close()
-{
-    server_->shutdown({});
-    (void)removeAll(folder_);
+    auto folder = TRY(TemporaryPath::createFolder("zelvik-sandbox-http-"));
+    auto server = TRY(
+        within("serve the sandbox container", http::Server::listen(folder.path() / name, std::move(handler), log)));
+    return std::unique_ptr<HostSocket>(new HostSocket(std::move(folder), std::move(server)));
 }
 
 } // namespace zelvik::sandbox

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "net/http_server.h"
+#include "platform/temporary_path.h"
 
 #include <thread>
 
@@ -14,20 +15,19 @@ public:
     static Result<std::unique_ptr<HostSocket>> open(http::Handler, Log&);
     ~HostSocket() { close(); }
 
-    Path const& folder() const { return folder_; } // holds only the socket
+    Path const& folder() const { return folder_.path(); } // holds only the socket
 
-    // Ends all connections and removes the folder. A second call does nothing.
-    void close();
+    void close() { server_->shutdown({}); } // ends all connections; a second call does nothing
 
 private:
-    HostSocket(Path folder, std::unique_ptr<http::Server> server)
+    HostSocket(TemporaryPath folder, std::unique_ptr<http::Server> server)
         : folder_(std::move(folder))
         , server_(std::move(server))
         , serving_([this] { (void)server_->serve(); })
     {
     }
 
-    Path const folder_;
+    TemporaryPath const folder_;
     std::unique_ptr<http::Server> const server_;
     std::jthread const serving_;
 };

@@ -10,8 +10,6 @@
 
 namespace zelvik::sandbox {
 
-using namespace std::chrono_literals;
-
 namespace {
 
 // Inside the container, where the host's name leads to the server of ModelAccess.
@@ -88,8 +86,8 @@ private:
     Result<std::string> grant(ModelAccess& access, std::string_view provider, std::string_view credential,
         std::function<std::string()> readAgain = {})
     {
-        auto const token
-            = TRY(services_.gateway.issue(record_.ID, provider, credential, 2h, 512, std::move(readAgain)));
+        auto const token = TRY(services_.gateway.issue(
+            record_.ID, provider, credential, modelAccessLifetime, maxModelRequests, std::move(readAgain)));
         access.isUsedUp = [&gateway = services_.gateway, token] { return gateway.hasEnded(token); };
         return token;
     }

@@ -15,6 +15,10 @@ inline constexpr std::string_view expiredClaudeSignIn = "the Claude Code sign-in
 inline constexpr std::string_view renewClaudeSignIn
     = "Send Claude Code any message in a terminal, which renews the sign-in, then try again.";
 
+// How often and for how long a run may ask its model.
+inline constexpr int maxModelRequests = 512;
+inline constexpr std::chrono::hours modelAccessLifetime { 2 };
+
 struct ModelServices {
     ConfigStore const& config;
     launch::Environment const& environment; // with the user's credentials

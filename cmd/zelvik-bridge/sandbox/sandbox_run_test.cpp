@@ -158,9 +158,10 @@ TEST_F(SandboxRunTest, TheNextProcessRemovesTheContainersOfAKilledOne)
     Path const records = home / "data/sandbox-containers";
     auto const startContainer = [&](std::string const& name) {
         std::filesystem::create_directories(engine.home() / "containers" / name);
-        return ContainerRecord::create(records, name, { makeTemporaryFolder("zelvik-sandbox-git-").value() }).value();
+        return recordContainer(records, name, { makeTemporaryFolder("zelvik-sandbox-git-").value() }).value();
     };
-    (void)startContainer("zelvik-sbx-killed"); // the lock ends, the rest stays
+    // The record of a killed process stays, but nobody holds its lock.
+    write(records / "killed.json", readFile(startContainer("zelvik-sbx-killed").path()).value());
     auto const running = startContainer("zelvik-sbx-running");
     EXPECT_EQ(leftovers().size(), 4u);
 

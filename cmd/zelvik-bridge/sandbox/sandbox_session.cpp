@@ -10,7 +10,6 @@ void SessionFiles::close(Log& log)
     socket->close();
     if (auto const closed = projection->Close(); !closed)
         log("sandbox worktree projection cleanup failed: {}", closed.error().text());
-    record->remove();
 }
 
 Result<> sandboxSession::RunTask(
@@ -28,7 +27,8 @@ Result<> sandboxSession::RunTask(
         onLine);
     // The tool takes that for a sign-in that has ended.
     if (!worked && container_.isUsedUp && container_.isUsedUp())
-        return fail("this run has used up its requests to the model, 512 in 2 hours; follow up on it to go on");
+        return fail("this run has used up its requests to the model, {} in {} hours; follow up on it to go on",
+            maxModelRequests, modelAccessLifetime.count());
     return worked;
 }
 

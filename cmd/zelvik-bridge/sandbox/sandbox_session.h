@@ -12,7 +12,7 @@ namespace zelvik::sandbox {
 struct SessionFiles {
     std::shared_ptr<containers::WorktreeProjection> projection;
     std::unique_ptr<HostSocket> socket;
-    std::optional<ContainerRecord> record;
+    std::optional<TemporaryPath> record;
 
     void close(Log&);
 };

@@ -1,5 +1,4 @@
 import { watch } from 'vue'
-import { isLate } from '../utils/chat/choices'
 import type { Provider } from '../utils/chat/protocol'
 
 const MAX_RETRIES = 10
@@ -14,7 +13,7 @@ export function retryWhileLate<T>(
   watch(
     () => query.data,
     (data) => {
-      const late = data && providersOf(data).some((provider) => provider && isLate(provider))
+      const late = data && providersOf(data).some((provider) => provider?.health.late)
       if (late && retries++ < MAX_RETRIES) setTimeout(() => query.refresh(), RETRY_MS)
     },
   )

@@ -1,6 +1,6 @@
 // The names of the coding tools, and how their state is shown.
 
-import { isLate, reasonOf } from './chat/choices'
+import { reasonOf } from './chat/choices'
 import type { CodingTool } from '../composables/useCodingTools'
 
 /** By the name that the bridge's routes use. */
@@ -24,7 +24,7 @@ const providerStateOf = ({ health, provider }: CodingTool) =>
 const lacksProgram = (tool: CodingTool) =>
   providerStateOf(tool) === 'unavailable' && /Node\.js/.test(tool.provider!.health.message ?? '')
 
-const hasNotAnswered = (tool: CodingTool) => providerStateOf(tool) === 'unavailable' && isLate(tool.provider!)
+const hasNotAnswered = (tool: CodingTool) => providerStateOf(tool) === 'unavailable' && tool.provider!.health.late
 
 /** The tool itself is ready, but the provider that runs it isn't. */
 export const needsRestart = (tool: CodingTool) =>

@@ -60,7 +60,7 @@ ApprovalEvent describeApproval(ToolCall const& call, ExecutionRequest const& req
 {
     ApprovalEvent approval;
     auto const title = text::firstNonBlank({ call.title, call.kind, "Cursor tool request" });
-    approval.Action = sanitizeTextForWorkspace(title, request, TextLimit::Bytes);
+    approval.Action = sanitizeTextForWorkspace(title, request);
     auto const tool = canonicalToolName(call.kind);
     if (tool == "command") {
         auto const command = call.rawInput.textAt("command");

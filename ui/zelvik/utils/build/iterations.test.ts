@@ -26,6 +26,14 @@ test('steps belong to their iteration, and those that later streams repeat count
   expect(shape([...both, ...resumed, ...resumed])).toEqual([...expected, [1, 1]])
 })
 
+test('a reviewer who could not work has not asked for changes', () => {
+  const warning: Step = { type: 'warning', message: 'HTTP 429' }
+  expect(iterationsOf([iteration(1), command('make'), review('must-fix'), warning])[0]!.steps).toEqual([
+    command('make'),
+    warning,
+  ])
+})
+
 test('an iteration is good once everything has passed', () => {
   const summary = (...steps: Step[]) => Object.values(summaryOf({ n: 1, max: 1, steps })).join(': ')
   const met = [command('make'), criterion('c1', 'met')]

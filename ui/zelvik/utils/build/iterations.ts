@@ -60,8 +60,10 @@ function isWithin(frames: BuildFrame[], stream: BuildFrame[]): boolean {
 export function iterationsOf(frames: BuildFrame[]): Iteration[] {
   const iterations: Iteration[] = []
   for (const frame of withoutRepeated(frames)) {
+    const steps = iterations.at(-1)?.steps
+    if (frame.type === 'warning' && steps?.at(-1)?.type === 'gate') steps.pop() // that review could not be made
     if (frame.type === 'iteration') iterations.push({ n: frame.n, max: frame.max, step: frame.step, steps: [] })
-    else if (isStep(frame)) iterations.at(-1)?.steps.push(frame)
+    else if (isStep(frame)) steps?.push(frame)
   }
   return iterations
 }

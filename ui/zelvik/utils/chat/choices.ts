@@ -37,8 +37,6 @@ export function posturesOf({ capabilities, adapterId }: Provider): Posture[] {
 export const isReady = ({ health }: Provider) => health.state === 'ready'
 const isSignedOut = ({ health }: Provider) => health.state === 'authentication-required'
 const isInstalled = ({ health }: Provider) => !notInstalledPattern.test(health.message ?? '')
-/** It may only be starting. */
-export const isLate = ({ health }: Pick<Provider, 'health'>) => health.late || latePattern.test(health.message ?? '')
 export const isLocal = ({ transport }: Provider) => transport === 'local-model'
 
 /** Keeps what the provider accepts of `wanted` and uses defaults for the rest. Undefined without providers. */
@@ -102,21 +100,18 @@ const stateReasons: Record<string, string> = {
 }
 
 const notInstalledPattern = /is not installed/
-const latePattern = /did not (finish|answer)/
-const lateReason = 'It did not answer in time'
 
 // The bridge's own words for these are meant for its log.
 export const messageReasons: [RegExp, string][] = [
   [notInstalledPattern, 'The program was not found'],
   [/^External executable override/, 'The settings name its program, so Zelvik runs no chats on it'],
   [/older than the tested/, 'It is too old for Zelvik and has to be updated'],
-  [latePattern, lateReason],
   [/^(Managed provider|Provider could not|CLI version check failed)/, 'It could not be started'],
 ]
 
 /** Why a provider isn't ready, without a full stop. */
 export function reasonOf({ state, message, late }: Provider['health']): string {
-  if (late) return lateReason
+  if (late) return 'It did not answer in time'
   const known = stateReasons[state] ?? messageReasons.find(([pattern]) => pattern.test(message ?? ''))?.[1]
   return known ?? message ?? 'It is not available'
 }
@@ -125,7 +120,7 @@ export function reasonOf({ state, message, late }: Provider['health']): string {
 export function whyNotReady(provider: Provider) {
   const reason = reasonOf(provider.health).replace(/\.?$/, '.')
   return {
-    reason: isLate(provider) ? `${reason} It may still be starting.` : reason,
+    reason: provider.health.late ? `${reason} It may still be starting.` : reason,
     page: isLocal(provider) ? { to: '/models', name: 'Models' } : { to: '/assistants', name: 'Assistants' },
   }
 }
