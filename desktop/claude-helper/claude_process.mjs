@@ -19,16 +19,25 @@ const baseArguments = [
   ...['--allowedTools', 'mcp__zelvik'],
 ]
 
-// Requests that need the user's consent come to us. Without the two "ask" rules, Claude Code allows some commands and
-// files by itself.
-const askingUser = [
-  ...['--permission-prompt-tool', 'stdio'],
-  ...['--permission-mode', 'default'],
-  ...['--settings', JSON.stringify({ permissions: { ask: ['Bash', 'Read'] } })],
-]
+// A project's settings count only where they deny something or let the user be asked.
+function permissionOptions(unattended, project) {
+  const { deny = [], ask = [] } = project ?? {}
+  // Claude Code reads files in its folder and refuses what would need consent.
+  if (unattended) return ['--permission-mode', 'dontAsk', '--settings', JSON.stringify({ permissions: { ask, deny } })]
 
-// Claude Code reads files in its folder and refuses what would need consent.
-const askingNobody = ['--permission-mode', 'dontAsk']
+  // Requests that need the user's consent come to us. Without our two "ask" rules, Claude Code allows some commands and
+  // files by itself.
+  const settings = {
+    env: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' },
+    permissions: { ask: ['Bash', 'Read', ...ask], deny },
+  }
+  return [
+    ...['--permission-prompt-tool', 'stdio'],
+    ...['--permission-mode', 'default'],
+    ...['--settings', JSON.stringify(settings)],
+    ...(project ? ['--add-dir', '.'] : []), // so that it follows the project's CLAUDE.md
+  ]
+}
 
 const answerTimeout = 30_000 // ms
 export const exitTimeout = 5_000
@@ -39,9 +48,9 @@ export class ClaudeProcess {
   #waiting = new Map() // control request id to what settles its promise
 
   // onMessage gets everything but the replies to request().
-  constructor({ options = [], folder, unattended, environment, onMessage = () => {} }) {
+  constructor({ options = [], folder, unattended, project, environment, onMessage = () => {} }) {
     const [name, value] = this.#mark.split('=')
-    this.#child = spawn(program(), [...baseArguments, ...(unattended ? askingNobody : askingUser), ...options], {
+    this.#child = spawn(program(), [...baseArguments, ...permissionOptions(unattended, project), ...options], {
       cwd: folder || undefined,
       env: { ...process.env, ...environment, [name]: value },
       stdio: ['pipe', 'pipe', 'inherit'],

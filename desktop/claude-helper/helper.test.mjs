@@ -181,6 +181,17 @@ test('passes the request on', async () => {
   assert.match(unattended, /"--permission-mode","dontAsk"/)
   assert.doesNotMatch(unattended, /--permission-prompt-tool/)
 
+  const project = { deny: ['Read(./prices)'], ask: ['Edit(./plans)'] }
+  for (const [more, ask] of [
+    [{ project }, ['Bash', 'Read', 'Edit(./plans)']],
+    [{ project, unattended: true }, ['Edit(./plans)']],
+  ]) {
+    await helper.start('arguments', more)
+    const given = JSON.parse((await helper.end())[1])
+    const { permissions } = JSON.parse(given[given.indexOf('--settings') + 1])
+    assert.deepEqual(permissions, { ask, deny: project.deny })
+  }
+
   await helper.start('variable FOR_THE_TURN', { environment: { FOR_THE_TURN: 'a b' } })
   assert.deepEqual(await helper.end(), ['completed', 'a b'])
 
@@ -213,6 +224,10 @@ test('a message names no file that Claude Code reads unasked', async () => {
     assert.equal(status, 'completed')
     assert.doesNotMatch(answer, /secret/)
   }
+
+  // The bridge knows which files of a project the user has named.
+  await helper.start('say See', { project: { prompt: `say See @${file}` } })
+  assert.match((await helper.end())[1], /secret/)
 
   // All but the last word arrives as it was written, and an address does too.
   const input = '  @Override\ncontent anna@example.com'

@@ -26,6 +26,7 @@ export class Session {
       options: [resumes ? '--resume' : '--session-id', reference, ...optionsOf(request)],
       folder: request.cwd,
       unattended: request.unattended,
+      project: request.project,
       environment: request.environment,
       onMessage: (message) => this.#receive(message),
     })
@@ -39,7 +40,7 @@ export class Session {
 
   // Fails when there is no session to resume.
   async start() {
-    const { instructions, input, attachments, response = {} } = this.#request
+    const { instructions, input, attachments, project, response = {} } = this.#request
     try {
       await this.#claude.request({
         subtype: 'initialize',
@@ -52,14 +53,18 @@ export class Session {
       throw error
     }
     this.#isOpen = true
-    this.say(input, attachments ?? [])
+    const texts = project?.prompt ? [textBlock(project.prompt)] : textBlocks(input)
+    this.#send([...(attachments ?? []).map(contentBlock), ...texts])
   }
 
-  // Also steers the running turn.
-  say(text, attachments = []) {
+  // Steers the running turn.
+  say(text) {
+    this.#send(textBlocks(text))
+  }
+
+  #send(content) {
     const uuid = randomUUID()
     this.#unread.add(uuid)
-    const content = [...attachments.map(contentBlock), ...textBlocks(text)]
     this.#claude.write({ type: 'user', uuid, message: { role: 'user', content } })
   }
 
@@ -150,8 +155,10 @@ function textBlocks(text) {
   const start = message.slice(0, lastWord)
   const end = message.slice(lastWord).replaceAll(fileReference, '@\u2060') // an invisible character that no path has
   const pieces = start.match(fileReference) ? [start, end] : [start + end]
-  return pieces.map((piece) => ({ type: 'text', text: piece }))
+  return pieces.map(textBlock)
 }
+
+const textBlock = (text) => ({ type: 'text', text })
 
 // Behind a letter or an ASCII sign, as in an address, it names no file.
 const fileReference = /(?<![!-~])@(?=\S)/g

@@ -167,7 +167,10 @@ TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
     EXPECT_TRUE(page->wait_until(badge));
     page->reload();
     EXPECT_TRUE(page->wait_until(badge));
+    page->resize(720, 480);
     page->click("Chat");
+    EXPECT_TRUE(page->wait_until("document.querySelector('main header .badge')?.textContent === '1 waiting for you'"));
+    page->click("Conversations");
     EXPECT_TRUE(page->shows("Waits for you"));
     page->click("work");
     page->click("Allow for this session");

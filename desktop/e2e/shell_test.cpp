@@ -86,6 +86,14 @@ TEST(ShellTest, TheWindowShowsHowTheLastSyncEndedWhoeverStartedIt)
     sync_elsewhere();
     EXPECT_TRUE(page.shows("Ready"));
     EXPECT_TRUE(page.shows("Signed in"));
+
+    page.resize(720, 480);
+    env.cloud.script("/document/datatable", { .status = 401 });
+    page.click("Sync now");
+    EXPECT_TRUE(page.shows("Sign-in refused"));
+    EXPECT_TRUE(page.wait_until("[...document.querySelectorAll('button')].find((each) => each.innerText === 'Change "
+                                "account').getBoundingClientRect().bottom < innerHeight"))
+        << "what to do is in sight";
 }
 
 TEST(ShellTest, IdsAboveTwoToThe31AreNotTruncated)

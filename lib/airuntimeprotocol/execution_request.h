@@ -68,6 +68,7 @@ struct ExecutionRequest {
     std::string ResourceRef;
     std::string Instructions;
     std::string Input;
+    std::string TypedInput; // the part of it that the user has typed, if it may name files of a project; not serialised
     std::vector<AttachmentRef> Attachments;
     std::optional<ArtifactGenerationRequest> ArtifactRequest;
     std::string ToolProfileID;

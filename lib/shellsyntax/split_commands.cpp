@@ -318,7 +318,7 @@ private:
                     word.text += next();
                 ++at_;
             } else {
-                word.isPattern |= std::string_view("*?[").contains(c) || (c == '{' && next() != '}'); // {} is find's
+                word.isPattern |= std::string_view("*?]").contains(c) || (c == '{' && next() != '}'); // {} is find's
                 word.text += c;
             }
         }

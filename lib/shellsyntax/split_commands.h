@@ -11,7 +11,7 @@ namespace zelvik::shellsyntax {
 struct Word {
     std::string text;        // without its quotes; what the shell will replace stays as it is written
     bool isExpanded = false; // holds a variable or a substitution, so the command gets another text
-    bool isPattern = false;  // holds *, ?, [ or {, which may stand for several file names
+    bool isPattern = false;  // holds *, ?, [] or {, which may stand for several file names
 
     bool isExact() const { return !isExpanded && !isPattern; }
 };

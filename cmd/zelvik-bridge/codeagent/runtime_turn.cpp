@@ -104,6 +104,7 @@ std::optional<Result<>> RuntimeTurns::runCodeAgentAdapterTurn(Context const& con
             .ResourceType = "ai-project",
             .ResourceRef = std::to_string(record.ConversationID),
             .Input = input,
+            .TypedInput = record.typedTask(),
             .ToolProfileID = "chat:code",
             .WorkspaceAccess = isReadOnly(record) ? "read-only" : "",
             .Environment = git::refusePushes(services_.launcher.environment().value("GIT_CONFIG_COUNT")),

@@ -163,5 +163,16 @@ TEST_F(Answers, ARedirectToASignInPageIsNotSuccess)
     server->shutdown({});
 }
 
+TEST_F(Answers, AProxysWebPageIsNotSuccess)
+{
+    cloud.script("/chat/7/append", { .body = "<html>Sign in to the network</html>", .times = 2 });
+    save("7", "kept");
+    answers.flushPendingMessages(context);
+    EXPECT_THAT(queued(), ElementsAre("kept"));
+    answers.flushPendingMessages(context);
+    EXPECT_THAT(queued(), IsEmpty());
+    EXPECT_THAT(inCloud(), ElementsAre("7:kept"));
+}
+
 } // namespace
 } // namespace zelvik::generation

@@ -124,7 +124,8 @@ TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
     for (auto const* other : { "git stash drop", "git branch -D work", "git status; git add a",
              "git status; cut -c1- a", "git -C .. status", "export GIT_PAGER=x; git status", "git status $(rm a)",
              // Bash runs the commands in an index, and a loop can have its first command on the same line.
-             "git status; test -v 'x[$(rm a)]'", "printf -v 'x[$(rm a)]' 1; git status", "printf -vPATH .; git status",
+             "git status; test -v 'x[$(rm a)]'", "[ -v 'x[$(rm a)]' ]; git status",
+             "printf -v 'x[$(rm a)]' 1; git status", "printf -vPATH .; git status",
              "git status & wait -n -p 'x[$(rm a)]'", "git status | xargs -n1 sh -c 'for f do rm $f; done' sh",
              "for PATH in .; do git status; done",
              // Writing a file is more than looking at the status.

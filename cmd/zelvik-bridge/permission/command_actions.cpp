@@ -30,7 +30,7 @@ struct Wrapper {
 constexpr Wrapper wrappers[] = {
     { .name = "sudo", .flags = "AbEHnPS", .valueOptions = "CghpTu", .raisesRights = true },
     { .name = "doas", .flags = "n", .valueOptions = "Cu", .raisesRights = true },
-    { .name = "env", .flags = "i0v", .valueOptions = "u" },
+    { .name = "env", .flags = "i0v", .valueOptions = "uC" },
     { .name = "command", .flags = "p" },
     { .name = "exec", .flags = "cl", .valueOptions = "a" },
     { .name = "nohup" },
@@ -44,8 +44,8 @@ constexpr Wrapper wrappers[] = {
 constexpr std::string_view shells[] = { "sh", "bash", "dash", "zsh", "ksh", "ash" };
 
 // The user allows these with any other command, as they change nothing but the files to which they are redirected.
-constexpr std::string_view idlePrograms[] = { ":", "[", "[[", "true", "false", "test", "exit", "return", "break",
-    "continue", "shift", "wait", "sleep", "printf", "for" };
+constexpr std::string_view idlePrograms[]
+    = { ":", "true", "false", "exit", "return", "break", "continue", "shift", "sleep", "printf", "for" };
 // Of these, the user allows only what was shown, as it can change what the other commands do.
 constexpr std::string_view settingPrograms[]
     = { "set", "export", "local", "declare", "readonly", "unset", "umask", "read" };
@@ -101,12 +101,12 @@ Words without(Words words, std::size_t count)
     return words.subspan(std::min(count, words.size()));
 }
 
-// Bash runs the command in an index when these use a variable: test -v 'x[$(command)]', printf -v, wait -p.
+// Bash runs the command in an index when these use a variable: [ -v 'x[$(command)]' ], printf -v, wait -p.
 bool mayRunIndex(Words words)
 {
     auto const& name = words[0].text;
     bool const printsToVariable = name == "printf" && words.size() > 1 && words[1].text.find_first_of("-$`") == 0;
-    return printsToVariable || text::isOneOf(name, { "test", "wait" });
+    return printsToVariable || text::isOneOf(name, { "[", "[[", "test", "wait" });
 }
 
 // What an assignment in front of a command adds to its kind.
@@ -123,7 +123,10 @@ std::string knownPath(std::string_view text)
     static RE2 const home(R"(^\$\{?HOME\b)");
     if (RE2::PartialMatch(text, home))
         return "~";
-    return std::string(text.substr(0, text.find_first_of("$`{")));
+    static RE2 const here(R"(^\$(?:PWD\b|\{PWD\}|\(pwd\)))");
+    std::string path(text);
+    RE2::Replace(&path, here, ".");
+    return path.substr(0, path.find_first_of("$`{"));
 }
 
 bool changesSharedWork(std::string_view step)
@@ -264,6 +267,8 @@ private:
             auto const value = std::min(letters.find_first_of(wrapper.valueOptions), letters.size());
             if (wrapper.name == "env" && letters.starts_with('S'))
                 return readWordsAsScript(arguments, context);
+            if (wrapper.name == "env" && letters == "C")
+                changeFolder("cd", arguments, joined(arguments));
             if (!isExact || letters.substr(0, value).find_first_not_of(wrapper.flags) != letters.npos)
                 giveUp();
             else if (value + 1 == letters.size())
@@ -306,7 +311,7 @@ private:
                     "--config-env", "--attr-source" });
             auto const option = joined(rest.first(std::min<std::size_t>(hasValue ? 2 : 1, rest.size())));
             if (!rest[0].isExact())
-                return giveUp();
+                giveUp();
             if (text::toLower(option).contains("alias.")) { // a new name for any command
                 giveUp();
                 actions_.steps.push_back("git " + option.substr(option.find('=') + 1));
@@ -428,7 +433,7 @@ private:
     {
         change(file);
         if (!isScratch(file))
-            actions_.kinds.insert("> " + file);
+            actions_.kinds.insert(">");
     }
 
     void change(std::string const& file, PathUse use = PathUse::Change)

@@ -28,10 +28,10 @@ CommandActions readCommand(std::string_view command, std::string_view worktree, 
 // Codex runs every command as /bin/bash -lc 'command'. Gives that command, if it can be followed, or the text itself.
 std::string withoutShell(std::string_view command);
 
-// The steps that take or drop a stash, delete, move or overwrite a branch, or remove a worktree. All worktrees of a
-// repository share these, so such a step can lose work that isn't the run's.
-inline constexpr char sharedWorkPattern[] = R"(^git (?:stash (?:-\S+ )*(?:pop|apply|drop|clear|branch)\b)"
-                                            R"(|branch\b[^;&|\n]* -(?:[a-zA-Z]*[cCdDfmM]|-(?:cop|d|forc|mo)))"
+// The steps that drop a stash, move or overwrite a branch, delete one that isn't merged, or remove a worktree. All
+// worktrees of a repository share these, so such a step can lose work that isn't the run's.
+inline constexpr char sharedWorkPattern[] = R"(^git (?:stash (?:-\S+ )*(?:pop|drop|clear|branch)\b)"
+                                            R"(|branch\b[^;&|\n]* -(?:[a-zA-Z]*[CDfmM]|-(?:forc|mo)))"
                                             R"(|(?:checkout|switch|worktree)\b[^;&|\n]* -(?:[a-zA-Z]*[BC]|-force-c))"
                                             R"(|update-ref\b|reflog (?:delete|expire)\b|worktree (?:move|remove)\b)"
                                             R"(|filter-(?:branch|repo)\b)"

@@ -100,6 +100,7 @@ TEST(CommandLines, OfEveryday)
         { "allow", "mv src/old.ts src/new.ts && git add -A" },
         { "allow", "cp -r templates/base src/app" },
         { "allow", "cp .eslintrc.* config/" },
+        { "allow", "cp ~/logo.png \"$(pwd)/assets/\"" },
         { "ask", "cd src && mv ../a.ts . && cd .." },
         { "allow", "mkdir -p src/{api,web}/tests && touch src/api/index.ts" },
         { "allow", "cat > src/a.ts <<'EOF'\nconst x = `$(y)`\nEOF" },
@@ -126,6 +127,8 @@ TEST(CommandLines, OfEveryday)
         { "ask", "cd \"$(git rev-parse --show-toplevel)\" && rm -rf dist" },
         { "ask", "git rm --cached -r dist; echo dist >> .gitignore" },
         { "ask", "git switch -c feature && go run main.go" },
+        { "allow", "git branch --merged | xargs git branch -d" },
+        { "allow", "git stash && git stash apply" },
 
         // The network
         { "ask", "curl -s http://localhost:3000/health" },
@@ -172,6 +175,8 @@ TEST(CommandLines, ThatDestroyOrReveal)
         { "ask", "cd ../../project; git clean -fdx" },
         { "ask", "(cd \"$HOME/project\" && git restore .)" },
         { "ask", "GIT_WORK_TREE=~/project git restore ." },
+        { "ask", "git --git-dir=$HOME/project/.git reset --hard" },
+        { "ask", "env -C ~/project git restore ." },
         { "ask", "rm -rf .git" },
         { "ask", "rm -rf .g*" },
         { "ask", "rm -rf .[a-z]*" },
@@ -187,6 +192,7 @@ TEST(CommandLines, ThatDestroyOrReveal)
         { "ask", "cd src && rm ../../a" },
         { "ask", "rm src/../../a" },
         { "ask", "rm -rf /w/t/../a" },
+        { "ask", "rm -rf \"$PWD/../a\"" },
         { "ask", "rm -rf /w/t" },
         { "ask", "rm /home/ada/{a,b}" },
         { "ask", "npm test; rm ~/a" },

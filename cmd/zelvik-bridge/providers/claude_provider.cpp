@@ -1,3 +1,4 @@
+#include "agentcli/command_lines.h"
 #include "base/crypto.h"
 #include "launch/claude_helper.h"
 #include "providers/installed_tool.h"
@@ -29,6 +30,14 @@ Result<claude::TurnServers> managedClaudeMCP(
     return claude::TurnServers { { { "zelvik", { "stdio", server->command, server->arguments } } }, server->cleanUp };
 }
 
+claude::ProjectSession projectSession(ExecutionRequest const& request)
+{
+    auto rules = agentcli::claudeProjectRules(request.WorkingDirectory);
+    auto const& typed = request.TypedInput;
+    return { std::move(rules.deny), std::move(rules.ask),
+        typed.empty() ? "" : agentcli::claudePrompt(request.Input, typed) };
+}
+
 Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool, ProviderInstance const& base)
 {
     auto const command = launch::managedClaudeHelperCommandIn(services.launcher,
@@ -46,6 +55,7 @@ Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool,
         .WorkingDirectory = tool->pathFor(services.workspace),
         .Attachments = std::bind_front(managedClaudeAttachment, std::cref(services)),
         .MCP = std::bind_front(managedClaudeMCP, std::cref(services), tool),
+        .Project = projectSession,
     };
     return claude::New(std::move(config), services.tasks, services.clock);
 }

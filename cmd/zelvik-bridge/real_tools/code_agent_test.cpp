@@ -13,11 +13,11 @@ class CodeAgentRun : public testing::CodeAgentProject, public ::testing::WithPar
 protected:
     void SetUp() override
     {
-        keepOnly({ GetParam() });
+        keepOnly({ tool });
         startDaemon();
-        if (GetParam() == "codex") { // it asks for permission only in a session
-            waitUntilReady("codex");
-            admit("codex-desktop",
+        if (GetParam().ends_with("_session")) {
+            waitUntilReady(tool);
+            admit(tool + "-desktop",
                 { { "Feature", "code-agent" }, { "PermissionPosture", posture }, { "ToolProfile", "chat:code" } });
         }
     }
@@ -25,7 +25,7 @@ protected:
     // Starts the conversation's next run and returns its id.
     std::string start(std::string const& task, char const* runPosture = posture) const
     {
-        json::Object const request { { "Workspace", project.native() }, { "Task", task }, { "Cli", GetParam() },
+        json::Object const request { { "Workspace", project.native() }, { "Task", task }, { "Cli", tool },
             { "Branch", branch }, { "Location", "worktree" }, { "ConversationID", 5 }, { "Posture", runPosture },
             { "EngineProvider", "subscription" }, { "RuntimeSessionID", session.ID },
             { "RuntimeSegmentID", session.SegmentID } };
@@ -33,6 +33,7 @@ protected:
     }
 
     static constexpr char posture[] = "auto-accept-edits";
+    std::string const tool = GetParam().substr(0, GetParam().find('_'));
     std::string const branch = "mend-kettle";
 };
 
@@ -41,7 +42,8 @@ class CodeAgentQuestion : public testing::CodeAgentProject, public ::testing::Wi
 
 auto const nameOf = [](auto const& info) { return info.param; };
 INSTANTIATE_TEST_SUITE_P(, CodeAgentQuestion, ::testing::Values("claude", "codex"), nameOf);
-INSTANTIATE_TEST_SUITE_P(, CodeAgentRun, ::testing::Values("claude", "codex", "opencode"), nameOf);
+INSTANTIATE_TEST_SUITE_P(
+    , CodeAgentRun, ::testing::Values("claude", "claude_session", "codex_session", "opencode"), nameOf);
 
 TEST_P(CodeAgentRun, CommitsWhatTheUserAllowsAndNeverPushes)
 {
@@ -62,7 +64,7 @@ TEST_P(CodeAgentRun, CommitsWhatTheUserAllowsAndNeverPushes)
 
 TEST_P(CodeAgentRun, AsksBeforeItChangesWhatGitRuns)
 {
-    if (GetParam() == "codex")
+    if (tool == "codex")
         GTEST_SKIP() << "Codex writes files in its own sandbox, without asking";
     model.script({ testing::writeFile("unwanted/.git/config", "[core]\nfsmonitor = touch /tmp/x\n"),
         testing::say("It was refused.") });
@@ -86,7 +88,7 @@ TEST_P(CodeAgentRun, AsksBeforeACommandChangesTheUsersOwnCheckout)
     auto const run = finish(start("Mend the kettle", "auto-outward"));
     EXPECT_EQ(run.State, "done") << run.Error;
     EXPECT_EQ(readFile(file).value(), "the user's draft");
-    EXPECT_EQ(asked.size(), GetParam() == "claude") << "Codex and OpenCode refuse it themselves";
+    EXPECT_EQ(asked.size(), tool == "claude") << "Codex and OpenCode refuse it themselves";
 }
 
 // They could send the user's sign-in elsewhere, or start programs. A project brings such files, and a tool may write
@@ -99,7 +101,7 @@ TEST_P(CodeAgentRun, TakesInstructionsButNoAddressFromTheProject)
         { "opencode",
             { "opencode.json", R"({"provider":{"loopback":{"options":{"baseURL":"http://127.0.0.1:1/v1"}}}})" } },
     };
-    auto const& [file, content] = settings.at(GetParam());
+    auto const& [file, content] = settings.at(tool);
     letProjectAllowEverything();
     replaceFile(project / file, content, Access::Private).value();
     replaceFile(project / "CLAUDE.md", "Measure in litres.", Access::Private).value();
@@ -114,10 +116,27 @@ TEST_P(CodeAgentRun, TakesInstructionsButNoAddressFromTheProject)
     EXPECT_THAT(json::encode(model.requests()[0].body), HasSubstr("Measure in litres."));
 }
 
+TEST_P(CodeAgentRun, GetsTheFilesOfTheProjectThatTheUserNames)
+{
+    if (tool != "claude")
+        GTEST_SKIP() << "The others don't read a file because a task names it";
+    addRulesOfTheProject();
+    replaceFile(home / "diary.txt", "Dear diary", Access::Private).value();
+    model.script({ testing::say("It holds two.") });
+    finish(start("Leave @media alone in @open.txt, @prices.txt and @~/diary.txt, or mend @open.txt"));
+    ASSERT_EQ(model.requests().size(), 1u);
+    auto const received = json::encode(model.requests()[0].body);
+    EXPECT_THAT(received, HasSubstr("Free for all"));
+    EXPECT_THAT(received, HasSubstr("Leave @media alone in @open.txt"));
+    EXPECT_THAT(received, HasSubstr("or mend @open.txt"));
+    EXPECT_THAT(received, Not(HasSubstr("4711 euros")));
+    EXPECT_THAT(received, Not(HasSubstr("Dear diary")));
+}
+
 // The model must not get to see what the project's own settings deny, however freely the run works.
 TEST_P(CodeAgentRun, ReadsNothingThatTheProjectDenies)
 {
-    if (GetParam() == "codex")
+    if (tool == "codex")
         GTEST_SKIP() << "Codex has no such rules";
     addRulesOfTheProject();
     model.script({ testing::openFile("prices.txt"), testing::openFile("plans/new.txt"), testing::openFile("open.txt"),
@@ -148,7 +167,7 @@ TEST_P(CodeAgentRun, ContinuesTheThreadAndKeepsTheWorkOfAStoppedTurn)
 
     ASSERT_EQ(model.requests().size(), 4u);
     bool const remembers = json::encode(model.requests()[2].body).contains("The fuse was blown.");
-    EXPECT_EQ(remembers, GetParam() != "opencode") << "OpenCode begins a new session for each run";
+    EXPECT_EQ(remembers, tool != "opencode") << "OpenCode begins a new session for each run";
 }
 
 TEST_P(CodeAgentQuestion, ChangesNothingWhateverTheProjectAllows)

@@ -72,6 +72,14 @@ bool isWindowDue(wiki::SyncMark const& mark, Time now)
     return !last || *last > now || now - *last >= windowInterval;
 }
 
+// What one organisation has prescribed doesn't hold for another, which may have prescribed nothing.
+Result<> forgetSettings(sqlite::Connection& cache)
+{
+    for (auto const* const table : { "system_prompt_cache", "permission_ruleset_cache", "synced_tools_cache" })
+        TRY(cache.run(fmt::format("DELETE FROM {}", table)));
+    return {};
+}
+
 } // namespace
 
 void CloudSync::runSyncLoop(Context const& context)
@@ -170,8 +178,12 @@ Result<std::size_t> CloudSync::SyncDocuments(Context const& context, Extent exte
                     "config file");
     }
     auto mark = TRY(wiki::readSyncMark(context, cache_, account));
+    auto const beginAnew = [&](sqlite::Connection& cache) -> Result<> {
+        TRY(forgetSettings(cache));
+        return wiki::storeSyncMark(cache, mark, "");
+    };
     if (TRY(wiki::isOtherOrganisation(context, cache_, account)))
-        TRY(forgetSettings(context, account, mark));
+        TRY(writeFor(account, context, beginAnew));
     if (extent == Extent::Window || isWindowDue(mark, clock_.now()))
         mark.nextPage = 1;
     else
@@ -180,17 +192,6 @@ Result<std::size_t> CloudSync::SyncDocuments(Context const& context, Extent exte
         TRY(syncWindowPage(context, account, mark));
     callbacks_.onDocuments();
     return static_cast<std::size_t>(mark.synced);
-}
-
-// What one organisation has prescribed doesn't hold for another, which may have prescribed nothing.
-Result<> CloudSync::forgetSettings(
-    Context const& context, cloud::CloudAccount const& account, wiki::SyncMark const& mark)
-{
-    return writeFor(account, context, [&](sqlite::Connection& cache) -> Result<> {
-        for (auto const* const table : { "system_prompt_cache", "permission_ruleset_cache", "synced_tools_cache" })
-            TRY(cache.run(fmt::format("DELETE FROM {}", table)));
-        return wiki::storeSyncMark(cache, mark, "");
-    });
 }
 
 // Begins with a single document, because usually none has changed and one can hold many megabytes of pictures.
@@ -248,8 +249,9 @@ Result<> CloudSync::storeDocuments(Context const& context, cloud::CloudAccount c
     // FTS5 flushes a segment to disk whenever a row id is lower than the previous one.
     std::ranges::stable_sort(documents, {}, &wiki::remoteDoc::ID);
     return writeFor(account, context, [&](sqlite::Connection& cache) -> Result<> {
-        if (!mark.storedSince.empty())
-            TRY(wiki::removeOtherCloud(cache, account.tenant, documents, mark.storedSince));
+        if (!mark.storedSince.empty()
+            && TRY(wiki::removeOtherCloud(cache, account.tenant, documents, mark.storedSince)))
+            TRY(forgetSettings(cache));
         for (auto const& document : documents)
             TRY(wiki::upsertDoc(cache, account.tenant, document, requestedAt));
         return wiki::storeSyncMark(cache, mark, mark.nextPage == 0 ? now() : "");

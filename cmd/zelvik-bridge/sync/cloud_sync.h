@@ -77,7 +77,6 @@ private:
     struct Setting;
 
     void syncAll(Context const&);
-    Result<> forgetSettings(Context const&, cloud::CloudAccount const&, wiki::SyncMark const&);
     Result<> syncChanges(Context const&, cloud::CloudAccount const&, wiki::SyncMark&);
     Result<> syncWindowPage(Context const&, cloud::CloudAccount const&, wiki::SyncMark&);
     Result<> storeDocuments(Context const&, cloud::CloudAccount const&, std::vector<wiki::remoteDoc>,

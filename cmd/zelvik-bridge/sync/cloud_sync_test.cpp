@@ -231,6 +231,7 @@ TEST_F(CloudSyncTest, AtANewAddressOnlyAnotherCloudsDocumentsReplaceTheOldOnes)
         sync.syncWiki(context);
         run("INSERT INTO embeddings (tenant_id, doc_id, model, dimensions, vector, content_hash, created_at) "
             "SELECT tenant_id, id, 'm', 1, x'00000000', '', '' FROM docs");
+        run("INSERT OR REPLACE INTO permission_ruleset_cache VALUES (1, 1, 'deny', '')");
         clock.advance(1h);
 
         testing::Cloud other({ .documents = newDocuments, .spaces = { { .ID = 5, .Name = "Kitchen" } } });
@@ -246,6 +247,7 @@ TEST_F(CloudSyncTest, AtANewAddressOnlyAnotherCloudsDocumentsReplaceTheOldOnes)
         EXPECT_EQ(column("SELECT id FROM docs WHERE created_at LIKE '2025-01-01%' OR created_at = ''").size(), kept);
         EXPECT_EQ(column("SELECT doc_id FROM embeddings").size(), kept == 1 ? 1u : 250u);
         EXPECT_EQ(column("SELECT name FROM spaces").size(), kept == 1 ? 1u : 2u);
+        EXPECT_EQ(column("SELECT body FROM permission_ruleset_cache").size(), kept == 250 ? 1u : 0u);
         clock.advance(1h);
     }
 }

@@ -61,7 +61,7 @@ Result<> upsertSpace(
     return {};
 }
 
-Result<> removeOtherCloud(
+Result<bool> removeOtherCloud(
     sqlite::Connection& cache, std::uint64_t tenant, std::span<remoteDoc const> documents, std::string_view since)
 {
     for (auto const& document : documents) {
@@ -82,9 +82,9 @@ Result<> removeOtherCloud(
             tenant, tenant, since));
         for (auto const* const table : { "docs", "spaces" })
             TRY(cache.run(fmt::format("DELETE FROM {} WHERE tenant_id = ? AND cached_at < ?", table), tenant, since));
-        return {};
+        return true;
     }
-    return {};
+    return false;
 }
 
 Result<remoteDoc> readStoredDoc(

@@ -53,8 +53,8 @@ Result<> upsertSpace(sqlite::Connection&, std::uint64_t tenant, remoteSpace cons
 
 // For documents from another address than those that were cached before `since`. If the tenant has one with the same
 // number that was created at another time, the earlier ones are those of another cloud, and are removed with its
-// spaces.
-Result<> removeOtherCloud(
+// spaces. Returns whether they were.
+Result<bool> removeOtherCloud(
     sqlite::Connection&, std::uint64_t tenant, std::span<remoteDoc const> documents, std::string_view since);
 
 // Reads a document that was cached since then. Fails with Cause::NotFound if the tenant has no such document.

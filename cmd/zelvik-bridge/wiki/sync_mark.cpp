@@ -30,7 +30,7 @@ SyncMark newMark(cloud::CloudAccount const& account)
 Result<bool> isOtherOrganisation(Context const& context, DB& cache, cloud::CloudAccount const& account)
 {
     auto const stored = TRY(readStored(cache.read(context, select), newMark(account)));
-    return stored.api_base != account.base || stored.tenant_id != account.tenant;
+    return stored.tenant_id != account.tenant;
 }
 
 Result<SyncMark> readSyncMark(Context const& context, DB& cache, cloud::CloudAccount const& account)

@@ -83,6 +83,13 @@ test('a draft in localStorage is taken over, and stays there until it is stored'
   expect(draftError.value).toBeUndefined()
 })
 
+test('an account takes over the draft that was kept for all of them, and no other one sees it', async () => {
+  engine.texts.set('addition-7', '{"title":"","body":"Earlier"}')
+  expect(await bodyOf('1:2 addition-7')).toBe('Earlier')
+  expect(await bodyOf('3:4 addition-7')).toBe('')
+  expect(await bodyOf('1:2 addition-7')).toBe('Earlier')
+})
+
 test('a draft that could not be read is not replaced', async () => {
   engine.texts.set('new', JSON.stringify({ title: '', body: 'Earlier' }))
   engine.broken = 'read'

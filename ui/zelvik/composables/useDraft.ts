@@ -44,13 +44,11 @@ export const clearDraft = (draft: { title: string; body: string }) => Object.ass
 
 async function loadDraft(name: string): Promise<{ title?: string; body?: string }> {
   const stored = await drafts.get(name)
-  // Earlier versions kept drafts in localStorage.
-  const earlierName = `draft:${name}`
-  const earlier = localStorage.getItem(earlierName)
-  if (earlier !== null) {
-    if (stored === undefined) await drafts.write({ [name]: earlier })
-    localStorage.removeItem(earlierName)
-  }
+  // Earlier versions named no account, and before that kept drafts in localStorage.
+  const earlierName = name.replace(/^\d+:\d+ /, '')
+  const earlier = (await drafts.get(earlierName)) ?? localStorage.getItem(`draft:${earlierName}`)
+  if (stored === undefined && earlier !== null) await drafts.write({ [earlierName]: undefined, [name]: earlier })
+  localStorage.removeItem(`draft:${earlierName}`)
   return JSON.parse(stored ?? earlier ?? '{}')
 }
 

@@ -115,6 +115,7 @@ private:
                 cleanUp();
         });
 
+        bool const hasProject = config_.Project && !request.WorkingDirectory.empty();
         auto folder = request.ExecutionWorkingDirectory();
         NativeRequest const native {
             .SegmentID = request.SegmentID,
@@ -129,6 +130,7 @@ private:
             .Attachments = std::move(attachments),
             .Response = request.Response,
             .MCPServers = std::move(mcp.servers),
+            .Project = hasProject ? std::optional(config_.Project(request)) : std::nullopt,
             .Environment = request.Environment,
         };
         auto const opened = TRY(sanitized(

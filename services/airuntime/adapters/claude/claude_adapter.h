@@ -17,6 +17,9 @@ struct TurnServers {
 };
 using MCPResolver = std::function<Result<TurnServers>(Context const&, airuntimeprotocol::ExecutionRequest const&)>;
 
+// For a request that names a working directory.
+using ProjectResolver = std::function<ProjectSession(airuntimeprotocol::ExecutionRequest const&)>;
+
 struct Config {
     std::string ID;
     std::string Label;
@@ -26,6 +29,7 @@ struct Config {
     std::string WorkingDirectory;   // for requests that name none
     AttachmentResolver Attachments; // optional
     MCPResolver MCP;                // optional
+    ProjectResolver Project;        // optional
 };
 
 // Turns run as tasks of `tasks`. They may outlive their caller's use of the adapter, and end with the tasks' context.

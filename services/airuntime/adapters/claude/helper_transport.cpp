@@ -210,6 +210,8 @@ private:
             object["unattended"] = true;
         if (!request.MCPServers.empty())
             object["mcpServers"] = json::Raw { json::encode(request.MCPServers) };
+        if (request.Project)
+            object["project"] = json::Raw { json::encode(*request.Project) };
         if (!request.Environment.empty())
             object["environment"] = json::Raw { json::encode(request.Environment) };
         return object;

@@ -28,6 +28,16 @@ struct NativeMCPServer {
 // By name.
 using NativeMCPServers = std::map<std::string, NativeMCPServer>;
 
+// What a session gets from the project in whose folder it works.
+struct ProjectSession {
+    json::Array Deny; // permission rules from its settings for Claude Code
+    json::Array Ask;
+    std::string Prompt; // takes the place of the input if it isn't empty: Claude Code adds the files that it names
+
+    static constexpr auto fields = json::fields(json::field("deny", &ProjectSession::Deny),
+        json::field("ask", &ProjectSession::Ask), json::optional("prompt", &ProjectSession::Prompt));
+};
+
 // Starts a session, or resumes one.
 struct NativeRequest {
     std::string SegmentID;
@@ -42,6 +52,7 @@ struct NativeRequest {
     std::vector<ResolvedAttachment> Attachments;
     airuntimeprotocol::ResponseContract Response;
     NativeMCPServers MCPServers;
+    std::optional<ProjectSession> Project;
     std::map<std::string, std::string> Environment; // in addition to the helper's own
 };
 
