@@ -35,6 +35,13 @@ TEST(ShellTest, ANewUserSignsInFindsADocumentAndReadsIt)
     EXPECT_TRUE(page.shows("Recently changed"));
     EXPECT_EQ(page.evaluate("/\\d{10}/.test(document.body.innerText)"), false) << "no ID is shown";
 
+    page.resize(720, 480);
+    page.evaluate("document.querySelector('main').scrollTo(0, 9999)");
+    page.click("Settings");
+    EXPECT_TRUE(page.shows("Web access"));
+    EXPECT_EQ(page.evaluate("document.querySelector('main').scrollTop"), 0) << "a page begins at its top";
+    page.resize(1100, 660);
+
     page.click("Documents");
     EXPECT_TRUE(page.shows("Choose a document")); // the start page has a search too
     page.type_into("Search", "submarine");

@@ -6,7 +6,7 @@ const RETRY_MS = 2_000
 
 /** Asks again while a tool hasn't answered in time. */
 export function retryWhileLate<T>(
-  query: { data?: T; refresh(): Promise<void> },
+  query: { data?: T; refresh(delay: number): Promise<void> },
   providersOf: (data: T) => (Pick<Provider, 'health'> | undefined)[],
 ) {
   let retries = 0
@@ -14,7 +14,7 @@ export function retryWhileLate<T>(
     () => query.data,
     (data) => {
       const late = data && providersOf(data).some((provider) => provider?.health.late)
-      if (late && retries++ < MAX_RETRIES) setTimeout(() => query.refresh(), RETRY_MS)
+      if (late && retries++ < MAX_RETRIES) void query.refresh(RETRY_MS)
     },
   )
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createRenderer, nextTick, ref, type Ref } from 'vue'
-import { draftError, useDraft } from './useDraft'
+import { clearDraft, draftError, useDraft } from './useDraft'
 import type { FakeEngine } from '../utils/testing/fakeDatabase'
 
 const engine = vi.hoisted(() => ({ texts: new Map<string, string>(), broken: '' as FakeEngine['broken'] }))
@@ -68,6 +68,17 @@ test('what is typed before the draft has been read comes after it, also if the p
   close()
   await settle()
   expect(await bodyOf('new')).toBe('Half a sentence')
+})
+
+test('a text that is sent while its page is left is not kept', async () => {
+  const { draft, close } = open('new')
+  await settle()
+  draft.body = 'Sent'
+  await settle()
+  close()
+  clearDraft(draft)
+  await settle()
+  expect(await bodyOf('new')).toBe('')
 })
 
 test('a draft in localStorage is taken over, and stays there until it is stored', async () => {

@@ -1,6 +1,6 @@
 // Unsaved text, kept in the engine's database so that it survives a reload or a closed window.
 
-import { onMounted, reactive, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
+import { effectScope, onMounted, reactive, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import { Database } from '../utils/database'
 import { describeError, type UserError } from '../utils/errors'
 
@@ -30,13 +30,12 @@ export function useDraft(name: MaybeRefOrGetter<string>) {
     const kept = await reportDraftFailure(loadDraft(storedAs))
     if (!kept) return // storing what is typed now would replace it
     loaded = true
-    const typed = !isEmpty()
     // What has been typed in the meantime comes after it.
     draft.title = (kept.title ?? '') + draft.title
     draft.body = (kept.body ?? '') + draft.body
-    if (typed) void save() // the component may be gone
   })
-  watch([() => toValue(name), draft], save)
+  // Detached, as the text may be read, or sent and cleared, when its component is already gone.
+  effectScope(true).run(() => watch([() => toValue(name), draft], save))
   return draft
 }
 

@@ -12,6 +12,7 @@ test.each([
   ['fetch docs: invalid character "<" at byte 0: expected a value', 'did not come from a Zelvik service.'],
   ['parse create response: invalid character "<" at byte 0: expected a value', 'did not come from a Zelvik service.'],
   ['fetch docs: SSL certificate problem: self-signed certificate', 'The certificate of this service is not trusted.'],
+  ['open diagnostics folder: no program here opens it', 'This folder could not be opened.'],
   ['fetch docs: HTTP 502: ', 'The Zelvik service has a problem.'],
   ['fetch https://zelvik.example/manifest.json: Could not resolve host: zelvik.example', 'The catalogue of models'],
   ['manifest https://zelvik.example/manifest.json: status 404', 'The catalogue of models cannot be loaded.'],

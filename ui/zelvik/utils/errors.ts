@@ -104,6 +104,11 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'Zelvik found no program that shows a terminal window.',
     'Sign in with the terminal on the Code page, then choose "Check again".',
   ],
+  [
+    /^open diagnostics folder/,
+    'This folder could not be opened.',
+    'It is AppData/Local/Zelvik/data/logs in your home folder.',
+  ],
   [/CLI not found on PATH/, 'The coding tool was not found.', 'Install it on the Assistants page.'],
   [/^install .*: /, 'The tool could not be installed.', 'See below what the installer said, then try again.'],
   [

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import {
   answerQuestion,
-  continueInterview,
   drawPreview,
   interview,
   loadPlan,
@@ -69,7 +68,8 @@ test('an answer can be taken back while the planner thinks, and is sent again af
   expect(interview.error).toBeUndefined()
   expect(plan.reply).toBe('Blue')
   expect(plan.turns.at(-1)).toMatchObject({ question: 'Which colour?', answer: undefined })
-  continueInterview()
+  vi.resetModules()
+  await (await import('./plan')).loadPlan()
   expect(requests).toHaveLength(2) // the question is open
 
   answerQuestion('Red')

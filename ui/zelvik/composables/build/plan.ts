@@ -111,12 +111,11 @@ export const drawPreview = useTask(async (draft: DraftPlan) => {
 
 export const stopPreview = () => request.abort()
 
-/** Continues what got no reply, such as after a reload. */
-export function continueInterview() {
+/** Continues what got no reply before a reload. */
+function continueInterview() {
   const { draft } = plan
-  if (!draft && plan.turns.at(-1)?.answer !== undefined && !interview.error) void interview.run()
-  const lacksPreview = draft && plan.wantsPreview && !draft.preview && !draft.previewFailure
-  if (lacksPreview && !drawPreview.error) void drawPreview.run(draft)
+  if (!draft && plan.turns.at(-1)?.answer !== undefined) void interview.run()
+  if (draft && plan.wantsPreview && !draft.preview && !draft.previewFailure) void drawPreview.run(draft)
 }
 
 export function startInterview() {

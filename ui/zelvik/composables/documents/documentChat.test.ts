@@ -21,7 +21,10 @@ const done = 'data: [DONE]'
 
 const engine = vi.hoisted(() => ({ texts: new Map<string, string>(), broken: '' as FakeEngine['broken'] }))
 vi.mock('../../utils/database', async () => (await import('../../utils/testing/fakeDatabase')).fakeDatabase(engine))
-vi.mock('../useDocuments', () => ({ readDocumentForModel: async (id: number) => ({ id, title: 'Tea', body }) }))
+vi.mock('../useDocuments', () => ({
+  readDocumentForModel: async (id: number) => ({ id, title: 'Tea', body }),
+  appendToDocument: async (_: number, content: string) => void (body += content),
+}))
 vi.mock('../useBridge', () => ({
   async fetchBridge(path: string, options: { body: (typeof posted)[0] }) {
     if (options) posted.push(options.body)
@@ -122,7 +125,11 @@ test('an answer is found again after a reload, whole and with its proposals', as
   await idle(after)
   expect(outline(after)).toEqual(['Which?: One two three (completed)'])
   expect(after.state.questions[0]!.proposals).toEqual([proposal])
-  expect(outline(await load())).toEqual(outline(after))
+  await after.add(after.state.questions[0]!.proposals[0]!)
+  expect(body).toBe('Green tea# New')
+  const later = await load()
+  expect(outline(later)).toEqual(outline(after))
+  expect(later.state.questions[0]!.proposals).toEqual([{ ...proposal, added: true }])
 
   after.startOver()
   expect((await load()).state.questions).toEqual([])

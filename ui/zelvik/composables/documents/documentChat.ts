@@ -4,7 +4,7 @@
 import { reactive } from 'vue'
 import { fetchBridge } from '../useBridge'
 import { cliOf, loadCodingTools } from '../useCodingTools'
-import { readDocumentForModel } from '../useDocuments'
+import { appendToDocument, readDocumentForModel } from '../useDocuments'
 import { batched } from '../../utils/chat/batch'
 import { answerOf, endTurn } from '../../utils/chat/turns'
 import { loadChat, saveChat } from '../../utils/documents/keptChats'
@@ -13,6 +13,7 @@ import {
   chatTools,
   newQuestion,
   toChatRequest,
+  type EditProposal,
   type Frame,
   type Question,
 } from '../../utils/documents/questions'
@@ -76,6 +77,13 @@ export class DocumentChat {
     )
   }
 
+  /** Adds a proposed text to the end of the document. */
+  async add(proposal: EditProposal) {
+    await appendToDocument(this.doc, proposal.contentMarkdown)
+    proposal.added = true
+    void this.save()
+  }
+
   /** Forgets all questions. */
   startOver() {
     this.leaveAnswer()
@@ -84,7 +92,7 @@ export class DocumentChat {
     void this.save()
   }
 
-  async save() {
+  private async save() {
     if (unloading) return
     const { questions } = this.state
     try {

@@ -60,7 +60,10 @@ test('the request says what the run may do, and has pictures only for tools that
 
 test('the sandbox offers the tools of its image, and OpenCode with the models of this computer', () => {
   const all = ['claude', 'opencode', 'cursor'].map((cli) => toRunTool(cli, { ...ready, installed: false }))
-  const tools = sandboxTools(all, [{ id: 'qwen', label: 'qwen' }])
+  const tools = sandboxTools(all, [
+    { id: 'embedder', purpose: 'embeddings' },
+    { id: 'qwen', purpose: 'chat' },
+  ])
   expect(tools.map(({ cli, obstacle, models }) => [cli, obstacle, models[0]!.id])).toEqual([
     ['claude', undefined, 'big'],
     ['opencode', undefined, 'qwen'],

@@ -88,10 +88,12 @@ function obstacleOf(cli: string, { label, installed, signed_in, provider }: Tool
  * The tools as the sandbox offers them. Its image contains them, and what else they need is checked there. OpenCode uses
  * a model on this computer, because its own account stays outside.
  */
-export const sandboxTools = (tools: RunTool[], localModels: Model[]): RunTool[] =>
-  tools
+export function sandboxTools(tools: RunTool[], installed: { id: string; purpose: string }[]): RunTool[] {
+  const localModels = installed.filter(({ purpose }) => purpose === 'chat').map(({ id }) => ({ id, label: id }))
+  return tools
     .filter(({ cli }) => cli !== 'cursor')
     .map((tool) => ({ ...tool, obstacle: undefined, models: tool.cli === 'opencode' ? localModels : tool.models }))
+}
 
 export type ResolvedChoice = RunChoice & { tool: RunTool }
 

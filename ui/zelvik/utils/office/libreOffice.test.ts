@@ -66,8 +66,11 @@ test.runIf(process.env.ZELVIK_TEST_LIBREOFFICE).each(cases)(
         stdio: 'ignore',
         timeout: 300_000,
       })
-      const converted = strFromU8(unzipSync(readFileSync(join(folder, `file.${to}`)))['content.xml']!)
-      for (const index of [0, 17, 99]) expect(converted).toContain(`Nr. ${index} für 東京: größer`)
+      const converted = unzipSync(readFileSync(join(folder, `file.${to}`)))
+      const content = strFromU8(converted['content.xml']!)
+      for (const index of [0, 17, 99]) expect(content).toContain(`Nr. ${index} für 東京: größer`)
+      // Lines of a fixed height overlap in a long title.
+      expect(strFromU8(converted['styles.xml']!)).not.toMatch(/line-height="[\d.]+[a-z]/)
     } finally {
       rmSync(folder, { recursive: true })
     }

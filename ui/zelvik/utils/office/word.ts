@@ -1,6 +1,6 @@
 // Makes a Word document with real headings and lists.
 
-import { Document, HeadingLevel, Packer, Paragraph, TextRun, type IParagraphOptions } from 'docx'
+import { Document, HeadingLevel, LineRuleType, Packer, Paragraph, TextRun, type IParagraphOptions } from 'docx'
 import type { WordSpec } from './artifact'
 import { linesOf } from './textSize'
 
@@ -12,12 +12,12 @@ const styles = {
   default: {
     document: {
       run: { font: { ascii: FONT, hAnsi: FONT, cs: FONT }, size: 22 },
-      paragraph: { spacing: { after: 140, line: 276 } },
+      paragraph: { spacing: { after: 140, line: 276, lineRule: LineRuleType.AUTO } },
     },
-    title: { run: { size: 52, color: DARK_BLUE }, paragraph: { spacing: { after: 320, line: 240 } } },
+    title: { run: { size: 52, color: DARK_BLUE }, paragraph: { spacing: { after: 320 } } },
     heading1: {
       run: { size: 30, bold: true, color: DARK_BLUE },
-      paragraph: { spacing: { before: 320, after: 120, line: 240 }, keepNext: true },
+      paragraph: { spacing: { before: 320, after: 120 }, keepNext: true },
     },
     listParagraph: { paragraph: { spacing: { after: 60 } } },
   },
