@@ -1,6 +1,7 @@
 #include "containers/engine_program.h"
 
 #include "base/text.h"
+#include "launch/pseudo_console.h"
 
 namespace zelvik::containers {
 
@@ -36,7 +37,8 @@ Result<> EngineProgram::stream(Context const& context, std::vector<std::string> 
     std::size_t tailBytes, std::string input) const
 {
     std::string tail;
-    auto const addLine = [&](std::string_view line) {
+    auto const addLine = [&](std::string_view raw) {
+        auto const line = launch::stripANSI(std::string(raw)); // OpenCode colours its output in any case
         tail.append(line) += '\n';
         if (tail.size() > tailBytes)
             tail.erase(0, tail.size() - tailBytes);

@@ -174,9 +174,9 @@ TEST_F(EngineTest, RunsProgramsInAContainer)
                 .TailBytes = tailBytes },
             [&](auto line) { lines.emplace_back(line); }));
     };
-    EXPECT_EQ(execute("echo one; echo two"), "");
+    EXPECT_EQ(execute("echo one; echo '\x1b[0mtwo'"), "");
     EXPECT_THAT(lines, ElementsAre("one", "two"));
-    EXPECT_EQ(engines.calls("docker").back(), "exec -w /workspace -e A=b box sh -c echo one; echo two");
+    EXPECT_EQ(engines.calls("docker").back(), "exec -w /workspace -e A=b box sh -c echo one; echo '\x1b[0mtwo'");
     EXPECT_EQ(execute("exit 3"), "exit status 3");
     EXPECT_EQ(execute("echo one; echo two; echo three; exit 3", 8), "exit status 3: o\nthree");
 

@@ -150,16 +150,19 @@ TEST_F(RealSandbox, ConnectsOpenCodeToALocalModel)
 TEST_F(RealSandbox, UsesTheInstalledDependenciesButCannotChangeThem)
 {
     replaceFile(project / ".gitignore", "node_modules/\n", Access::Private).value();
+    makeFolder(project / "packages/own", Access::Private).value();
+    replaceFile(project / "packages/own/index.js", "module.exports = 'own'", Access::Private).value();
     git({ "add", "." });
     git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "-m", "Ignore" });
     makeFolder(project / "node_modules/left", Access::Private).value();
     replaceFile(project / "node_modules/left/index.js", "module.exports = 'left'", Access::Private).value();
-    model.script({ testing::runCommand("/bin/cat node_modules/left/index.js; echo > node_modules/config && "
+    std::filesystem::create_symlink("../packages/own", project / "node_modules/own");
+    model.script({ testing::runCommand("/bin/cat node_modules/*/index.js; echo > node_modules/config && "
                                        "echo right > node_modules/left/index.js"),
         testing::say("<promise>COMPLETE</promise>") });
     auto const output = outputOf(startWithGateway(claude));
     ASSERT_EQ(model.requests().size(), 2u) << output;
-    EXPECT_THAT(model.requests()[1].toolResult, AllOf(HasSubstr("module.exports"), HasSubstr("Read-only")));
+    EXPECT_THAT(model.requests()[1].toolResult, AllOf(HasSubstr("'left'"), HasSubstr("'own'"), HasSubstr("Read-only")));
     EXPECT_EQ(readFile(data / "worktrees/run-1/node_modules/left/index.js").value(), "module.exports = 'left'")
         << "the commands of a build run outside";
 }

@@ -20,8 +20,8 @@ void linkIgnoredDeps(
     Context const&, Path const& source, Path const& worktree, std::vector<std::string> const& ignoredPaths);
 
 // For a container, which doesn't see what the links point to: returns the folders that it needs, each at its own path.
-// Every "node_modules" gets a link to each package. Links to folders that every build writes to are removed, so that it
-// makes its own.
+// Every "node_modules" gets a link to each package; those to the project's own lead to the worktree's. Links to folders
+// that every build writes to are removed, so that it makes its own.
 std::vector<Path> linkedDepDirs(Context const&, Path const& source, Path const& worktree);
 
 // Removes the links again, and the folders with a link to each package, so that others can be installed.

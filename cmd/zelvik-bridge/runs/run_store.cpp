@@ -60,6 +60,19 @@ std::set<Path> foldersIn(Path const& parent)
     return folders;
 }
 
+// Those that have a record but don't exist.
+std::vector<Path> missingFoldersIn(Path const& parent)
+{
+    std::error_code failure;
+    std::vector<Path> folders;
+    for (auto const& entry : fs::directory_iterator(parent, failure)) {
+        auto const folder = parent / entry.path().stem();
+        if (entry.path().extension() == ".json" && !fs::exists(fs::symlink_status(folder, failure)))
+            folders.push_back(folder);
+    }
+    return folders;
+}
+
 // 0 for anything else. A coding tool could otherwise use up the numbers.
 std::uint64_t toRunNumber(std::string_view digits)
 {
@@ -155,6 +168,11 @@ void RunStore::restoreCodeAgentRuns(codeAgentRegistry& registry) const
         else
             others.push_back(folder);
     }
+    for (auto const& folder : missingFoldersIn(worktreesFolder())) {
+        auto record = readRunRecord(folder);
+        if (record && record->running() && text::isBlank(record->Location)) // the folder was about to be made
+            put(std::move(record));
+    }
 
     // Somebody waits for the list, and each old record needs git.
     std::atomic<std::size_t> next = 0;
@@ -200,16 +218,10 @@ Result<> RunStore::removeWorktree(RunRecord const& record)
 
 void RunStore::finishRemovals(codeAgentRegistry const& known)
 {
-    std::error_code failure;
-    std::vector<Path> records;
-    for (auto const& entry : fs::directory_iterator(worktreesFolder(), failure)) {
-        if (entry.path().extension() == ".json")
-            records.push_back(entry.path());
-    }
-    for (auto const& file : records) {
-        auto const folder = file.parent_path() / file.stem();
-        if (fs::exists(fs::symlink_status(folder, failure)) || known.get(folder.filename().native()))
+    for (auto const& folder : missingFoldersIn(worktreesFolder())) {
+        if (known.get(folder.filename().native()))
             continue;
+        std::error_code failure;
         // If the project isn't there, it may be on a drive that is missing for now.
         if (auto const record = readRunRecord(folder); record && fs::is_directory(record->Workspace, failure))
             (void)removeWorktree(*record);

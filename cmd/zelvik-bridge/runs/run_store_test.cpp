@@ -146,23 +146,34 @@ TEST_F(RunStoreTest, AProjectThatDoesNotAnswerHoldsUpNoOtherRecovery)
     write(answer, "");
 }
 
-TEST_F(RunStoreTest, LeavesNothingOfARunWhoseWorktreeAPowerCutHasLeftHalfCreated)
+TEST_F(RunStoreTest, MakesTheWorktreeThatWasNotCompleteWhenTheBridgeWasKilled)
 {
+    interrupt(*finishedRun("run-0", "removed"));
+    git(source, { "worktree", "remove", (worktrees / "run-0").native() }); // as git does if it has the time
     interrupt(*finishedRun("run-1", "half"));
     interrupt(*finishedRun("run-2", "complete"));
     interrupt(*finishedRun("run-3", "damaged"));
-    for (auto const* const id : { "run-1", "run-3" }) { // as git leaves it, or a tool
+    auto const baseless = finishedRun("run-4", "baseless");
+    baseless->change([](RunRecord& record) { record.BaseBranch = "deleted"; });
+    interrupt(*baseless);
+    for (auto const* const id : { "run-1", "run-3", "run-4" }) { // as git leaves it, or a tool
         auto const folder = worktrees / id;
         Path const state = git(folder, { "rev-parse", "--absolute-git-dir" });
         fs::remove(state / "index");
         fs::remove(folder / "README");
-        if (std::string_view(id) == "run-1")
+        if (std::string_view(id) != "run-3")
             write(state / "locked", "initializing");
     }
-    EXPECT_THAT(recoveredRuns(), ElementsAre(std::pair("run-2", interrupted), std::pair("run-3", interrupted)));
-    EXPECT_FALSE(fs::exists(worktrees / "run-1"));
-    EXPECT_FALSE(fs::exists(worktrees / "run-1.json"));
-    EXPECT_TRUE(runs.worktrees.setupWorktree(forever, source, "half", "main", "run-4")) << "git has forgotten it";
+    EXPECT_THAT(recoveredRuns(),
+        ElementsAre(std::pair("run-0", interrupted), std::pair("run-1", interrupted), std::pair("run-2", interrupted),
+            std::pair("run-3", interrupted)));
+    EXPECT_EQ(git(worktrees / "run-0", { "status", "--porcelain", "--branch" }), "## removed");
+    EXPECT_EQ(git(worktrees / "run-1", { "status", "--porcelain", "--branch" }), "## half");
+    EXPECT_EQ(git(source, { "diff", "--stat", "main", "half" }), "");
+    EXPECT_EQ(readRunRecord(worktrees / "run-1")->FinishedAt, clock.now()) << "it would never expire";
+    EXPECT_FALSE(fs::exists(worktrees / "run-4"));
+    EXPECT_FALSE(fs::exists(worktrees / "run-4.json"));
+    EXPECT_TRUE(runs.worktrees.setupWorktree(forever, source, "baseless", "main", "run-5")) << "git has forgotten it";
 }
 
 TEST_F(RunStoreTest, KnowsARunBeforeItsFolderIsMade)

@@ -65,19 +65,22 @@ void Runs::recoverRuns(Context const& context)
             for (auto const& run : project.second) {
                 auto const lock = run->lockLifecycle(context);
                 if (lock && !run->hasTask())
-                    recover(*run);
+                    recover(context, *run);
             }
         });
     }
 }
 
-void Runs::recover(codeAgentRun& run)
+void Runs::recover(Context const& context, codeAgentRun& run)
 {
     auto const before = run.record();
     if (before.running() && isUnfinishedWorktree(before.Workspace, before.WorktreeDir)) {
-        if (store.removeWorktree(before))
-            registry_.remove(run.id());
-        return;
+        if (!worktrees.setupWorktree(context, before.Workspace, before.Branch, before.BaseBranch, before.ID)) {
+            if (!context.ended() && store.removeWorktree(before))
+                registry_.remove(run.id());
+            return;
+        }
+        run.change([&](RunRecord& record) { record.FinishedAt = clock_.now(); }); // no work that must be kept for good
     }
     bool const isOld = store.takeOverRecord(run).value_or(false); // earlier versions didn't save the work of each run
     if (!before.running() && !before.Uncommitted && !(isOld && before.State == RunState::error))

@@ -24,7 +24,7 @@ public:
     // The next two are for background tasks of the one process that owns the data folder: another one may be carrying
     // out the runs that it doesn't know.
 
-    // Commits what interrupted runs have changed, and deletes those whose worktree was never complete.
+    // Commits what interrupted runs have changed. Completes their worktrees, and deletes the runs where that fails.
     void recoverRuns(Context const&);
 
     // Deletes the runs that have expired, at once and then daily, until the context ends. Keeps those whose folder
@@ -51,7 +51,7 @@ public:
     Worktrees worktrees;
 
 private:
-    void recover(codeAgentRun&);
+    void recover(Context const&, codeAgentRun&);
     bool removeIfExpired(Context const&, codeAgentRun&);
     void handleCodeAgentStop(http::Request&, http::Reply&);
     void handleCodeAgentDiscard(http::Request&, http::Reply&);

@@ -58,8 +58,10 @@ Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& ta
 
 bool isUnfinishedWorktree(Path const& source, Path const& folder)
 {
-    auto const git = git::findLinkedWorktree(Context::background(), source, folder);
     std::error_code failure;
+    if (!std::filesystem::exists(std::filesystem::symlink_status(folder, failure)))
+        return true; // git was able to remove it
+    auto const git = git::findLinkedWorktree(Context::background(), source, folder);
     return git && std::filesystem::exists(git->own / "locked", failure)
         && !std::filesystem::exists(git->own / "index", failure); // written when all files are there
 }

@@ -13,7 +13,7 @@ Result<> deleteWorktree(Path const& source, Path const& folder);
 // The same, but only moves the folder to another place on its disk, so that it takes no longer for a large one.
 Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& target);
 
-// Whether git was killed while it created the worktree, for example by a power cut. No tool has worked there yet, and
+// Whether git was ended while it created the worktree, for example by a power cut. No tool has worked there yet, and
 // the missing files would count as deleted.
 bool isUnfinishedWorktree(Path const& source, Path const& folder);
 

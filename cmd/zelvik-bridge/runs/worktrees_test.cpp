@@ -675,6 +675,25 @@ TEST_F(DependenciesTest, AContainerCanWriteBesideThePackages)
     EXPECT_EQ(readFile(source / "node_modules/right/index.js").value(), "right");
 }
 
+// It doesn't see those of the source checkout, to which the user's links lead.
+TEST_F(DependenciesTest, AContainerFindsTheProjectsOwnPackages)
+{
+    commit(source, "packages/web/index.js", "web");
+    write(home / "library/index.js", "library");
+    fs::create_directory(source / "node_modules/@team");
+    fs::create_symlink("../../packages/web", source / "node_modules/@team/web");
+    fs::create_symlink("../../library", source / "node_modules/library");
+    for (auto const* const lockFile : { "package-lock.json", "pnpm-lock.yaml" }) {
+        commit(source, lockFile, "{}");
+        auto const folder = setup("work").value();
+        linkedDepDirs(forever, source, folder);
+        auto const modules = folder / "node_modules";
+        EXPECT_EQ(fs::canonical(modules / "@team/web"), folder / "packages/web") << lockFile;
+        EXPECT_EQ(fs::canonical(modules / "library"), home / "library") << "on the host, after the container";
+        EXPECT_EQ(fs::canonical(modules / "left"), source / "node_modules/left");
+    }
+}
+
 TEST_F(DependenciesTest, RemovesOnlyItsOwnLinks)
 {
     auto const folder = setup("work").value();
