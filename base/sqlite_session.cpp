@@ -198,6 +198,8 @@ Error Session::failure(int code) const
     std::string text = sqlite3_errmsg(handle_);
     if (primary == SQLITE_IOERR && sqlite3_system_errno(handle_) == ENOSPC)
         text += ": no space left on device"; // SQLite itself says so only when it writes to the database
+    if (primary == SQLITE_CORRUPT && !text.contains("malformed"))
+        text += ": database disk image is malformed"; // it says only that the full-text index can't be used
     return Error(std::move(text), Cause::Database, primary);
 }
 

@@ -299,6 +299,17 @@ int failuresInProcesses(int count, std::function<bool()> const& succeeds)
     return failures;
 }
 
+TEST_F(SqliteTest, SaysThatTheFullTextIndexIsDamaged)
+{
+    auto const damage = openPool()->write(context_, [](Connection& connection) {
+        return connection.script("CREATE VIRTUAL TABLE texts USING fts5(text); DELETE FROM texts_data");
+    });
+    ASSERT_TRUE(damage);
+    auto const rows = openPool()->read(context_, "SELECT * FROM texts");
+    ASSERT_FALSE(rows);
+    EXPECT_EQ(rows.error().text(), "vtable constructor failed: texts: database disk image is malformed");
+}
+
 TEST_F(SqliteTest, SaysThatItCannotOpenBecauseTheDiskIsFull)
 {
     if (geteuid() != 0)

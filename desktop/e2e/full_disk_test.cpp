@@ -1,5 +1,6 @@
 #include "e2e/test_environment.h"
 
+#include <csignal>
 #include <fstream>
 #include <sched.h>
 #include <sys/mount.h>
@@ -29,11 +30,18 @@ private:
     Path const folder_;
 };
 
+class FullDiskTest : public ::testing::Test {
+protected:
+    void SetUp() override
+    {
+        if (unshare(CLONE_NEWNS) != 0 || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+            GTEST_SKIP() << "requires root";
+    }
+};
+
 // The engine deletes its databases if a page goes on writing.
-TEST(FullDiskTest, WhatIsTypedOnAFullDiskCostsNothingThatIsStored)
+TEST_F(FullDiskTest, WhatIsTypedOnAFullDiskCostsNothingThatIsStored)
 {
-    if (unshare(CLONE_NEWNS) != 0 || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
-        GTEST_SKIP() << "requires root";
     testing::TestEnvironment env;
     SmallDisk const disk(env.home / "AppData/Local/com.quorra.zelvik/web-storage");
     env.sign_in_before_start();
@@ -62,6 +70,24 @@ TEST(FullDiskTest, WhatIsTypedOnAFullDiskCostsNothingThatIsStored)
     page.click("Documents");
     page.click("New");
     EXPECT_TRUE(page.wait_until("document.querySelector('form textarea')?.value === 'Sow in May. Water in June.'"));
+}
+
+TEST_F(FullDiskTest, AWindowFindsTheBridgeAgainThatHasDiedOnAFullDisk)
+{
+    testing::TestEnvironment env;
+    SmallDisk const disk(env.home / "AppData");
+    env.sign_in_before_start();
+    env.start_shell();
+    auto page = env.page();
+    EXPECT_TRUE(page.shows("Recently changed"));
+
+    disk.fill();
+    auto const bridges = env.processes("zelvik-bridge");
+    ASSERT_EQ(bridges.size(), 1u);
+    kill(bridges.front().id, SIGKILL);
+    EXPECT_TRUE(page.shows("Zelvik's bridge can't start, because the disk is full."));
+    disk.free();
+    EXPECT_TRUE(page.wait_until("!document.body.innerText.includes('the disk is full')"));
 }
 
 } // namespace

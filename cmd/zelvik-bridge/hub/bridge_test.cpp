@@ -2,6 +2,7 @@
 
 #include "base/queue.h"
 #include "base/text.h"
+#include "hub/daemon.h"
 #include "testing/fake_adapter.h"
 #include "testing/recorded_log.h"
 
@@ -60,6 +61,17 @@ TEST_F(BridgeTest, TellsWhatWouldEndWithIt)
     EXPECT_EQ(activity(), R"({"recording":false,"running":1,"terminals":0})");
     run->finish();
     EXPECT_EQ(activity(), R"({"recording":false,"running":0,"terminals":0})");
+}
+
+TEST_F(BridgeTest, ThePortIsSavedOnceTheSettingsCanBe)
+{
+    Path const settings = home / "config.json";
+    ASSERT_TRUE(makeFolder(settings, Access::Private)); // no file can replace it
+    savePort(bridge, 4711);
+    ASSERT_TRUE(std::filesystem::remove(settings));
+    while (!readFile(settings) && timeout.sleep(10ms)) { }
+    EXPECT_THAT(readFile(settings).value_or(""), ::testing::HasSubstr("\"bridge_port\": 4711"));
+    bridge.close();
 }
 
 TEST_F(BridgeTest, BackgroundWorkEndsBeforeTheCacheAndTheLogClose)

@@ -19,6 +19,20 @@ http::Handler daemonHandler(Bridge& bridge)
     return bridge.isDesktop() ? api::loopbackHostWrap(handler) : handler;
 }
 
+void savePort(Bridge& bridge, int port)
+{
+    auto const save = [&settings = *bridge.foundation.config, port] {
+        return settings.change([port](Config& config) { config.bridge_port = port; });
+    };
+    auto const saved = save();
+    if (saved)
+        return;
+    bridge.foundation.log("warning: could not persist bridge_port to config: {}", saved.error().text());
+    bridge.tasks.start("bridge port", [save](Context const& context) {
+        while (context.sleep(1s) && !save()) { }
+    });
+}
+
 Result<> RunDaemon(Bridge& bridge, std::int64_t port)
 {
     auto& log = bridge.foundation.log;
@@ -27,10 +41,7 @@ Result<> RunDaemon(Bridge& bridge, std::int64_t port)
     auto const peers = bridge.isDesktop() ? http::Peers::SameUser : http::Peers::AnyUser;
     auto const server
         = TRY(within("listen", http::Server::listen(static_cast<int>(port), daemonHandler(bridge), log, peers)));
-    if (auto const saved
-        = bridge.foundation.config->change([&](Config& config) { config.bridge_port = server->port(); });
-        !saved)
-        log("warning: could not persist bridge_port to config: {}", saved.error().text());
+    savePort(bridge, server->port());
     log("daemon listening on http://127.0.0.1:{}", server->port());
 
     std::jthread const stopWatcher([&] {

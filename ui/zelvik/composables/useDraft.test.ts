@@ -61,13 +61,16 @@ test('a draft is kept with each change, moves with its name, and is gone once it
   expect(engine.texts.size).toBe(0)
 })
 
-test('what is typed before the draft has been read comes after it, also if the page is left at once', async () => {
-  engine.texts.set('new', JSON.stringify({ title: '', body: 'Half a ' }))
+test.each([
+  ['Half a ', 'Half a sentence'],
+  ['', 'sentence'],
+])('what is typed before the draft %j has been read comes after it, also if the page is left', async (body, whole) => {
+  engine.texts.set('new', JSON.stringify({ title: '', body }))
   const { draft, close } = open('new')
   draft.body = 'sentence'
   close()
   await settle()
-  expect(await bodyOf('new')).toBe('Half a sentence')
+  expect(await bodyOf('new')).toBe(whole)
 })
 
 test('a text that is sent while its page is left is not kept', async () => {

@@ -30,9 +30,11 @@ export function useDraft(name: MaybeRefOrGetter<string>) {
     const kept = await reportDraftFailure(loadDraft(storedAs))
     if (!kept) return // storing what is typed now would replace it
     loaded = true
+    const typed = !isEmpty()
     // What has been typed in the meantime comes after it.
     draft.title = (kept.title ?? '') + draft.title
     draft.body = (kept.body ?? '') + draft.body
+    if (typed) void save() // after an empty draft, nothing has changed for the watcher
   })
   // Detached, as the text may be read, or sent and cleared, when its component is already gone.
   effectScope(true).run(() => watch([() => toValue(name), draft], save))

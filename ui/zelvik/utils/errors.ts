@@ -10,6 +10,7 @@ export interface UserError {
 export const signInRejectedPattern = /unauthorised|HTTP 401/
 export const diskFullPattern = /no space left on device|disk is full/i
 export const damagedDatabasePattern = /file is not a database|disk image is malformed|malformed database schema/
+export const unwritableDatabasePattern = /readonly database|unable to open database/
 const database = 'cache.db (in AppData/Local/Zelvik/data of your home folder)'
 export const noOriginPattern = /no origin remote/
 
@@ -37,9 +38,9 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     `Close whatever else has opened the file ${database}, then try again.`,
   ],
   [
-    /readonly database|unable to open database/,
+    unwritableDatabasePattern,
     "Zelvik can't write to its database.",
-    `Make sure that the file ${database} and its folder belong to you and are not write-protected, then try again.`,
+    `Make sure that the file ${database} and its folder belong to you and are not write-protected, then quit Zelvik and start it again.`,
   ],
   [
     /^Could not save the /,
