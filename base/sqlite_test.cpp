@@ -312,11 +312,9 @@ TEST_F(SqliteTest, SaysThatTheFullTextIndexIsDamaged)
 
 TEST_F(SqliteTest, SaysThatItCannotOpenBecauseTheDiskIsFull)
 {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "requires root";
     auto const open = [&] { // on a small disk that only this thread sees
-        ASSERT_EQ(unshare(CLONE_NEWNS), 0);
-        ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+        if (unshare(CLONE_NEWNS) != 0 || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+            GTEST_SKIP() << "requires root, and mounts of its own";
         ASSERT_EQ(mount("none", folder_.c_str(), "tmpfs", 0, "size=256k"), 0);
         openPool();
         std::ofstream(folder_ / "film") << std::string(1 << 20, 'x');
