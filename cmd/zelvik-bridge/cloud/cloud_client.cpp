@@ -33,11 +33,6 @@ std::string refusalText(http::ClientRequest const& request, std::string body)
     return body;
 }
 
-bool isCloudResponse(std::string_view body)
-{
-    return text::isBlank(body) || json::decode<json::Raw>(body);
-}
-
 Result<std::string> sendToCloud(Context const& context, http::ClientRequest const& request)
 {
     auto response = TRY(http::send(context, request));

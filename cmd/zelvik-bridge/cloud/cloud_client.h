@@ -39,10 +39,6 @@ struct CloudAccount {
 // page of a proxy can repeat, and only the beginning of what isn't JSON.
 std::string refusalText(http::ClientRequest const&, std::string body);
 
-// Whether this body of a successful response can be the cloud's own. It answers a write with JSON or nothing; a proxy's
-// web page can have status 200 too, and nothing is saved then.
-bool isCloudResponse(std::string_view body);
-
 // Returns the response body. Any status but 200-299 is an error (Cause::HttpStatus) that includes the body.
 Result<std::string> sendToCloud(Context const&, http::ClientRequest const&);
 

@@ -61,14 +61,15 @@ Result<> AnswerStore::cloudAppendMessage(Context const& context, Message const& 
     request.headers.set("Content-Type", "application/json");
     request.body = json::encode(message);
     request.timeout = 30s;
-    auto response = TRY(http::send(context, request));
+    request.bodyLimit = 2048;
+    request.truncateAtLimit = true;
+    auto const response = TRY(http::send(context, request));
     if (response.status >= 300) {
-        auto const body = cloud::refusalText(request, std::move(response.body));
-        auto const text = text::firstBytes(body, 2048);
+        auto const text = cloud::refusalText(request, response.body);
         return fail(Error(fmt::format("HTTP {}: {}", response.status, text), Cause::HttpStatus, response.status));
     }
-    if (!cloud::isCloudResponse(response.body))
-        return fail("something else than the cloud has answered");
+    if (text::trim(response.body).starts_with('<')) // the page of a proxy
+        return fail("a web page was received in place of the cloud's response");
     return {};
 }
 

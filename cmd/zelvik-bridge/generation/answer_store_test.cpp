@@ -172,6 +172,10 @@ TEST_F(Answers, AProxysWebPageIsNotSuccess)
     answers.flushPendingMessages(context);
     EXPECT_THAT(queued(), IsEmpty());
     EXPECT_THAT(inCloud(), ElementsAre("7:kept"));
+
+    cloud.script("/chat/7/append", { .body = "saved" });
+    save("7", "another");
+    EXPECT_THAT(queued(), IsEmpty()) << "the cloud may answer with any other text";
 }
 
 } // namespace

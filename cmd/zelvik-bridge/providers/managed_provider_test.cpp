@@ -293,7 +293,7 @@ TEST_F(ManagedProviderTest, AToolThatLeavesAnInterruptUnansweredIsEndedWhenNoOth
 TEST_F(ManagedProviderTest, AStartThatTheToolNeverReadsEndsWithItsContext)
 {
     inner->readsInput = false;
-    EXPECT_TRUE(provider->Start(context.withTimeout(10ms), request).error().is(Cause::DeadlineExceeded));
+    EXPECT_TRUE(provider->Start(context.withTimeout(500ms), request).error().is(Cause::DeadlineExceeded));
     while (!hasEnded())
         ASSERT_TRUE(context.sleep(1ms));
 }

@@ -144,7 +144,7 @@ Result<mcp::mcpResult> WriteTools::toolAppendToDoc(
     WrittenDocument const change { document.Title, document.Body, document.IsPublished, document.IsArchived };
     auto const response = TRY(within(
         fmt::format("append to doc {}", id), cloud::cloudPost(context, account, pathOf(id), json::encode(change))));
-    if (!cloud::isCloudResponse(response))
+    if (!text::isBlank(response) && !json::decode<json::Raw>(response))
         return fail(
             "something else than the wiki has answered, so the text may not be saved. Look at the document, then "
             "try again");
