@@ -16,7 +16,7 @@ namespace {
 
 struct TableEntry {
     int id;
-    char state; // R running, S sleeping, T stopped, Z zombie…
+    char state; // R running, S sleeping, D in a system call that can't be interrupted, T stopped, Z zombie…
     int parent;
     int session;
 };
@@ -56,15 +56,17 @@ std::vector<int> stopTree(int root)
 
     stop(root);
     constexpr int maxRounds = 100;
-    bool settled = tree.empty();
-    for (int round = 0; !settled && round < maxRounds; ++round) {
-        settled = true;
+    // A process can fork between the listing of a table and the reading of its state, so one quiet round isn't enough.
+    int quietRounds = 0;
+    for (int round = 0; !tree.empty() && quietRounds < 2 && round < maxRounds; ++round) {
+        ++quietRounds;
         for (auto const& process : processTable()) {
             if (inTree(process.id)) {
-                settled = settled && process.state != 'R' && process.state != 'S'; // it may still fork
+                if (std::string_view("RSD").contains(process.state)) // it may still fork
+                    quietRounds = 0;
             } else if (inTree(process.parent) || inTree(process.session)) {
                 stop(process.id);
-                settled = false;
+                quietRounds = 0;
             }
         }
     }
