@@ -278,7 +278,7 @@ TEST_F(ManagedProviderTest, AToolThatLeavesAnInterruptUnansweredIsEndedWhenNoOth
         = [&](std::string_view segment) { return provider->Interrupt(context.withTimeout(10ms), segment); };
     auto const stopped = begin("segment-1");
     auto const other = begin("segment-2");
-    EXPECT_TRUE(interrupt("segment-1"));
+    EXPECT_TRUE(provider->Interrupt(context, "segment-1"));
     inner->answers = false;
     EXPECT_TRUE(interrupt("segment-1").error().is(Cause::DeadlineExceeded));
     EXPECT_TRUE(context.sleep(50ms));
