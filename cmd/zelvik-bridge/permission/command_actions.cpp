@@ -433,7 +433,7 @@ private:
     {
         change(file);
         if (!isScratch(file))
-            actions_.kinds.insert(">");
+            actions_.kinds.insert("> " + file);
     }
 
     void change(std::string const& file, PathUse use = PathUse::Change)
