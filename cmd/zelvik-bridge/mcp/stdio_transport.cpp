@@ -56,8 +56,6 @@ Result<> MCPServer::RunStdio(Context const& context, Log& log, int input, int ou
         auto response = dispatch(call, *request);
         watch.endCall();
         if (response && !isGivenUp()) {
-            if (response->result)
-                response->result = withoutPictures(*std::move(response->result));
             auto written = writeRPC(context, output, *response);
             if (!written && !context.ended())
                 return within("write", std::move(written));

@@ -25,9 +25,6 @@ struct CommandActions {
 // The command starts in the folder, or in the worktree if that is empty.
 CommandActions readCommand(std::string_view command, std::string_view worktree, std::string_view folder);
 
-// Codex runs every command as /bin/bash -lc 'command'. Gives that command, if it can be followed, or the text itself.
-std::string withoutShell(std::string_view command);
-
 // The steps that drop a stash, move or overwrite a branch, delete one that isn't merged, or remove a worktree. All
 // worktrees of a repository share these, so such a step can lose work that isn't the run's.
 inline constexpr char sharedWorkPattern[] = R"(^git (?:stash (?:-\S+ )*(?:pop|drop|clear|branch)\b)"
