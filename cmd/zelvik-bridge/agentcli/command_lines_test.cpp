@@ -80,13 +80,21 @@ TEST(CommandLines, OfCodex)
         R"(-a never exec --sandbox read-only resume --skip-git-repo-check -c approval_policy="never" --json -- S - < Mend)");
 }
 
-TEST(CommandLines, ATaskThatIsTooLongOrNotTypedComesOnStandardInput)
+TEST(CommandLines, ATaskThatIsTooLongOrQuotesOthersComesOnStandardInput)
 {
     for (auto const* const cli : { "claude", "codex" }) {
         auto ofBuild = task(cli, "", "The test printed 7");
         ofBuild.typed.clear();
         EXPECT_EQ(cliArgs(ofBuild).input, "The test printed 7");
         EXPECT_THAT(line(cliArgs(ofBuild)), Not(HasSubstr("printed 7 ")));
+
+        auto followUp = task(cli, "", "The code is 4711\n\nMend @src/a.ts");
+        followUp.typed = "Mend @src/a.ts";
+        followUp.quotesAnswers = true;
+        for (auto const& invocation : { cliArgs(followUp), cliAskArgs(followUp) }) {
+            EXPECT_EQ(invocation.input, followUp.text) << "what the user has typed can still name files";
+            EXPECT_THAT(invocation.arguments, Each(Not(HasSubstr("4711"))));
+        }
     }
     std::string const longest(128 * 1024 - 1, 'a');
     for (auto const* const cli : { "claude", "codex" }) {
