@@ -45,7 +45,7 @@ struct ToolEvent {
     std::string Result;
     std::string Command;
     std::string WorkingDirectory; // its path, for the pages of this computer
-    std::string WorkspaceName;    // the same without the path; set by the ledger
+    std::string WorkspaceName;    // the same without the path; set by the emitter
 
     static constexpr auto fields
         = json::fields(json::field("callId", &ToolEvent::CallID), json::field("name", &ToolEvent::Name),

@@ -41,6 +41,21 @@ TEST_F(EmitterTest, NumbersEventsAndLeavesAGapForADroppedOne)
             "1 id-1 conversation-1 segment-1", "3 own conversation-1 segment-1", "5 id-5 conversation-1 segment-1"));
 }
 
+TEST_F(EmitterTest, NamesTheFolderOfToolsAndRequestsAlsoWithoutItsPath)
+{
+    auto stream = emitter.takeStream(2);
+    auto const& context = Context::background();
+    emitter.emit(context, EventKind::toolStarted,
+        { .Tool = ToolEvent { .CallID = "c", .Name = "Bash", .WorkingDirectory = "/home/me/notes" } });
+    emitter.emit(context, EventKind::approvalRequested,
+        { .Approval = ApprovalEvent { .RequestID = "r", .Action = "Bash", .WorkingDirectory = "/home/me/notes" } });
+    emitter.close();
+    auto const events = testing::readAllEvents(stream);
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(events[0].Data.Tool->WorkspaceName, "Managed workspace / notes");
+    EXPECT_EQ(events[1].Data.Approval->WorkspaceName, "Managed workspace / notes");
+}
+
 TEST_F(EmitterTest, LetsNothingFollowTheTerminalStatus)
 {
     auto stream = emitter.takeStream(8);

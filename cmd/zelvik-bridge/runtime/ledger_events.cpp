@@ -29,12 +29,6 @@ std::string safeLocalRuntimeErrorCode(std::string_view code)
 
 Result<> sanitizeLocalRuntimeEvent(EventEnvelope& event)
 {
-    auto const nameWorkspace = [](auto& subject) {
-        if (subject)
-            subject->WorkspaceName = managedWorkspaceName(subject->WorkingDirectory);
-    };
-    nameWorkspace(event.Data.Tool);
-    nameWorkspace(event.Data.Approval);
     if (text::isBlank(event.EventID))
         return fail("AI runtime event ID is required");
     if (event.Kind == EventKind::error)

@@ -27,8 +27,9 @@ std::vector<EventEnvelope> withoutLocalFolders(std::vector<EventEnvelope> events
     auto const hideFolder = [](auto& subject) {
         if (!subject)
             return;
-        if (subject->WorkingDirectory.empty()) // earlier versions stored the path under the other key
-            subject->WorkspaceName = airuntimeprotocol::managedWorkspaceName(subject->WorkspaceName);
+        // Earlier versions stored the path under the other key.
+        subject->WorkspaceName = airuntimeprotocol::managedWorkspaceName(
+            text::firstNonBlank({ subject->WorkingDirectory, subject->WorkspaceName }));
         subject->WorkingDirectory.clear();
     };
     for (auto& event : events) {
