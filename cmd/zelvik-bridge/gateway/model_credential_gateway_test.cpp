@@ -174,6 +174,12 @@ TEST_F(ModelGateway, PutsTheCredentialInPlaceOfTheToken)
     send("anthropic/v1/messages", both);
     EXPECT_EQ(received.back().headers.get("Authorization"), "Bearer secret");
     EXPECT_FALSE(received.back().headers.has("x-api-key"));
+
+    http::Headers ofOther;
+    ofOther.set("x-api-key", gateway.issue("run-1", "openai", "secret", 2h, 9).value());
+    send("openai/v1/responses", ofOther);
+    EXPECT_EQ(received.back().headers.get("Authorization"), "Bearer secret");
+    EXPECT_FALSE(received.back().headers.has("x-api-key"));
 }
 
 TEST_F(ModelGateway, FollowsACredentialThatIsRenewed)
