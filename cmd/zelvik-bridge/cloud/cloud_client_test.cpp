@@ -70,6 +70,10 @@ TEST_F(CloudClient, ErrorsRepeatNoTokenAndNoWholeWebPage)
     std::string const detail(2000, 'x');
     EXPECT_EQ(
         refusal("{\"detail\": \"" + detail + cloud_.token + "\"}"), "HTTP 403: {\"detail\": \"" + detail + "***\"}");
+
+    http::ClientRequest request;
+    request.headers.set("Authorization", "Bearer to");
+    EXPECT_EQ(refusalText(request, "Go to the top"), "Go to the top");
 }
 
 TEST_F(CloudClient, ARedirectedWriteFails)
