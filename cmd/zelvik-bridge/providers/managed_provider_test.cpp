@@ -340,6 +340,13 @@ TEST_F(ManagedProviderTest, AnEndedToolIsStartedForItsModelsWhenTheyCanHaveChang
             },
             ModelRefresh::IfOutdated },
         { "a sign-in", [] {}, ModelRefresh::Always },
+        { "the user, while another refresh looks for changes",
+            [&] {
+                auto const status = setup->hang();
+                for (auto const kind : { ModelRefresh::IfOutdated, ModelRefresh::Always })
+                    EXPECT_FALSE(provider->RefreshCatalogue(context.withTimeout(10ms), kind));
+            },
+            ModelRefresh::IfOutdated },
     };
     inner->usable = false;
     ASSERT_EQ(describe(), "ready 1 ");
