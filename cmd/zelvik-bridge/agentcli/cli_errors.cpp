@@ -10,6 +10,7 @@
 namespace zelvik::agentcli {
 namespace {
 
+// Callers rely on the code that each of these phrases leads to.
 constexpr std::string_view missing[]
     = { "command not found", "not found on path", "no such file", "executable file not found" };
 constexpr std::string_view signedOut[] = { "not signed in", "unauthorized", "invalid api key", "invalid token",

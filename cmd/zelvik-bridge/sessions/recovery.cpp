@@ -70,7 +70,7 @@ void runRecoveredAIRuntimeTurn(
     auto events = reattach(context, runtime, turn, running);
     TurnRecorder recorder(runtime, turn.key);
     auto const read = events ? recordEvents(context, *events, recorder) : fail(events.error());
-    switch (running.end(context, read, recorder.hasFinalStatus())) {
+    switch (running.outcome(context, read, recorder.hasFinalStatus())) {
     case TurnEnd::Reported:
         return recorder.complete();
     case TurnEnd::Interrupted:

@@ -36,7 +36,7 @@ void RunningTurn::stop(std::string_view segmentId)
     cancel();
 }
 
-TurnEnd RunningTurn::end(Context const& context, Result<> const& read, bool hasFinalStatus) const
+TurnEnd RunningTurn::outcome(Context const& context, Result<> const& read, bool hasFinalStatus) const
 {
     if (hasFinalStatus && (read || isStopped_ || context.ended()))
         return TurnEnd::Reported;

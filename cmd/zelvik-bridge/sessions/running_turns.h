@@ -46,7 +46,7 @@ public:
 
     // How the turn has ended, once the provider's events have been read or given up. The context is the turn's own with
     // its time limit.
-    TurnEnd end(Context const&, Result<> const& read, bool hasFinalStatus) const;
+    TurnEnd outcome(Context const&, Result<> const& read, bool hasFinalStatus) const;
 
 private:
     Cancellation cancellation_;
