@@ -24,7 +24,7 @@ void linkIgnoredDeps(
 // that every build writes to are removed, so that it makes its own.
 std::vector<Path> linkedDepDirs(Context const&, Path const& source, Path const& worktree);
 
-// Removes the links again, and the folders with a link to each package, so that others can be installed.
+// Before the worktree's install command runs: removes the links to the packages that it installs.
 void unlinkDepDirs(Context const&, Path const& source, Path const& worktree);
 
 } // namespace zelvik::runs

@@ -1,0 +1,79 @@
+#include "runs/python_packages.h"
+
+#include "runs/dependencies.h"
+#include "runs/shell_command.h"
+#include "runs/test_runs.h"
+
+namespace zelvik::runs {
+namespace {
+
+using PythonPackagesTest = TestRuns;
+
+TEST_F(PythonPackagesTest, NeverInstallsTheProjectItself)
+{
+    write(source / "wheels/lib-1.0.whl", "");
+    write(source / "requirements/base.txt", "flask\n");
+    write(source / "requirements/dev.txt", "-r base.txt\n-e .\n");
+    write(source / ".venv/bin/pip", "");
+    std::pair<char const*, bool> const cases[] = {
+        { "flask==3.0 # see ./docs\n\n-r requirements/base.txt\n--find-links=./wheels", true },
+        { "./wheels/lib-1.0.whl", true },
+        { "-e git+https://git.example/lib.git#egg=lib\nlib @ https://files.example/lib.whl", true },
+        { "flask\r\n-e .\r\n", false },
+        { "--editable=.[dev]", false },
+        { "-e file:.#egg=app", false },
+        { " ./packages/cart ; python_version > '3'", false },
+        { "-e packages/cart", false },
+        { "-r requirements/dev.txt", false },
+    };
+    for (auto const& [requirements, isInstalled] : cases) {
+        write(source / "requirements.txt", requirements);
+        EXPECT_EQ(installCommandFor(source), isInstalled ? ".venv/bin/pip install -r requirements.txt" : "")
+            << requirements;
+    }
+}
+
+TEST_F(PythonPackagesTest, UsesThePipOfTheProject)
+{
+    write(source / "requirements.txt", "flask\n");
+    testing::addProgram(bin() / "pip", "echo 'error: externally-managed-environment'; exit 1");
+    commit(source, "requirements.txt", "flask\n");
+    auto const folder = runs.worktrees.setupWorktree(forever, source, "work", "main", "run-1").value();
+    write(source / "requirements.txt", "flask\ndjango\n");
+    auto const install = [&] { return prepareWorktreeDependencies(forever, source, folder, "main"); };
+    EXPECT_TRUE(install().ran && install().ok) << "the system's packages don't come from pip";
+    EXPECT_TRUE(removeAll(bin() / "pip"));
+    EXPECT_FALSE(install().ran);
+    testing::addProgram(bin() / "pip", "echo 'no network'; exit 1");
+    EXPECT_FALSE(install().ok);
+
+    write(folder / "venv/pyvenv.cfg", "");
+    EXPECT_FALSE(install().ran) << "made without pip";
+    testing::addProgram(folder / "venv/bin/pip", "echo $*");
+    EXPECT_EQ(install().output, "install -r requirements.txt\n");
+}
+
+// As setuptools and others leave it after "pip install -e .".
+TEST_F(PythonPackagesTest, ChecksLoadTheWorktreesSources)
+{
+    commit(source, ".gitignore", ".venv\n_version.py\n__pycache__\n");
+    commit(source, "src/cart/__init__.py", "");
+    auto const packages = source / ".venv/lib/python3.12/site-packages";
+    write(packages / "other.pth", "import other\n/somewhere/src\n");
+    write(source / "src/cart/__pycache__/cart.pyc", "");
+    auto const folder = runs.worktrees.setupWorktree(forever, source, "work", "main", "run-1").value();
+    auto const path = [&](Path const& where) { return runShellCommand(forever, where, "echo $PYTHONPATH").output; };
+    EXPECT_EQ(path(folder), "\n") << "not installed as editable";
+
+    write(packages / "__editable__.cart-1.0.pth", (source / "src").native());
+    EXPECT_EQ(path(source), "\n");
+    EXPECT_EQ(path(folder), (folder / "src").native() + "\n");
+    testing::EnvironmentVariable const users("PYTHONPATH", "/users");
+    EXPECT_EQ(path(folder), (folder / "src").native() + ":/users\n");
+
+    write(source / "src/cart/_version.py", "");
+    EXPECT_EQ(path(folder), "/users\n") << "only the source checkout has all modules";
+}
+
+} // namespace
+} // namespace zelvik::runs
