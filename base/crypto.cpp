@@ -26,14 +26,6 @@ unsigned char* bytesOf(std::string& text)
     return reinterpret_cast<unsigned char*>(text.data());
 }
 
-std::string encodeBase64(std::string_view bytes, int variant)
-{
-    std::string text(sodium_base64_encoded_len(bytes.size(), variant), '\0');
-    sodium_bin2base64(text.data(), text.size(), bytesOf(bytes), bytes.size(), variant);
-    text.pop_back(); // the terminating NUL
-    return text;
-}
-
 constexpr std::size_t aesGcmTagSize = 16;
 
 // OpenSSL's, because libsodium's AES-GCM needs processor support. Sealing writes the tag; opening checks it.
@@ -155,12 +147,11 @@ void Sha256::Free::operator()(evp_md_ctx_st* state) const
 
 std::string base64(std::string_view bytes)
 {
-    return encodeBase64(bytes, sodium_base64_VARIANT_ORIGINAL);
-}
-
-std::string base64Url(std::string_view bytes)
-{
-    return encodeBase64(bytes, sodium_base64_VARIANT_URLSAFE_NO_PADDING);
+    constexpr auto variant = sodium_base64_VARIANT_ORIGINAL;
+    std::string text(sodium_base64_encoded_len(bytes.size(), variant), '\0');
+    sodium_bin2base64(text.data(), text.size(), bytesOf(bytes), bytes.size(), variant);
+    text.pop_back(); // the terminating NUL
+    return text;
 }
 
 Result<std::string> decodeBase64(std::string_view text)

@@ -58,7 +58,6 @@ private:
 
 std::string base64(std::string_view bytes);         // standard alphabet, with padding
 Result<std::string> decodeBase64(std::string_view); // strict: no blanks, padding required
-std::string base64Url(std::string_view bytes);      // URL alphabet, without padding
 
 // AES-256-GCM. A sealed value is a random nonce, the ciphertext and the tag. It opens only with the same key and
 // additional data.

@@ -66,20 +66,18 @@ TEST(Crypto, EncodesBase64)
 {
     struct {
         std::string_view bytes;
-        char const* standard;
-        char const* url;
+        char const* text;
     } const cases[] = {
-        { "", "", "" },
-        { "f", "Zg==", "Zg" },
-        { "fo", "Zm8=", "Zm8" },
-        { "foo", "Zm9v", "Zm9v" },
-        { { "\0\xfb\xff", 3 }, "APv/", "APv_" },
-        { "\xfb\xef\xbe>", "++++Pg==", "----Pg" },
+        { "", "" },
+        { "f", "Zg==" },
+        { "fo", "Zm8=" },
+        { "foo", "Zm9v" },
+        { { "\0\xfb\xff", 3 }, "APv/" },
+        { "\xfb\xef\xbe>", "++++Pg==" },
     };
-    for (auto const& [bytes, standard, url] : cases) {
-        EXPECT_EQ(base64(bytes), standard);
-        EXPECT_EQ(base64Url(bytes), url);
-        EXPECT_EQ(decodeBase64(standard).value(), bytes);
+    for (auto const& [bytes, text] : cases) {
+        EXPECT_EQ(base64(bytes), text);
+        EXPECT_EQ(decodeBase64(text).value(), bytes);
     }
     for (char const* bad :
         { "Zg", "Zg=", "Zg===", "Zg==Zg==", "Z", " Zg==", "Zg==\n", "Zm9\nv", "----", "Zh==", "====" })

@@ -16,6 +16,7 @@ public:
     struct Callbacks {
         std::function<Result<>(std::string_view data)> onData = {}; // trimmed; may be empty
         std::function<Result<>()> onEventEnd = {};                  // at the blank line after one or more data lines
+        std::function<Result<>(std::string_view line)> onOtherLine = {}; // otherwise skipped
     };
 
     enum class LongLines { Fail, Skip };

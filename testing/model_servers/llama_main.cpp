@@ -204,6 +204,8 @@ public:
     {
         if (!server_.isReady())
             return sendError(reply, 503, "unavailable_error", "Loading model");
+        if (request.method == "GET" && server_.script().answersAnyGet)
+            return reply.send(200, "ok");
         if (!request.path.starts_with(prefix_))
             return sendError(reply, 404, "not_found_error", "File Not Found");
         request.path.erase(0, prefix_.size());

@@ -47,6 +47,7 @@ struct ModelScript {
     int loadMs = 0;            // until the server is ready
     std::string readyWhenFile; // and until this file exists
     bool neverReady = false;
+    bool answersAnyGet = false;    // with 200, whatever the path
     std::string errorOutput;       // written to standard error at the start
     std::optional<int> exitStatus; // exits instead of getting ready; a bad model gives 1
 
@@ -61,6 +62,7 @@ struct ModelScript {
     static constexpr auto fields = json::fields(json::optional("loadMs", &ModelScript::loadMs),
         json::optional("readyWhenFile", &ModelScript::readyWhenFile),
         json::optional("neverReady", &ModelScript::neverReady),
+        json::optional("answersAnyGet", &ModelScript::answersAnyGet),
         json::optional("errorOutput", &ModelScript::errorOutput),
         json::optional("exitStatus", &ModelScript::exitStatus), json::optional("responses", &ModelScript::responses),
         json::optional("repeatLast", &ModelScript::repeatLast),

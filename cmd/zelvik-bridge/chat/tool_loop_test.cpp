@@ -132,6 +132,8 @@ TEST_F(ToolLoop, AFailureAfterTheFirstResponseIsLoggedAndEndsTheStream)
     Case const cases[] = {
         { { { .steps = { { .content = "Cut", .toolName = "echo", .error = "out of memory" } } } }, { "Cut", "[DONE]" },
             "turn 0 stream error: llama-server reported an error: out of memory" },
+        { { { .body = "error: {\"code\":400,\"message\":\"too long\"}\n\n" } }, { "[DONE]" },
+            "turn 0 stream error: llama-server reported an error: too long" }, // before September 2025
         { { says(std::string(1 << 20, 'x')) }, { "[DONE]" }, "turn 0 stream error: a line of the event stream" },
         { { { .steps = { { .content = "Cut", .crash = true } } } }, { "Cut", "[DONE]" }, "turn 0 stream error: " },
         { { callsEcho(), overloaded }, { executing, complete, "[DONE]" }, "turn 1 HTTP 503: busy\n" },
@@ -149,7 +151,7 @@ TEST_F(ToolLoop, AFailureAfterTheFirstResponseIsLoggedAndEndsTheStream)
         SCOPED_TRACE(logged);
         EXPECT_EQ(stream(), events);
         EXPECT_THAT(log.take(), ElementsAre(StartsWith("[local-llm] tool-loop " + logged)));
-        if (responses[0].steps[0].crash) {
+        if (!responses[0].steps.empty() && responses[0].steps[0].crash) {
             ASSERT_TRUE(model->waitForRunningServers(0));
         }
     }

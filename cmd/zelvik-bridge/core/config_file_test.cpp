@@ -174,6 +174,28 @@ TEST(ConfigFile, AFailedSaveKeepsTheNewValuesInMemory)
     EXPECT_EQ(store.snapshot().user_id, 7u);
 }
 
+TEST(ConfigFile, WritingCanBeAllowedInTheFileWhileTheDaemonRuns)
+{
+    TemporaryHome const home;
+    auto const path = home / "config.json";
+    auto const daemon = LoadConfig(path).value();
+    struct {
+        char const* text;
+        bool isAllowed;
+    } const edits[] = {
+        { R"({"write_enabled": true, "user_id": 1})", true },
+        { R"({"write_enabled": fal)", true },
+        { "{}", false },
+    };
+    for (auto const& [text, isAllowed] : edits) {
+        ASSERT_TRUE(replaceFile(path, text, Access::Private));
+        ASSERT_TRUE(daemon->change([](Config& config) { config.user_id += 2; }));
+        EXPECT_EQ(daemon->snapshot().write_enabled, isAllowed) << text;
+        EXPECT_EQ(LoadConfig(path).value()->snapshot().write_enabled, isAllowed) << text;
+    }
+    EXPECT_EQ(daemon->snapshot().user_id, 6u) << "all other settings are the daemon's";
+}
+
 TEST(ConfigFile, AFollowedFileIsReadAgainWhenItHasChanged)
 {
     TemporaryHome const home;

@@ -84,6 +84,11 @@ public:
         return TRY(requestLocalEmbeddingVectors(context, endpoint->BaseURL, model_.ID, { query })).front();
     }
 
+    Result<> waitUntilLoaded(Context const& context) override
+    {
+        return models_.startInBackground(model_, llmserver::serverMode::Embedding).join(context);
+    }
+
     std::string const& ModelID() const override { return model_.ID; }
 
     std::string const& FileID() const override { return vectorsID_; }

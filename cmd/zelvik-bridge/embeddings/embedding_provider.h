@@ -22,8 +22,12 @@ public:
     // cannot be started, and with errTextTooLong if it refuses a text for its length or takes too long.
     virtual Result<std::vector<EmbeddingVector>> Embed(Context const&, std::vector<std::string> const& texts) = 0;
 
-    // The vector of a search query. Never waits for a server to start: fails, and starts it in the background.
+    // The vector of a search query. Never waits for a server to start: fails with errModelUnavailable, and starts it in
+    // the background.
     virtual Result<EmbeddingVector> embedQuery(Context const&, std::string const& query) = 0;
+
+    // Waits for that start, which goes on if the context ends.
+    virtual Result<> waitUntilLoaded(Context const&) { return {}; }
 
     // Vectors are stored under this id.
     virtual std::string const& ModelID() const = 0;

@@ -408,6 +408,29 @@ TEST_F(LocalEmbeddingsTest, ASearchWaitsOnlyBrieflyWhileDocumentsAreEmbedded)
     EXPECT_FALSE(embeddings.isComputing());
 }
 
+TEST_F(LocalEmbeddingsTest, ASearchWithoutResultsWaitsUntilTheModelIsLoaded)
+{
+    testing::EnvironmentVariable const engines("LLAMA_DIR", testing::fakeEnginesFolder());
+    auto const ready = home / "ready";
+    testing::FakeModel const model(home / "e-Embedding.gguf", { .readyWhenFile = ready.string() });
+    ASSERT_TRUE(createFile(ready, "", Access::Ordinary));
+    add({ { 1, "kettle", "" } });
+    LocalEmbeddings indexed(config, *cache, installedModels, tasks, log, clock);
+    SemanticSearch installedSearch(config, *cache, installedModels);
+    ASSERT_EQ(indexed.refreshLocalEmbeddings(context), 1u);
+    installedModels.stopServers();
+    ASSERT_TRUE(std::filesystem::remove(ready));
+
+    SemanticQuery query { .text = "kettle", .limit = 9 };
+    EXPECT_TRUE(installedSearch.find(context.withTimeout(100ms), 1, query).error().is(Cause::DeadlineExceeded));
+    query.documents = { 1 };
+    EXPECT_TRUE(installedSearch.find(context, 1, query).error().is(errModelUnavailable)) << "it has a result";
+    ASSERT_TRUE(createFile(ready, "", Access::Ordinary));
+    query.documents = {};
+    EXPECT_EQ(installedSearch.find(context, 1, query).value().rows.size(), 1u);
+    EXPECT_EQ(model.starts().size(), 2u) << "the first search was given up, but not its start";
+}
+
 TEST_F(LocalEmbeddingsTest, TheRouteSetsTheModel)
 {
     EXPECT_EQ(route("GET"), "200 {\"available\":true,\"effective_model\":\"e-Embedding\",\"model\":\"\"}\n");

@@ -40,11 +40,22 @@ http::ClientRequest completionRequest(std::string_view baseURL, std::string body
     return request;
 }
 
-std::string errorMessage(json::Value const& error)
+std::unexpected<Error> reportedError(json::Value const& error)
 {
-    if (auto const message = error.textAt("message"); !message.empty())
-        return std::string(message);
-    return error.text() ? *error.text() : json::encode(error);
+    auto message = std::string(error.textAt("message"));
+    if (message.empty())
+        message = error.text() ? *error.text() : json::encode(error);
+    return fail("llama-server reported an error: {}", message);
+}
+
+// Before September 2025, llama-server sent an error in a line of its own kind, and nothing after it.
+Result<> checkOtherLine(std::string_view line)
+{
+    constexpr std::string_view errorPrefix = "error:";
+    if (!line.starts_with(errorPrefix))
+        return {};
+    line.remove_prefix(errorPrefix.size());
+    return reportedError(json::decode(line).value_or(json::Value(line)));
 }
 
 } // namespace
@@ -122,13 +133,13 @@ Result<StreamedResponse> streamLLM(Context const& context, std::string_view base
         if (!chunk)
             return {};
         if (!chunk->error.isNull())
-            return fail("llama-server reported an error: {}", errorMessage(chunk->error));
+            return reportedError(chunk->error);
         if (auto const& timings = chunk->timings; timings.predicted_n > 0)
             chunk->usage = { timings.cache_n + timings.prompt_n, timings.predicted_n };
         onChunk(*chunk);
         return {};
     };
-    http::EventStreamReader reader(options.lineLimit, { .onData = onData });
+    http::EventStreamReader reader(options.lineLimit, { .onData = onData, .onOtherLine = checkOtherLine });
 
     StreamedResponse streamed;
     auto request = completionRequest(baseURL, std::move(body), options.timeout);

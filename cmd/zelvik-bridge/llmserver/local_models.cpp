@@ -145,38 +145,35 @@ std::optional<Endpoint> LocalModels::readyServer(Installed const& model, serverM
     return endpoint;
 }
 
-void LocalModels::startInBackground(Installed const& model, serverMode mode)
+Task LocalModels::startInBackground(Installed const& model, serverMode mode)
 {
     ServerPool::Key const key { model.ID, mode };
-    auto const start = std::make_shared<Cancellation>(Context::background());
     std::lock_guard lock(starts_->mutex);
-    if (!starts_->servers.emplace(key, start).second)
-        return;
-    auto const task
-        = tasks_.start("pre-warm", [this, starts = starts_, start, model, mode, key](Context const& context) {
-              OnCancel const onShutdown(context, [&] { start->cancel(); });
-              auto const started = ensureRunning(start->context(), model, mode);
-              if (!started && !start->context().ended() && !started.error().is(errShuttingDown))
-                  log_("[local-llm] pre-warm of {} failed: {}", model.ID, started.error().text());
-              std::lock_guard ended(starts->mutex);
-              starts->servers.erase(key);
-          });
-    if (!task)
-        starts_->servers.erase(key);
+    auto& task = starts_->tasks[key];
+    if (!task) {
+        task = tasks_.start("pre-warm", [this, starts = starts_, model, mode, key](Context const& context) {
+            auto const started = ensureRunning(context, model, mode);
+            if (!started && !context.ended() && !started.error().is(errShuttingDown))
+                log_("[local-llm] pre-warm of {} failed: {}", model.ID, started.error().text());
+            std::lock_guard ended(starts->mutex);
+            starts->tasks.erase(key);
+        });
+    }
+    return task;
 }
 
 void LocalModels::cancelBackgroundStarts(ServerPool::Matches const& matches)
 {
-    std::vector<std::shared_ptr<Cancellation>> cancelled;
+    std::vector<Task> cancelled;
     {
         std::lock_guard lock(starts_->mutex);
-        for (auto const& [key, start] : starts_->servers) {
+        for (auto const& [key, task] : starts_->tasks) {
             if (matches(key))
-                cancelled.push_back(start);
+                cancelled.push_back(task);
         }
     }
-    for (auto const& start : cancelled)
-        start->cancel();
+    for (auto const& task : cancelled)
+        task.cancel();
 }
 
 void LocalModels::stopWhenUnused(ServerPool::Matches const& matches)

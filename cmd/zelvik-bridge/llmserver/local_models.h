@@ -63,6 +63,9 @@ public:
     // The model's server if it is ready. Otherwise it is started in the background, for a later call.
     std::optional<Endpoint> readyServer(Installed const&, serverMode);
 
+    // The task that starts the model's server. There is never more than one.
+    Task startInBackground(Installed const&, serverMode);
+
     // One answer of an installed chat model, whose server is started if necessary.
     Result<std::string> localCompleteModel(Context const&, std::string_view modelID, CompletionPrompt const&);
 
@@ -79,7 +82,6 @@ public:
 
 private:
     Engine resolvedEngine(Context const&) const;
-    void startInBackground(Installed const&, serverMode);
     void cancelBackgroundStarts(ServerPool::Matches const&);
 
     ConfigStore const& config_;
@@ -89,8 +91,8 @@ private:
 
     // The servers that start in the background. Shared with the tasks, which may outlive this object for a moment.
     struct Starts {
-        std::mutex mutex; // guards servers
-        std::map<ServerPool::Key, std::shared_ptr<Cancellation>> servers;
+        std::mutex mutex; // guards tasks
+        std::map<ServerPool::Key, Task> tasks;
     };
     std::shared_ptr<Starts> const starts_ = std::make_shared<Starts>();
 };

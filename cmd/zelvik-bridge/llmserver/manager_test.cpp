@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "llmserver/chat_client.h"
 #include "net/http_client.h"
 #include "platform/child_process.h"
 #include "testing/environment_variable.h"
@@ -97,9 +98,13 @@ TEST_F(ManagerTest, AnOlderServerIsUsedWithoutASecretPath)
             testing::fakeEnginesFolder().native()));
     testing::EnvironmentVariable const old("LLAMA_DIR", home / "old");
     Manager withOldServer(binaryResolver(), 4096, tasks, log, clock);
-    auto const endpoint = withOldServer.ensureRunning(context, installed(model), Engine::Cpu, serverMode::Chat).value();
-    EXPECT_EQ(endpoint.BaseURL, fmt::format("http://127.0.0.1:{}", model.starts().at(0).port));
-    EXPECT_EQ(http::send(context, { .url = endpoint.BaseURL + "/health" }).value().status, 200);
+    FakeModel const careless(home / "careless.gguf", { .answersAnyGet = true });
+    for (auto const* used : { &model, &careless }) {
+        auto const endpoint
+            = withOldServer.ensureRunning(context, installed(*used), Engine::Cpu, serverMode::Chat).value();
+        EXPECT_EQ(endpoint.BaseURL, fmt::format("http://127.0.0.1:{}", used->starts().at(0).port));
+        EXPECT_EQ(postLLM(context, endpoint.BaseURL, "{}").value().status, 200);
+    }
 }
 
 TEST_F(ManagerTest, ArgumentsFollowModeEngineAndProjector)

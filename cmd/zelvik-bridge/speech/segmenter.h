@@ -1,4 +1,5 @@
 // Cuts one channel's audio into segments: at a pause of 0.6 s once 1.2 s are buffered, and after 8 s at the latest.
+// Speech that follows a long noise begins a segment.
 #pragma once
 
 #include "speech/audio.h"
@@ -25,11 +26,13 @@ public:
     std::optional<audioSegment> flush();
 
 private:
+    std::size_t noiseBeforeSpeech() const;
     bool endsInPause() const;
     audioSegment cut(std::size_t length);
 
     Samples buffer_;
-    std::int64_t offset_ = 0; // the number of samples before the buffer
+    std::vector<double> levels_; // the root mean square of each whole frame in the buffer
+    std::int64_t offset_ = 0;    // the number of samples before the buffer
 };
 
 } // namespace zelvik::speech

@@ -7,6 +7,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::StartsWith;
 using Ids = std::vector<std::int64_t>;
 
 class WikiQueriesTest : public testing::TestWiki {
@@ -60,6 +61,19 @@ TEST_F(WikiQueriesTest, SnippetsHighlightTheMatch)
     EXPECT_EQ(json::encode(*wiki.readMatch(context, 1, "compost", 1).value()), json::encode(row));
     EXPECT_EQ(wiki.readMatch(context, 2, "compost", 1).value(), std::nullopt);
     EXPECT_EQ(wiki.readMatch(context, 1, "worms", 1).value(), std::nullopt);
+}
+
+TEST_F(WikiQueriesTest, ALongDocumentShowsItsBeginning)
+{
+    std::string text = "Orders by number:";
+    while (text.size() < 299'999)
+        text += " 1";
+    text += "0"; // the 300,000th character
+    add({ { 1, "Table", text } });
+    EXPECT_THAT(wiki.searchFTS(context, { 1 }, "order", 10).value().at(0).snippet, StartsWith("[Orders] by number"));
+    text += "0";
+    add({ { 2, "Longer table", text } });
+    EXPECT_EQ(wiki.readMatch(context, 1, "order", 2).value()->snippet, text.substr(0, 120) + "...");
 }
 
 TEST_F(WikiQueriesTest, FindsWordsInTextThatIsWrittenWithoutSpaces)

@@ -1,7 +1,10 @@
 #include "wiki/write_tools.h"
 
+#include "base/text.h"
 #include "testing/test_clock.h"
 #include "wiki/test_signed_in.h"
+
+#include <thread>
 
 namespace zelvik::wiki {
 namespace {
@@ -106,6 +109,18 @@ TEST_F(WriteToolsTest, AppendsToTheCloudsCurrentBody)
         R"({"Title":"Tea","Body":"Boil water.\nAñadir té","IsPublished":true,"IsArchived":false})");
     EXPECT_THAT(column("SELECT json_array(title, body, body_text, summary, created_at, created_by_id) FROM docs"),
         ElementsAre(R"(["Tea","Boil water.\nAñadir té","Boil water.\nAñadir té","Hot","then",2])"));
+}
+
+TEST_F(WriteToolsTest, AppendingAtTheSameTimeLosesNothing)
+{
+    {
+        std::vector<std::jthread> assistants;
+        for (int i = 0; i < 8; ++i)
+            assistants.emplace_back([&] { append({ { "id", 7 }, { "content", "more" } }); });
+    }
+    cloud.service.change([](testing::Workspace const& workspace) {
+        EXPECT_THAT(text::split(workspace.documents[0].Body, '\n'), SizeIs(9));
+    });
 }
 
 TEST_F(WriteToolsTest, AppendingPreservesRichText)
