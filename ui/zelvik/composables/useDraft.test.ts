@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createRenderer, nextTick, ref, type Ref } from 'vue'
-import { clearDraft, draftError, useDraft } from './useDraft'
+import { clearDraft, draftError, sendDraft, useDraft } from './useDraft'
 import type { FakeEngine } from '../utils/testing/fakeDatabase'
 
 const engine = vi.hoisted(() => ({ texts: new Map<string, string>(), broken: '' as FakeEngine['broken'] }))
@@ -82,6 +82,27 @@ test('a text that is sent while its page is left is not kept', async () => {
   clearDraft(draft)
   await settle()
   expect(await bodyOf('new')).toBe('')
+})
+
+test.each([
+  ['nothing', true, 'Sow in May.', ''],
+  ['more text', true, 'Sow in May. Water them', 'Water them'],
+  ['a correction', true, 'Sow in June.', 'Sow in June.'],
+  ['more text, but it fails', false, 'Sow in May. Water them', 'Sow in May. Water them'],
+])('of a draft that is sent while the user types %s, only what was sent goes', async (_, succeeds, typed, left) => {
+  const { draft } = open('new')
+  await settle()
+  Object.assign(draft, { title: 'Beans', body: 'Sow in May.' })
+  let answer!: (succeeds: boolean) => void
+  const sent = sendDraft(draft, () => new Promise((resolve) => (answer = resolve)))
+  draft.body = typed
+  await settle()
+  expect(await bodyOf('new')).toBe(typed) // the window may be closed now
+  answer(succeeds)
+  expect(await sent).toBe(succeeds)
+  expect(draft).toEqual({ title: succeeds ? '' : 'Beans', body: left })
+  await settle()
+  expect(await bodyOf('new')).toBe(left)
 })
 
 test('a draft in localStorage is taken over, and stays there until it is stored', async () => {

@@ -3,8 +3,12 @@
 /** The name under which earlier versions kept what belongs to everybody in the workspace. */
 export const workspaceOf = (account: string) => account.replace(/:\d+$/, '')
 
-// It may end in a port, but not behind a path: a number there is the workspace's, and the name that of a user.
+// Earlier versions had the service's address before the numbers:
+//   https://wiki.example/api:3:7   of user 7 in workspace 3
+//   https://wiki.example/api:3     of everybody in workspace 3
+//   http://localhost:8080:3        the same, where the address ends in a port
+// An address with a path doesn't end in a number, or the first of these would also be found for workspace 7.
 const address = String.raw`https?://(?:[^/]*|.*/.*(?<!:\d+))`
 
-/** Matches the name, also with the service's address before the numbers, where earlier versions had it. */
+/** Matches the name, with or without such an address. */
 export const namePattern = (name: string) => name.replace(/\d+(:\d+)?$/, (numbers) => `(?:${address}:)?${numbers}`)

@@ -47,6 +47,11 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'The file could not be saved.',
     'Save it in another folder, or free some space on the disk.',
   ],
+  [
+    /^The selected file must use the /,
+    'The file could not be saved under this name.',
+    'Add the ending, such as .docx, to the name.',
+  ],
   [/^the disk has too little space/, 'There is not enough space on the disk.', 'Free some space, then try again.'],
   [/^sha mismatch/, 'The download was damaged and has been deleted.', 'Try again to download it from the start.'],
   [

@@ -105,11 +105,16 @@ test('each question is sent with the document and the conversation so far', asyn
   ])
 })
 
-test('an answer is found again after a reload, whole and with its proposals', async () => {
+test('an answer is found again after a reload, whole and with its proposals and files', async () => {
   const before = await load()
   const proposal = { op: 'insert', explanation: 'Why', contentMarkdown: '# New' }
+  const artifact = { Kind: 'word', Name: 'Tea.docx', ContentType: 'application/x', Spec: { sections: [{}] } }
   streams['/code-agent/chat'] = [
-    [text('One '), `event: edit_proposal\ndata: ${JSON.stringify({ ...proposal, contentJson: '{}' })}`],
+    [
+      text('One '),
+      `event: generated_artifact\ndata: ${JSON.stringify({ generatedArtifact: true, artifact })}`,
+      `event: edit_proposal\ndata: ${JSON.stringify({ ...proposal, contentJson: '{}' })}`,
+    ],
   ]
   await before.ask('Which?', 'claude')
   await vi.waitFor(() => expect(before.state.questions[0]!.proposals).toHaveLength(1), 10_000)
@@ -125,6 +130,9 @@ test('an answer is found again after a reload, whole and with its proposals', as
   await idle(after)
   expect(outline(after)).toEqual(['Which?: One two three (completed)'])
   expect(after.state.questions[0]!.proposals).toEqual([proposal])
+  expect(after.state.questions[0]!.parts.slice(1)).toEqual([
+    { type: 'file', text: 'Tea.docx', contentType: 'application/x', record: artifact },
+  ])
   await after.add(after.state.questions[0]!.proposals[0]!)
   expect(body).toBe('Green tea# New')
   const later = await load()
@@ -133,6 +141,15 @@ test('an answer is found again after a reload, whole and with its proposals', as
 
   after.startOver()
   expect((await load()).state.questions).toEqual([])
+})
+
+test('an answer may be only a file', async () => {
+  const chat = await load()
+  const artifact = { Name: 'Tea.docx', ContentType: 'application/x' }
+  streams['/code-agent/chat'] = [[`event: generated_artifact\ndata: ${JSON.stringify({ artifact })}`, done]]
+  await chat.ask('As a file?', 'codex')
+  await idle(chat)
+  expect(chat.state.questions[0]).toMatchObject({ state: 'completed', parts: [{ text: 'Tea.docx' }] })
 })
 
 test('an answer that the bridge no longer has is reported as cut off', async () => {
