@@ -180,6 +180,27 @@ TEST(PermissionRules, JudgeACommandByTheFolderInWhichItStarts)
     }
 }
 
+// Behind a "cd" that fails, the line goes on where it was.
+TEST(PermissionRules, JudgeACommandByTheFoldersThatExist)
+{
+    testing::TemporaryHome const home;
+    makeFolder(home / "t/src", Access::Private).value();
+    struct {
+        char const* command;
+        char const* verdict;
+    } const cases[] = {
+        { "cd src; rm ../a", "allow" },
+        { "cd missing; rm ../a", "ask" },
+        { "cd missing || rm ../a", "ask" },
+        { "mkdir new; cd new; rm ../a", "allow" },
+        { "cd s*; rm ../a", "allow" },
+    };
+    for (auto const& [command, verdict] : cases) {
+        auto const signals = deriveSignals("Bash", { { "command", command } }, (home / "t").native());
+        EXPECT_EQ(defaultRuleset().evaluate("auto-outward", signals).Verdict, verdict) << command;
+    }
+}
+
 TEST(PermissionRules, JudgeACommandWithAWordThatIsTooLongForAPath)
 {
     json::Object const input { { "command", "echo /" + std::string(100'000, 'a') + "; rm \"$x\"" } };
