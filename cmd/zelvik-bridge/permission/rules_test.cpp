@@ -325,6 +325,18 @@ TEST(PermissionRules, TheCloudsRulesReplaceThePosturesButNotTheFloor)
     EXPECT_EQ(evaluate("ask", "Read", { { "path", "a" } }), "No matching rule; asking to be safe.");
 }
 
+TEST(PermissionRules, TheCloudsRulesHoldBehindAFolderToo)
+{
+    auto const rules = rulesetInForce(R"({"postures": {"auto": [
+        {"command": "^cd tools", "verdict": "allow"},
+        {"command": "^npm publish", "verdict": "ask"},
+        {"command": "^npm", "verdict": "allow"}]}})");
+    for (auto const& [command, verdict] : { std::pair { "cd web && npm test", "allow" },
+             { "cd web && npm publish", "ask" }, { "cd tools && ./build", "allow" }, { "cd web && ./build", "ask" } })
+        EXPECT_EQ(rules.evaluate("auto", deriveSignals("Bash", { { "command", command } }, "/w/t")).Verdict, verdict)
+            << command;
+}
+
 TEST(PermissionRules, InvalidRulesAreNeverInForce)
 {
     struct {
