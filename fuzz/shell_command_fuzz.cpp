@@ -5,7 +5,10 @@ namespace zelvik::fuzz {
 
 void testInput(std::string_view input)
 {
-    auto const [commands, isComplete] = shellsyntax::splitCommands(input);
+    auto const [commands, isComplete, last] = shellsyntax::splitCommands(input);
+    require(last < int(commands.size()), "the last command is one of them");
+    for (int i = 0; i < int(commands.size()); ++i)
+        require(commands[std::size_t(i)].follows < i, "a command follows an earlier one");
     if (!isComplete)
         return;
     for (auto const& command : commands) {

@@ -11,7 +11,7 @@ namespace {
 // changes, and "?" at the end a list that may not be complete.
 std::string outline(std::string_view text)
 {
-    auto const [commands, isComplete] = splitCommands(text);
+    auto const [commands, isComplete, last] = splitCommands(text);
     std::vector<std::string> lines;
     for (auto const& command : commands) {
         std::string line;
@@ -69,6 +69,38 @@ TEST(SplitCommands, FindsEverySimpleCommand)
     for (auto const& [text, commands] : cases)
         EXPECT_EQ(outline(text), commands) << text;
     EXPECT_EQ(splitCommands(" CI=1 'a'  b>c ; d").commands[0].source, "CI=1 'a'  b>c");
+}
+
+TEST(SplitCommands, KnowsWhichCommandRanBeforeInTheSameShell)
+{
+    struct {
+        std::string_view text;
+        std::string_view commands; // each behind the one that it follows
+    } const cases[] = {
+        { "a; b && c\nd || e", "a ab bc cd de" },
+        { "(a; b) && (c); d", "a ab c d" },
+        { "a; (b; (c); d); e", "a ab bc bd ae" },
+        { "a $(b; c); d", "b bc a ad" },
+        { "a `b`; c <<E\n$(d)\nE\ne", "b a ac cd ce" },
+        { "a; b | c | d; e", "a ab ac ad ae" },
+        { "a; b |\nc; d", "a ab ac ad" },
+        { "a; b && c & d", "a ab bc ad" },
+        { "a; b &&\nc & d", "a ab bc ad" },
+        { "a; { b; c; }; d", "a ab bc cd" },
+        { "a; { b; c; } | d; e", "a ab bc ad ae" },
+        { "a | while b; do c; done; d", "a b bc d" },
+        { "if a; then b; else c; fi & d", "a ab bc d" },
+        { "a && (b & c) | d", "a ab ac ad" },
+    };
+    for (auto const& [text, expected] : cases) {
+        std::vector<std::string> pairs;
+        auto const found = splitCommands(text);
+        for (auto const& command : found.commands) {
+            auto const before = command.follows < 0 ? "" : found.commands[std::size_t(command.follows)].words[0].text;
+            pairs.push_back(before + command.words[0].text);
+        }
+        EXPECT_EQ(text::join(pairs, " "), expected) << text;
+    }
 }
 
 TEST(SplitCommands, SaysWhatItCanNotFollowAndGoesOnBehindIt)

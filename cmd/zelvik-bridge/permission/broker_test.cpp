@@ -110,6 +110,19 @@ TEST_F(BrokerTest, AnApprovalCoversTheProgramInEveryLine)
     }
 }
 
+TEST_F(BrokerTest, AnApprovalOfAFolderCoversWhatRunsUnasked)
+{
+    auto first = ask(command("cd ../other && npm test"));
+    EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "allow", .Scope = "session" }));
+    EXPECT_EQ(first.get().Verdict, "allow");
+    EXPECT_EQ(ask(command("cd ../other && git status")).get().Reason, "Allowed for this session.");
+    for (auto const* other : { "cd .. && npm test", "cd ../other && docker ps", "cd ../other && mv a b" }) {
+        auto held = ask(command(other));
+        EXPECT_TRUE(broker.resolve(nextHeld().ReqID, { .Verdict = "deny", .Reason = "No" })) << other;
+        EXPECT_EQ(held.get().Reason, "No");
+    }
+}
+
 TEST_F(BrokerTest, AnApprovalOfGitStatusCoversNothingElseOfGit)
 {
     auto const inAskPosture = [](std::string text) {

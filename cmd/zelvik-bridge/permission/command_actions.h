@@ -16,6 +16,10 @@ struct CommandActions {
     // What the user allows with the command: its programs, such as "git status" and "npm". Never empty.
     std::set<std::string> kinds;
 
+    // The part of the command behind "cd folder &&", and those of such folders that lie outside the worktree.
+    std::string_view behindFolder;
+    std::vector<std::string> foldersOutside;
+
     bool changesOutside = false; // files outside the worktree, as far as is known
 
     // False if only running it can tell what else it does.

@@ -92,6 +92,18 @@ permissionRule const* firstMatch(std::vector<permissionRule> const& rules, permi
     return rule == rules.end() ? nullptr : &*rule;
 }
 
+// What runs unasked does so behind "cd folder &&" too, if the folder is in the worktree.
+permissionRule const* decide(std::vector<permissionRule> const& rules, permissionSignals const& signals)
+{
+    auto const* rule = firstMatch(rules, signals);
+    if (signals.BehindFolder.empty() || !signals.FoldersOutside.empty() || (rule && rule->Verdict != Verdict::ask))
+        return rule;
+    auto alone = signals;
+    alone.Script = signals.BehindFolder;
+    auto const* allowing = firstMatch(rules, alone);
+    return allowing && allowing->Verdict == Verdict::allow ? allowing : rule;
+}
+
 int strictness(std::string_view verdict)
 {
     return verdict == Verdict::deny ? 2 : verdict == Verdict::ask;
@@ -112,7 +124,7 @@ RuleResult permissionRuleset::evaluate(std::string_view posture, permissionSigna
     auto const own = Postures.find(normalizePosture(posture));
     auto const* rule = firstMatch(SafetyFloor, signals);
     if (!rule && own != Postures.end())
-        rule = firstMatch(own->second, signals);
+        rule = decide(own->second, signals);
     auto result = rule ? RuleResult { rule->Verdict, rule->Reason }
                        : RuleResult { Verdict::ask, "No matching rule; asking to be safe." };
     for (auto const& step : signals.Steps) {
@@ -121,6 +133,16 @@ RuleResult permissionRuleset::evaluate(std::string_view posture, permissionSigna
             result = { stricter->Verdict, stricter->Reason };
     }
     return result;
+}
+
+std::vector<std::string> permissionRuleset::sessionSignatures(
+    std::string_view posture, permissionSignals const& signals) const
+{
+    auto asked = signals;
+    auto folders = std::exchange(asked.FoldersOutside, {});
+    if (!folders.empty() && evaluate(posture, asked).Verdict == Verdict::allow)
+        asked.Kinds = std::move(folders);
+    return permission::sessionSignatures(asked);
 }
 
 permissionRuleset const& defaultRuleset()

@@ -47,6 +47,10 @@ struct permissionRuleset {
     // The first rule that matches; without one, the user is asked. The safety floor also judges each step of a command,
     // and can only make the verdict stricter.
     RuleResult evaluate(std::string_view posture, permissionSignals const&) const;
+
+    // What the user allows for the rest of the session with a call that the rules ask about. Where they ask only
+    // because of a "cd", that is the folder.
+    std::vector<std::string> sessionSignatures(std::string_view posture, permissionSignals const&) const;
 };
 
 permissionRuleset const& defaultRuleset();

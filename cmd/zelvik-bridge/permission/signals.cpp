@@ -69,6 +69,9 @@ permissionSignals commandSignals(std::string_view command, std::string_view work
         signals.PathScopes.emplace_back(PathScope::secrets);
 
     auto const actions = readCommand(script, worktree, start);
+    if (actions.behindFolder.size() < text::trim(script).size())
+        signals.BehindFolder = relative(std::string(actions.behindFolder));
+    signals.FoldersOutside = actions.foldersOutside;
     for (auto step : actions.steps) {
         std::ranges::replace_if(
             step, [](char c) { return std::string_view(";&|").contains(c); }, ' '); // were quoted

@@ -15,9 +15,11 @@ struct permissionSignals {
     std::int64_t WriteSize = 0; // bytes of new content
 
     // Of a command only:
-    std::string Script;                   // what the rules match: without a shell around it and the worktree's path
-    std::vector<permissionSignals> Steps; // what it does, as calls that the safety floor judges by themselves
-    std::vector<std::string> Kinds;       // what the user allows with it, such as "npm" and "git status"
+    std::string Script;                      // what the rules match: without a shell around it and the worktree's path
+    std::string BehindFolder;                // the part of it behind "cd folder &&"; empty without that
+    std::vector<std::string> FoldersOutside; // such a "cd" that leaves the worktree
+    std::vector<permissionSignals> Steps;    // what it does, as calls that the safety floor judges by themselves
+    std::vector<std::string> Kinds;          // what the user allows with it, such as "npm" and "git status"
 };
 
 // Input values of an unexpected type are ignored.

@@ -53,6 +53,14 @@ Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool,
     return codex::New(std::move(config), services.lifetime, services.clock, services.log);
 }
 
+// Codex only asks for what its sandbox forbids, and that the user decides under every posture.
+permission::permissionRuleset withoutAllowing(permission::permissionRuleset rules)
+{
+    rules.Postures.clear();
+    std::erase_if(rules.SafetyFloor, [](auto const& rule) { return rule.Verdict == permission::Verdict::allow; });
+    return rules;
+}
+
 } // namespace
 
 std::shared_ptr<managedProviderAdapter> newManagedCodexProvider(ToolServices& services)
@@ -65,7 +73,7 @@ std::shared_ptr<managedProviderAdapter> newManagedCodexProvider(ToolServices& se
         .setup = tool,
         .compatibility = { "0.1.0", "0.144.4" },
         .build = std::bind_front(build, std::ref(services), tool, base),
-        // No rules: Codex only asks for what its sandbox forbids, and that the user decides under every posture.
+        .rules = [rules = services.rules] { return withoutAllowing(rules()); },
         .workspace = services.workspace };
     return std::make_shared<managedProviderAdapter>(std::move(provider), services.clock, services.log);
 }

@@ -502,6 +502,45 @@ TEST_F(ManagedProviderTest, APostureMeansTheSameForEveryTool)
     EXPECT_THAT(inner->calls(), ::testing::Contains("ResolveApproval test allow once").Times(1));
 }
 
+TEST_F(ManagedProviderTest, WhatTheUserAllowsForTheSessionHoldsInTheWholeChat)
+{
+    request.PermissionPosture = "ask";
+    request.WorkingDirectory = "/w";
+    // Whether the user is asked in the next turn. Then that is the answer.
+    auto const asks = [&](ApprovalEvent approval, char const* decision, char const* scope) {
+        approval.RequestID = "request";
+        inner->setScript(
+            [=](FakeAdapter::Turn& turn) { turn.emit(EventKind::approvalRequested, { .Approval = approval }); });
+        auto handle = provider->Start(context, request).value();
+        bool const isAsked = !testing::readAllEvents(handle.Events).empty();
+        if (isAsked)
+            (void)provider->ResolveApproval(context, request.SegmentID, { approval.RequestID, decision, scope });
+        return isAsked;
+    };
+    auto const command = [](char const* text) { return ApprovalEvent { .Action = "Bash", .Command = text }; };
+    auto const edit = [](char const* path) { return ApprovalEvent { .Action = "Edit", .Paths = { path } }; };
+
+    EXPECT_TRUE(asks(command("npm test"), "allow", "once"));
+    EXPECT_TRUE(asks(command("npm test"), "deny", "session"));
+    inner->setFailure("ResolveApproval", fail("The answer got lost").error());
+    EXPECT_TRUE(asks(command("npm test"), "allow", "session"));
+    inner->setFailure("ResolveApproval", {});
+    EXPECT_TRUE(asks(command("npm test"), "allow", "session"));
+    EXPECT_TRUE(asks(edit("/w/a"), "allow", "session"));
+
+    request.SegmentID = "segment-2"; // as the user has chosen another model
+    EXPECT_FALSE(asks(command("npm run lint"), "deny", "once"));
+    EXPECT_FALSE(asks(edit("/w/b"), "deny", "once"));
+    EXPECT_TRUE(asks(edit("/x/b"), "deny", "once"));
+    EXPECT_TRUE(asks(command("npm test && docker ps"), "deny", "once"));
+    for (auto const& never : { command("git push"), ApprovalEvent { .Action = "Network access" } }) {
+        EXPECT_TRUE(asks(never, "allow", "session"));
+        EXPECT_TRUE(asks(never, "allow", "session")) << never.Action << never.Command;
+    }
+    request.LogicalConversationID = "another chat";
+    EXPECT_TRUE(asks(command("npm test"), "deny", "once"));
+}
+
 TEST_F(ManagedProviderTest, StartsNothingWhileTheToolIsNotReady)
 {
     auto unverified = readyStatus;

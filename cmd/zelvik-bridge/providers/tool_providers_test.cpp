@@ -71,8 +71,9 @@ struct ToolProvidersTest : ::testing::Test {
         return answer;
     }
 
-    // The commands that a turn asks the user about. All are refused.
-    std::vector<std::string> commandsAskedAbout(std::shared_ptr<managedProviderAdapter> tested)
+    // The commands that a turn asks the user about. All get the same answer.
+    std::vector<std::string> commandsAskedAbout(std::shared_ptr<managedProviderAdapter> tested,
+        std::string const& decision = "deny", std::string const& scope = "once")
     {
         provider = std::move(tested);
         request.Attachments.clear();
@@ -83,7 +84,7 @@ struct ToolProvidersTest : ::testing::Test {
                 continue;
             commands.push_back(event->Data.Approval->Command);
             EXPECT_TRUE(provider->ResolveApproval(
-                context, request.SegmentID, { event->Data.Approval->RequestID, "deny", "once" }));
+                context, request.SegmentID, { event->Data.Approval->RequestID, decision, scope }));
         }
         return commands;
     }
@@ -148,11 +149,16 @@ TEST_F(ToolProvidersTest, Codex)
 
 TEST_F(ToolProvidersTest, CodexLeavesItsSandboxOnlyWhenTheUserAllowsIt)
 {
-    testing::FakeCodex const codex(home / "bin",
-        { .turns = { { .steps = { { .method = "item/commandExecution/requestApproval",
-                           .params = { { "itemId", "i1" }, { "command", "npm test" } },
-                           .request = true } } } } });
-    EXPECT_THAT(commandsAskedAbout(newManagedCodexProvider(services)), ElementsAre("npm test"));
+    auto const ask = [](char const* command) -> testing::CodexStep {
+        return { .method = "item/commandExecution/requestApproval",
+            .params = { { "itemId", command }, { "command", command } },
+            .request = true };
+    };
+    auto const turn = testing::CodexTurn { .steps = { ask("npm test"), ask("git push") } };
+    testing::FakeCodex const codex(home / "bin", { .turns = { turn, turn } });
+    EXPECT_THAT(
+        commandsAskedAbout(newManagedCodexProvider(services), "allow", "session"), ElementsAre("npm test", "git push"));
+    EXPECT_THAT(commandsAskedAbout(provider), ElementsAre("git push")) << "A rule refuses it";
 }
 
 TEST_F(ToolProvidersTest, CursorAsksUnderAutoOnlyWhatTheSafetyFloorCovers)
