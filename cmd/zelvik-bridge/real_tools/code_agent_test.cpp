@@ -169,7 +169,7 @@ TEST_P(CodeAgentRun, AsksItsQuestionsAndWaitsForItsSubAgents)
     EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Blue"));
     EXPECT_THAT(model.requests()[2].toolResult, HasSubstr("Blue"));
     EXPECT_EQ(git({ "show", branch + ":page.html" }), page);
-    EXPECT_THAT(model.requests()[5].toolResult, HasSubstr("data:image")) << "the sub-agent may read the file";
+    EXPECT_THAT(json::encode(model.requests()[5].body), HasSubstr("data:image")) << "the sub-agent may read the file";
     EXPECT_THAT(model.requests()[6].toolResult, HasSubstr("It shows a kettle."));
 }
 
