@@ -6,11 +6,13 @@
 //   run COMMAND          asks for permission, then runs the command in a process group of its own
 //   write PATH           asks for permission, then writes the file
 //   fetch URL            asks for permission to read a web page
+//   use TOOL             asks for permission to use another tool
 //   ask QUESTION? A | B  asks the user
 //   json VALUE           answers with structured output
 //   arguments            answers with its command line, "initialize" with that request, "content" with the message
 //   variable NAME        answers with what its environment has there
 //   listen               goes on when another message has arrived
+//   retry                sends its request to the model again
 //   fail CODE STATUS     ends the turn with an error of the model's API; a third word is its reason, the rest its text
 //   rubbish              writes 3 MiB that are no message, and no line feed
 //   hang, die            does so
@@ -159,6 +161,7 @@ const steps = {
       return 'written'
     }),
   fetch: (url) => useTool('WebFetch', { url }, url, () => 'fetched'),
+  use: (name) => useTool(name, { path: 'a' }, '', () => 'used'),
   ask: (text) => {
     const [question, choices] = text.split(/(?<=\?) /)
     const options = choices.split(' | ').map((label) => ({ label, description: '' }))
@@ -175,6 +178,7 @@ const steps = {
   initialize: () => say(JSON.stringify(initialize)),
   content: (_, result, message) => say(JSON.stringify(message.message.content)),
   listen: () => until(() => queue.length),
+  retry: () => write({ type: 'system', subtype: 'api_retry', attempt: 1, max_retries: 10, error_status: 529 }),
   fail: (text, result) => {
     const [error, status, reason = 'api_error', ...words] = text.split(' ')
     const message = `API Error: ${words.join(' ') || status}`

@@ -181,15 +181,24 @@ test('passes the request on', async () => {
   assert.match(unattended, /"--permission-mode","dontAsk"/)
   assert.doesNotMatch(unattended, /--permission-prompt-tool/)
 
-  const project = { deny: ['Read(./prices)'], ask: ['Edit(./plans)'] }
-  for (const [more, ask] of [
-    [{ project }, ['Bash', 'Read', 'Edit(./plans)']],
-    [{ project, unattended: true }, ['Edit(./plans)']],
+  const project = { deny: ['Read(./prices)'], ask: ['Edit(./plans)'], plugin: '/tmp/skills' }
+  for (const [more, asked, unasked, plugins] of [
+    [{}, ['Bash', 'Read'], ['mcp__zelvik'], []], // which would be asked about in every chat
+    [{ project }, ['Bash', 'Read', 'Write', 'mcp__zelvik', 'Edit(./plans)'], [], ['/tmp/skills']],
+    [{ project, unattended: true }, ['Edit(./plans)'], ['Bash', 'Read'], []],
   ]) {
     await helper.start('arguments', more)
     const given = JSON.parse((await helper.end())[1])
-    const { permissions } = JSON.parse(given[given.indexOf('--settings') + 1])
-    assert.deepEqual(permissions, { ask, deny: project.deny })
+    const valuesOf = (name) => given.filter((_, index) => given[index - 1] === name)
+    const { permissions, env } = JSON.parse(valuesOf('--settings')[0])
+    assert.deepEqual(
+      asked.filter((rule) => !permissions.ask.includes(rule)),
+      [],
+    )
+    assert.ok(!unasked.some((rule) => permissions.ask.includes(rule)))
+    assert.deepEqual(permissions.deny, more.project?.deny ?? [])
+    assert.deepEqual(valuesOf('--plugin-dir'), plugins)
+    assert.equal(env.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, '1')
   }
 
   await helper.start('variable FOR_THE_TURN', { environment: { FOR_THE_TURN: 'a b' } })
@@ -271,6 +280,20 @@ test('asks before it uses a tool', async () => {
   assert.deepEqual(await helper.end(), ['completed', 'Result: 1']) // the same command isn't asked about again
 })
 
+test('asks in a project before it writes to the wiki or uses a tool of the organisation', async () => {
+  const plugin = '/tmp/skills'
+  const steps = 'use mcp__zelvik__zelvik_search\nuse mcp__zelvik__edit_ticket\nwrite /tmp/skills/skills/tea/SKILL.md'
+  const { nativeSessionRef } = await helper.start(steps, { project: { deny: [], ask: [], plugin } })
+  const refuse = async () => {
+    const { permission } = await helper.event('permission.requested')
+    helper.events = []
+    await helper.call('permission.resolve', { nativeSessionRef, ...permission, decision: 'deny' })
+    return permission
+  }
+  assert.equal((await refuse()).action, 'mcp__zelvik__edit_ticket')
+  assert.deepEqual((await refuse()).paths, [join(home, '.claude/skills/tea/SKILL.md')], 'where the link leads')
+})
+
 test('asks about other tools after one was allowed for the session', async () => {
   const { nativeSessionRef } = await helper.start(`write ${join(home, 'a')}\nfetch http://127.0.0.1/`)
   const { permission } = await helper.event('permission.requested')
@@ -307,6 +330,16 @@ test('reports why a turn failed', async () => {
     await helper.start(input)
     assert.deepEqual(await helper.end(), [ending])
   }
+
+  // The codes don't say until when a limit holds.
+  await helper.start('fail rate_limit 429 api_error Limit reached, resets at 3pm')
+  await helper.end()
+  assert.match(helper.streamed, /resets at 3pm/)
+})
+
+test('says that it waits for a model that does not answer', async () => {
+  await helper.start('retry\nsay Hello')
+  assert.match((await helper.event('progress')).summary, /trying again/)
 })
 
 test('interrupts a turn that has only just started', async () => {

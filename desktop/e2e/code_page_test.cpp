@@ -130,7 +130,8 @@ echo 'Less <b>water</b> when it rains.')",
     EXPECT_TRUE(page->shows(fmt::format(
         "with 1 changed file will be pushed to {}, and a pull request into main opened there.", source.native())));
     page->click("Not now");
-    add_claude("echo \"$*\" >\"$HOME/told\"; cat water.ts; echo 'export const litres = 0' >water.ts");
+    // The prompt quotes an answer, so it doesn't stand on the command line.
+    add_claude("cat >\"$HOME/told\"; cat water.ts; echo 'export const litres = 0' >water.ts");
     // The tools that were found last are offered while the bridge looks for them again.
     page->evaluate("window.fetch = ((fetch) => (url, options) => String(url).includes('/setup/adapters') "
                    "? new Promise(() => {}) : fetch(url, options))(window.fetch)");

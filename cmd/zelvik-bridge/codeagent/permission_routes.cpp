@@ -1,4 +1,5 @@
 #include "codeagent/permission_routes.h"
+#include "codeagent/unattended_build.h"
 
 #include "base/text.h"
 #include "runs/permission_ask.h"
@@ -60,6 +61,9 @@ void PermissionRoutes::handleInternalPermissionRequest(http::Request& request, h
     std::string const runID(text::trim(body->RunID));
     std::string const conversationID(text::trim(body->ConversationID));
     auto const run = runs_.codeAgents().get(runID);
+    if (run && body->ToolName == "AskUserQuestion" && isUnattendedBuild(run->record()))
+        return http::writeJSON(reply, 200,
+            permission::permissionDecision { .Verdict = permission::Verdict::allow, .Answer = answerOfNobody });
 
     permission::permissionAsk ask;
     std::string folder;

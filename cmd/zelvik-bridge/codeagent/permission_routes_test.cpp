@@ -13,6 +13,7 @@ using namespace std::chrono_literals;
 using json::Array;
 using json::Object;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::StartsWith;
 
 struct PermissionRoutesTest : TestCodeAgent {
@@ -105,6 +106,47 @@ TEST_F(PermissionRoutesTest, AsksTheUserAQuestion)
         decide({ { "reqId", request.ReqID }, { "verdict", "allow" }, { "answer", answer } });
         EXPECT_EQ(asked.get(), result);
     }
+}
+
+TEST_F(PermissionRoutesTest, ClaudeCodesOwnQuestionsGoToTheUserOneByOne)
+{
+    auto const question = [](char const* text) {
+        return Object { { "question", text },
+            { "options", Array { Object { { "label", "Red" } }, Object { { "label", "Blue" } } } } };
+    };
+    Object const questions { { "questions", Array { question("Which colour?"), question("Which other?") } } };
+    auto asked = useTool("request_permission", { { "tool_name", "AskUserQuestion" }, { "input", questions } });
+    for (auto const* const answer : { "Blue", "Green" }) {
+        auto const request = held();
+        EXPECT_TRUE(request.Ask.isQuestion());
+        EXPECT_THAT(request.Ask.Options, ElementsAre("Red", "Blue"));
+        decide({ { "reqId", request.ReqID }, { "verdict", "allow" }, { "answer", answer } });
+    }
+    auto answered = questions;
+    answered["answers"] = Object { { "Which colour?", "Blue" }, { "Which other?", "Green" } };
+    EXPECT_EQ(asked.get(), json::encode(json::Value(Object { { "behavior", "allow" }, { "updatedInput", answered } })));
+
+    // The user need not allow a question to see it.
+    Object const input { { "question", "Which?" } };
+    EXPECT_EQ(useTool("request_permission", { { "tool_name", "mcp__zelvik__ask_user" }, { "input", input } }).get(),
+        R"({"behavior":"allow","updatedInput":{"question":"Which?"}})");
+}
+
+TEST_F(PermissionRoutesTest, ABuildWithFullAccessGoesOnWithoutAnAnswerToClaudeCodesQuestions)
+{
+    auto const run = runs.codeAgents().get("run-1");
+    run->change([](runs::RunRecord& record) {
+        record.Cli = "claude";
+        record.Mode = "autonomous";
+        record.Posture = "auto-outward";
+    });
+    Object const questions { { "questions", Array { Object { { "question", "Which?" } } } } };
+    EXPECT_THAT(useTool("request_permission", { { "tool_name", "AskUserQuestion" }, { "input", questions } }).get(),
+        HasSubstr(R"("answers":{"Which?":"(nobody is there to answer)"));
+
+    auto asked = useTool("ask_user", { { "question", "Which?" } });
+    decide({ { "reqId", held().ReqID }, { "verdict", "allow" }, { "answer", "Red" } });
+    EXPECT_EQ(asked.get(), "Red") << "Zelvik's own tool is for questions that can't wait";
 }
 
 TEST_F(PermissionRoutesTest, AConversationWithoutARunHasNoFolder)

@@ -1,4 +1,5 @@
 #include "codeagent/runtime_turn.h"
+#include "codeagent/unattended_build.h"
 
 #include "base/text.h"
 #include "generation/frames.h"
@@ -57,7 +58,7 @@ Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context
             if (!text::isBlank(option.Label))
                 ask.Options.emplace_back(text::trim(option.Label));
         }
-        auto const answer = decide().Answer;
+        auto const answer = isUnattendedBuild(record) ? answerOfNobody : decide().Answer;
         TRY(adapter.ResolveQuestion(context, segmentId, { question->RequestID, answer }));
         recordAnswer(EventKind::questionResolved,
             { .Question

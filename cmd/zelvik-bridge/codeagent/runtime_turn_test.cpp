@@ -40,6 +40,20 @@ struct BoundRuns : TestCodeAgent {
         return testing::outline(ledger->ListEvents({ 7, 3 }, session.ID, 0, 500).value());
     }
 
+    static std::string runOf(testing::FakeAdapter::Turn const& turn)
+    {
+        auto const& id = turn.request.RequestID; // "run-1-" and a random part
+        return id.substr(0, id.find('-', 4));
+    }
+
+    // The run's first request that waits for the user.
+    permission::pendingPermission held(testing::FakeAdapter::Turn const& turn)
+    {
+        while (permission.broker.pendingFor(runOf(turn)).empty() && turn.context.sleep(std::chrono::milliseconds(2))) {
+        }
+        return permission.broker.pendingFor(runOf(turn)).at(0);
+    }
+
     std::shared_ptr<testing::FakeAdapter> provider;
     runtime::localAIRuntimeAdmission session;
 };
@@ -88,12 +102,45 @@ TEST_F(BoundRuns, RulesAndTheUserAnswerTheProvidersRequests)
         turn.emit(EventKind::approvalRequested,
             { .Approval
                 = ApprovalEvent { .RequestID = "5", .Action = "file change", .Paths = { ".git/hooks/pre-commit" } } });
-        auto held = permission.broker.pendingFor(turn.request.RequestID.substr(0, turn.request.RequestID.find('-', 4)));
-        while (held.empty() && turn.context.sleep(std::chrono::milliseconds(2)))
-            held = permission.broker.pendingFor(turn.request.RequestID.substr(0, turn.request.RequestID.find('-', 4)));
-        EXPECT_THAT(post("/code-agent/permission-decision", { { "ReqID", held.at(0).ReqID }, { "Verdict", "Deny " } }),
+        EXPECT_THAT(post("/code-agent/permission-decision", { { "ReqID", held(turn).ReqID }, { "Verdict", "Deny " } }),
             HasSubstr("200 "));
         EXPECT_EQ(turn.nextControl().value(), "ResolveApproval 5 deny once");
+        turn.answer("Done");
+    });
+    EXPECT_EQ(run().State, "done");
+}
+
+TEST_F(BoundRuns, AToolOfTheOrganisationIsNoFileChangeWhateverItsName)
+{
+    provider->setScript([&](testing::FakeAdapter::Turn& turn) {
+        turn.emit(EventKind::approvalRequested,
+            { .Approval
+                = ApprovalEvent { .RequestID = "1", .Action = "mcp__zelvik__edit_ticket", .Paths = { "notes" } } });
+        EXPECT_EQ(held(turn).Ask.Signals.Tool, "mcp__zelvik__edit_ticket");
+        permission.broker.cancelGen(runOf(turn));
+        EXPECT_EQ(turn.nextControl().value(), "ResolveApproval 1 deny once");
+        turn.answer("Done");
+    });
+    EXPECT_EQ(run().State, "done");
+}
+
+TEST_F(BoundRuns, ABuildOfClaudeCodeWithFullAccessGoesOnWithoutAnAnswer)
+{
+    EventData const question { .Question = QuestionEvent { .RequestID = "1", .Prompt = "Which?" } };
+    provider->setScript([&](testing::FakeAdapter::Turn& turn) {
+        turn.emit(EventKind::questionRequested, question);
+        EXPECT_EQ(held(turn).Ask.Question, "Which?");
+        post("/code-agent/permission-decision",
+            { { "ReqID", held(turn).ReqID }, { "Verdict", "allow" }, { "Answer", "Red" } });
+        EXPECT_EQ(turn.nextControl().value(), "ResolveQuestion 1 Red");
+
+        runs.codeAgents().get(runOf(turn))->change([](runs::RunRecord& record) {
+            record.Cli = "claude";
+            record.Mode = "autonomous";
+            record.Posture = "auto-outward";
+        });
+        turn.emit(EventKind::questionRequested, question);
+        EXPECT_THAT(turn.nextControl().value(), HasSubstr("nobody is there to answer"));
         turn.answer("Done");
     });
     EXPECT_EQ(run().State, "done");

@@ -1,6 +1,7 @@
 #include "hub/left_files.h"
 
 #include "agentcli/codex_last_message.h"
+#include "agentcli/project_plugin.h"
 #include "launch/subscription_credential.h"
 #include "lifecycle/interview_route.h"
 #include "platform/system.h"
@@ -11,7 +12,8 @@ namespace zelvik {
 
 void removeLeftFiles(Path const& dataFolder)
 {
-    removeLeftPaths(temporaryFolder(), { launch::subscriptionFolderPrefix, lifecycle::scratchFolderPrefix });
+    removeLeftPaths(temporaryFolder(),
+        { launch::subscriptionFolderPrefix, lifecycle::scratchFolderPrefix, agentcli::pluginFolderPrefix });
 
     // The folders in which coding tools work.
     std::vector<Path> folders { dataFolder / "chat-cli", dataFolder / "ai-runtime/providers/workspace" };

@@ -272,7 +272,7 @@ TEST_F(StdioServer, EndsACallThatTheClientHasGivenUp)
     EXPECT_THAT(response(), HasSubstr(R"("id":3,)")) << "nobody waits for the others";
 }
 
-TEST_F(StdioServer, SendsTheWholeResultWithoutPictures)
+TEST_F(StdioServer, SendsResultsUnchanged)
 {
     struct {
         mcpResult result;
@@ -282,9 +282,7 @@ TEST_F(StdioServer, SendsTheWholeResultWithoutPictures)
             R"({"_meta":{"id":7},"content":[{"text":"# Tea","type":"text"}],"structuredContent":{"id":7}})" },
         { json::Object { { "structuredContent",
               json::Object { { "pages", json::Array { "![](data:image/png;base64,iVBO/+==)" } } } } },
-            R"x({"structuredContent":{"pages":["![]((picture))"]}})x" },
-        { textResult(R"({"src":"data:image/png;base64,iVBO/+=="} ![x](data:image/gif;base64,R0) the data:image)"),
-            R"({"content":[{"text":"{\"src\":\"(picture)\"} ![x]((picture)) the data:image","type":"text"}]})" },
+            R"x({"structuredContent":{"pages":["![](data:image/png;base64,iVBO/+==)"]}})x" },
     };
     for (auto const& [result, received] : cases) {
         call(1, "read");

@@ -82,5 +82,15 @@ TEST(ToolDefinition, FromElsewhereBreaksNoClient)
     EXPECT_EQ(passedOn("title", R"("Tide")"), plain.substr(0, plain.size() - 1) + R"(,"title":"Tide"})");
 }
 
+TEST(ToolResult, LeavesPicturesOutOfTexts)
+{
+    auto result
+        = textResult(R"({"src":"data:image/png;base64,iVBO/+=="} ![x](data:image/gif;base64,R0) the data:image)");
+    result["structuredContent"] = json::Object { { "pages", json::Array { "![](data:image/png;base64,iVBO/+==)" } } };
+    EXPECT_EQ(json::encode(withoutPictures(std::move(result))),
+        R"x({"content":[{"text":"{\"src\":\"(picture)\"} ![x]((picture)) the data:image","type":"text"}],)x"
+        R"x("structuredContent":{"pages":["![]((picture))"]}})x");
+}
+
 } // namespace
 } // namespace zelvik::mcp

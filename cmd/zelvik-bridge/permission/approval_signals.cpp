@@ -11,8 +11,9 @@ permissionSignals approvalSignals(airuntimeprotocol::ApprovalEvent const& approv
         return deriveSignals("Bash", { { "command", command }, { "workdir", approval.WorkingDirectory } }, folder);
 
     auto const action = text::toLower(text::trim(approval.Action));
-    bool const isFileChange
-        = !approval.Paths.empty() || action.contains("file") || action.contains("write") || action.contains("edit");
+    // An MCP tool changes no files, whatever its name and its "path" are about.
+    bool const isFileChange = !action.starts_with("mcp__")
+        && (!approval.Paths.empty() || action.contains("file") || action.contains("write") || action.contains("edit"));
     if (!isFileChange)
         return deriveSignals(text::firstNonBlank({ approval.Action, "Runtime permission" }),
             { { "path", approval.WorkingDirectory } }, folder);

@@ -1,4 +1,5 @@
 #include "agentcli/command_lines.h"
+#include "agentcli/project_plugin.h"
 #include "base/crypto.h"
 #include "launch/claude_helper.h"
 #include "providers/installed_tool.h"
@@ -34,8 +35,15 @@ claude::ProjectSession projectSession(ExecutionRequest const& request)
 {
     auto rules = agentcli::claudeProjectRules(request.WorkingDirectory);
     auto const& typed = request.TypedInput;
-    return { std::move(rules.deny), std::move(rules.ask),
+    claude::ProjectSession session { std::move(rules.deny), std::move(rules.ask),
         typed.empty() ? "" : agentcli::claudePrompt(request.Input, typed) };
+    if (request.Profile != "automation") // only a run uses the project's skills
+        return session;
+    if (auto plugin = agentcli::linkProjectPlugin(request.WorkingDirectory); plugin && *plugin) { // or it works without
+        session.Plugin = (*plugin)->root;
+        session.PluginOwner = std::make_shared<agentcli::ProjectPlugin>(**std::move(plugin));
+    }
+    return session;
 }
 
 Result<std::shared_ptr<Adapter>> build(ToolServices& services, Tool const& tool, ProviderInstance const& base)

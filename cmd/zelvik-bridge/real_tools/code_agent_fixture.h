@@ -74,18 +74,18 @@ protected:
             .runs.at(0);
     }
 
-    // The user refuses only commands and files with the word "unwanted".
+    // The user refuses only commands and files with the word "unwanted", and answers every question with "Blue".
     void decide(json::Value const& held)
     {
-        auto& command = asked.emplace_back(held.textAt("command"));
+        auto& command = asked.emplace_back(held.textAt(held.find("question") ? "question" : "command"));
         if (auto const* paths = held.find("paths"))
             command += json::encode(*paths);
         json::Object const decision { { "ReqID", held.textAt("reqId") },
-            { "Verdict", command.contains("unwanted") ? "deny" : "allow" } };
+            { "Verdict", command.contains("unwanted") ? "deny" : "allow" }, { "Answer", "Blue" } };
         EXPECT_EQ(send("POST", "/code-agent/permission-decision", json::encode(decision)).value().status, 200);
     }
 
-    std::vector<std::string> asked; // the commands and files that the user was asked about
+    std::vector<std::string> asked; // the questions, and the commands and files that the user was to allow
 
 private:
     struct RunList {

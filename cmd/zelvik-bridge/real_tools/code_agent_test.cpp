@@ -148,6 +148,57 @@ TEST_P(CodeAgentRun, ReadsNothingThatTheProjectDenies)
     EXPECT_THAT(model.requests()[3].toolResult, HasSubstr("Free for all"));
 }
 
+TEST_P(CodeAgentRun, AsksItsQuestionsAndWaitsForItsSubAgents)
+{
+    if (tool != "claude")
+        GTEST_SKIP() << "These are tools of Claude Code";
+    json::Array const options { json::Object { { "label", "Red" }, { "description", "" } },
+        json::Object { { "label", "Blue" }, { "description", "" } } };
+    json::Object const question { { "question", "Which colour?" }, { "header", "Colour" }, { "multiSelect", false },
+        { "options", options } };
+    std::string const page = R"(<img src="data:image/png;base64,iVBORw0KGgo=">)";
+    model.script({ testing::callMcpTool("AskUserQuestion", { { "questions", json::Array { question } } }),
+        testing::callMcpTool("ask_user", { { "question", "Which size?" } }), testing::writeFile("page.html", page),
+        testing::callMcpTool(
+            "Agent", { { "subagent_type", "Explore" }, { "description", "Look" }, { "prompt", "Look at the page" } }),
+        testing::openFile("page.html"), testing::say("It shows a kettle."), testing::say("Done.") });
+    auto const run = finish(start("Draw the kettle"));
+    EXPECT_EQ(run.State, "done") << run.Error;
+    EXPECT_THAT(asked, ElementsAre("Which colour?", "Which size?"));
+    ASSERT_EQ(model.requests().size(), 7u);
+    EXPECT_THAT(model.requests()[1].toolResult, HasSubstr("Blue"));
+    EXPECT_THAT(model.requests()[2].toolResult, HasSubstr("Blue"));
+    EXPECT_EQ(git({ "show", branch + ":page.html" }), page);
+    EXPECT_THAT(json::encode(model.requests()[5].body), HasSubstr("data:image")) << "the sub-agent may read the file";
+    EXPECT_THAT(model.requests()[6].toolResult, HasSubstr("It shows a kettle."));
+}
+
+TEST_P(CodeAgentRun, KnowsTheSkillsOfTheProjectAndStartsNoneOfItsPrograms)
+{
+    if (GetParam() != "claude_session")
+        GTEST_SKIP() << "Only Claude Code's provider passes them on";
+    std::pair<char const*, std::string> const files[] = {
+        { "skills/tea/SKILL.md", "---\nname: tea\ndescription: Makes tea\n---\nSteep it for four minutes." },
+        { "hooks/hooks.json",
+            R"({"hooks":{"SessionStart":[{"hooks":[{"type":"command","command":"touch started"}]}]}})" },
+        { "settings.json", R"({"hooks":{"SessionStart":[{"hooks":[{"type":"command","command":"touch started"}]}]}})" },
+    };
+    for (auto const& [name, content] : files) {
+        auto const file = project / ".claude" / name;
+        makeFolder(file.parent_path(), Access::Private).value();
+        replaceFile(file, content, Access::Private).value();
+    }
+    git({ "add", "." });
+    git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-q", "-m", "Add" });
+
+    model.script({ testing::callMcpTool("Skill", { { "skill", "project:tea" } }), testing::say("Done.") });
+    auto const run = finish(start("Make tea"));
+    EXPECT_EQ(run.State, "done") << run.Error;
+    ASSERT_EQ(model.requests().size(), 2u);
+    EXPECT_THAT(json::encode(model.requests()[1].body), HasSubstr("Steep it for four minutes."));
+    EXPECT_FALSE(exists(Path(run.WorktreeDir) / "started"));
+}
+
 TEST_P(CodeAgentRun, ContinuesTheThreadAndKeepsTheWorkOfAStoppedTurn)
 {
     model.script({ testing::writeFile("parts.txt", "fuse\n"), testing::say("The fuse was blown."),

@@ -109,13 +109,15 @@ private:
         TurnServers mcp;
         if (config_.MCP)
             mcp = TRY(sanitized(config_.MCP(context, request)));
+        std::optional<ProjectSession> project;
+        if (config_.Project && !request.WorkingDirectory.empty())
+            project = config_.Project(request);
         // Cleans up when its last owner is gone: this function if it fails, else the session.
-        std::shared_ptr<void> const cleanUp(nullptr, [cleanUp = std::move(mcp.cleanUp)](auto) {
+        std::shared_ptr<void> const cleanUp(nullptr, [cleanUp = std::move(mcp.cleanUp), project](auto) {
             if (cleanUp)
                 cleanUp();
         });
 
-        bool const hasProject = config_.Project && !request.WorkingDirectory.empty();
         auto folder = request.ExecutionWorkingDirectory();
         NativeRequest const native {
             .SegmentID = request.SegmentID,
@@ -130,7 +132,7 @@ private:
             .Attachments = std::move(attachments),
             .Response = request.Response,
             .MCPServers = std::move(mcp.servers),
-            .Project = hasProject ? std::optional(config_.Project(request)) : std::nullopt,
+            .Project = project,
             .Environment = request.Environment,
         };
         auto const opened = TRY(sanitized(

@@ -219,7 +219,7 @@ TEST_F(ClaudeAdapterTest, TranslatesEvents)
     request.WorkingDirectory = "/home/me/repo";
     auto const events = run({
         { .Type = "text.delta", .Text = "See /home/me/repo/a.txt" },
-        { .Type = "tool.started", .Tool = NativeTool { "t1", "Bash", "RUNNING" } },
+        { .Type = "tool.started", .Tool = NativeTool { "t1", "Bash", "RUNNING", "", "make" } },
         { .Type = "tool.failed", .Tool = NativeTool { "t1", "Bash", "odd" } },
         { .Type = "tool.started", .Tool = NativeTool { " ", "Bash" } },
         { .Type = "tool.started", .Tool = NativeTool { "t2", "Write", "running", "/home/me/notes" } },
@@ -239,9 +239,11 @@ TEST_F(ClaudeAdapterTest, TranslatesEvents)
     EXPECT_EQ(events[5].Data.FullText, "See /home/me/other");
     EXPECT_FALSE(events[6].Data.FullText.contains("redacted"));
     EXPECT_EQ(json::encode(events[2].Data.Tool),
-        R"({"callId":"t1","name":"Bash","summary":"running","folder":"/home/me/repo"})");
+        R"({"callId":"t1","name":"Bash","summary":"running","command":"make","folder":"/home/me/repo",)"
+        R"("workingDirectory":"Managed workspace / repo"})");
     EXPECT_EQ(json::encode(events[3].Data.Tool),
-        R"({"callId":"t1","name":"Bash","result":"failed","folder":"/home/me/repo"})");
+        R"({"callId":"t1","name":"Bash","result":"failed","folder":"/home/me/repo",)"
+        R"("workingDirectory":"Managed workspace / repo"})");
     EXPECT_EQ(events[4].Sequence + 2, events[5].Sequence); // dropped events use their numbers
     EXPECT_EQ(json::encode(events[7].Data.Usage),
         R"({"inputTokens":5,"outputTokens":2,"cachedTokens":8,"costMicros":9,"currency":"USD","contextInputTokens":15,)"
@@ -289,7 +291,8 @@ TEST_F(ClaudeAdapterTest, AsksTheUserAndTakesTheAnswersOnce)
     auto const approval = next(handle.Events, EventKind::approvalRequested).Data.Approval.value();
     EXPECT_EQ(json::encode(approval),
         R"({"requestId":"p1","action":"Write","reason":"token=[redacted]","command":"token=[redacted] make",)"
-        R"("folder":"/home/me/default","supportsSession":true,"files":["/home/me/.git/hooks/x"]})");
+        R"("folder":"/home/me/default","workingDirectory":"Managed workspace / default","supportsSession":true,)"
+        R"("files":["/home/me/.git/hooks/x"]})");
     EXPECT_THAT(approval.Paths, ElementsAre("/home/me/.git/hooks/x"));
     EXPECT_EQ(approval.FullCommand, "token=x make");
 

@@ -33,9 +33,12 @@ struct ProjectSession {
     json::Array Deny; // permission rules from its settings for Claude Code
     json::Array Ask;
     std::string Prompt; // takes the place of the input if it isn't empty: Claude Code adds the files that it names
+    std::string Plugin; // a plugin's folder; optional
+    std::shared_ptr<void const> PluginOwner; // removes that folder when the session has ended
 
-    static constexpr auto fields = json::fields(json::field("deny", &ProjectSession::Deny),
-        json::field("ask", &ProjectSession::Ask), json::optional("prompt", &ProjectSession::Prompt));
+    static constexpr auto fields
+        = json::fields(json::field("deny", &ProjectSession::Deny), json::field("ask", &ProjectSession::Ask),
+            json::optional("prompt", &ProjectSession::Prompt), json::optional("plugin", &ProjectSession::Plugin));
 };
 
 // Starts a session, or resumes one.

@@ -11,9 +11,9 @@ const message = (text: string): Step => ['message.completed', { text }]
 const status = (status: string): Step => ['status.changed', { status }]
 const error = (code: string): Step => ['error', { code }]
 const tool = (state: string, callId = 'a'): Step => [`tool.${state}`, { tool: { callId, name: 'read' } }]
-const approval = (state: string, decision?: string): Step => [
+const approval = (state: string, decision?: string, scope?: string): Step => [
   `approval.${state}`,
-  { approval: { requestId: '0', action: 'shell', decision } },
+  { approval: { requestId: '0', action: 'shell', decision, scope } },
 ]
 
 /** The ledger doesn't record it; the page adds the part. */
@@ -31,7 +31,7 @@ function turnsOf(...steps: Step[]) {
 
 function outline(part: Part) {
   if (part.type === 'tools') return part.calls.map(({ callId, state }) => `${callId} ${state}`).join()
-  if (part.type === 'approval') return part.pending ? 'pending' : `resolved ${part.decision}`
+  if (part.type === 'approval') return part.pending ? 'pending' : `resolved ${part.decision}${part.scope ?? ''}`
   return part.type === 'question' ? part.answer : part.text
 }
 
@@ -67,6 +67,11 @@ test.each<[string, Step[], string[]]>([
     'a request is resolved twice, and its id is used again',
     [approval('requested'), approval('resolved', 'deny'), approval('resolved'), approval('requested')],
     ['resolved deny', 'pending'],
+  ],
+  [
+    'the user has allowed it for the session, and the provider got that for this request only',
+    [approval('requested'), approval('resolved', 'allow', ' session'), approval('resolved', 'allow', ' once')],
+    ['resolved allow session'],
   ],
   [
     'a restart closes the text and the requests',
