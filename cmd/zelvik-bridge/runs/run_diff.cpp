@@ -6,7 +6,7 @@
 namespace zelvik::runs {
 namespace {
 
-// The base, or the first commit of the run's branch if the base was merged and deleted since.
+// The base, or where the run's branch began if the base was merged and deleted since.
 std::string startOf(Context const& context, RunRecord const& run, std::string_view base)
 {
     auto const known = git::resolveBase(context, run.Workspace, base);
