@@ -43,6 +43,20 @@ std::vector<TableEntry> processTable()
     return table;
 }
 
+// With the root itself.
+std::set<int> treeOf(int root, std::vector<TableEntry> const& table)
+{
+    std::set<int> tree { root };
+    for (std::size_t known = 0; known != tree.size();) {
+        known = tree.size();
+        for (auto const& process : table) {
+            if (tree.contains(process.parent))
+                tree.insert(process.id);
+        }
+    }
+    return tree;
+}
+
 // Sends SIGSTOP to a process and its descendants, parents first, so that none can fork or exit and orphan its children.
 // Descendants that are already orphans are found by their session id.
 std::vector<int> stopTree(int root)
@@ -96,18 +110,28 @@ bool hasDescendantInOtherSession(int processId)
     if (processId <= 1)
         return false;
     auto const table = processTable();
-    std::set<int> tree { processId };
-    for (std::size_t known = 0; known != tree.size();) {
-        known = tree.size();
-        for (auto const& process : table) {
-            if (tree.contains(process.parent))
-                tree.insert(process.id);
-        }
-    }
+    auto const tree = treeOf(processId, table);
     int const session = getsid(processId);
     return std::ranges::any_of(table, [&](TableEntry const& process) {
         return process.session != session && process.state != 'Z' && tree.contains(process.id);
     });
+}
+
+void killLeftProcesses(Path const& folder, std::string_view variable, std::string_view value)
+{
+    if (value.empty()) // every process without the variable would match
+        return;
+    std::error_code failure;
+    Path const top = std::filesystem::weakly_canonical(folder, failure) / "";
+    auto const table = processTable();
+    auto const own = treeOf(getpid(), table);
+    for (auto const& process : table) {
+        if (own.contains(process.id) || environmentOf(process.id, variable) != value)
+            continue;
+        auto const worksIn = std::filesystem::read_symlink(fmt::format("/proc/{}/cwd", process.id), failure) / "";
+        if (worksIn.native().starts_with(top.native()))
+            killProcessTree(process.id);
+    }
 }
 
 std::vector<ProcessInfo> ownProcesses()

@@ -1,6 +1,7 @@
 #include "builds/agent_task.h"
 
 #include "base/text.h"
+#include "launch/pseudo_console.h"
 
 #include <algorithm>
 
@@ -67,11 +68,11 @@ std::string remediationTask(std::vector<runs::reviewFinding> const& findings)
 
 std::string endOfOutput(std::string_view output, std::size_t lines)
 {
-    output = text::tailLines(output, lines);
-    if (output.size() <= longestOutput)
-        return std::string(output);
-    auto const dropped = text::firstBytes(output, output.size() - longestOutput);
-    return fmt::format("…{}", output.substr(dropped.size()));
+    auto end = launch::stripANSI(std::string(text::tailLines(output, lines))); // some tools colour it in any case
+    if (end.size() <= longestOutput)
+        return end;
+    auto const dropped = text::firstBytes(end, end.size() - longestOutput);
+    return fmt::format("…{}", end.substr(dropped.size()));
 }
 
 std::string verificationEvidence(std::string_view kind, runs::buildCheckResult const& result)

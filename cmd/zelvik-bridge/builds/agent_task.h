@@ -13,8 +13,8 @@ std::string buildAgentTask(runs::codeAgentBuildRequest const&, runs::buildReport
 // What a review has found, to be added to the next iteration's task.
 std::string remediationTask(std::vector<runs::reviewFinding> const&);
 
-// The last lines of a command's output, as people, the judge and the coding tool get them. Of very long lines only the
-// end is kept, because some tools take their task as an argument, which the system limits.
+// The last lines of a command's output, as people, the judge and the coding tool get them: without colours. Of very
+// long lines only the end is kept, because some tools take their task as an argument, which the system limits.
 std::string endOfOutput(std::string_view output, std::size_t lines);
 
 // How the build or the test command went, for the judge and for the next iteration's task. The kind is "BUILD" or

@@ -405,7 +405,9 @@ TEST(AutonomousLoop, ShowsTheEndOfLongOutput)
     std::string lines;
     for (int number = 1; number <= 100; ++number)
         lines += fmt::format("line {}\n", number);
-    build.deps.prepare = [](auto&&) { return runs::DependencyInstall { "npm install", "added\n", true, false }; };
+    build.deps.prepare = [](auto&&) {
+        return runs::DependencyInstall { "npm install", "\x1b[32madded\x1b[39m\n", true, false };
+    };
     build.deps.runCmd = [&](auto&&...) { return runs::ShellResult { lines, true }; };
     auto const report = build.run();
     EXPECT_EQ(build.frames.at(1), R"({"cmd":"npm install","ok":false,"output":"added","type":"test"})");

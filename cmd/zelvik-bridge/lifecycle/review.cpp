@@ -11,6 +11,7 @@ namespace zelvik::lifecycle {
 namespace {
 
 // What a provider reports when requests will fail for a while; empty for other errors. The first match counts.
+// Callers of the bridge rely on these names and on the words that lead to each, so keep them.
 std::string_view rateLimitSignal(std::string_view errorText)
 {
     static struct {

@@ -30,6 +30,24 @@ TEST_F(PromotionTest, PushesTheBranchAndOffersAPullRequest)
     EXPECT_EQ(promote(), R"(200 {"branch":"work","prURL":"https://host/pr/main?pr","pushed":true})");
 }
 
+TEST_F(PromotionTest, ThePullRequestGoesToABranchThatOriginHas)
+{
+    auto const remote = publish(source, "app");
+    git(source, { "remote", "add", "origin", remote.native() });
+    finishedRun()->change([](RunRecord& record) { record.BaseBranch = "topic"; });
+    testing::addProgram(bin() / "gh", R"(echo "https://host/into/$7")");
+    EXPECT_THAT(promote(), HasSubstr("/into/main\"")) << "nobody has pushed the base";
+
+    git(source, { "push", "--quiet", "origin", "main:topic", "main:other/refs/heads/topic" });
+    EXPECT_THAT(promote(), HasSubstr("/into/topic\""));
+    git(source, { "push", "--quiet", "origin", ":topic" });
+    EXPECT_THAT(promote(), HasSubstr("/into/main\""));
+
+    git(source, { "remote", "set-url", "--push", "origin", remote.native() });
+    git(source, { "remote", "set-url", "origin", (remotes() / "none").native() });
+    EXPECT_THAT(promote(), HasSubstr("/into/topic\"")) << "origin did not answer";
+}
+
 TEST_F(PromotionTest, RunsOnlyTheHooksOfTheUsersOwnCheckout)
 {
     auto const hook = [&](Path const& folder) {

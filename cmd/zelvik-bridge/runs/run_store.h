@@ -38,7 +38,8 @@ public:
     // it is there already.
     Result<bool> takeOverRecord(codeAgentRun const&);
 
-    // Whether the run has finished more than 14 days ago. Those of a conversation are kept with it.
+    // Whether the run has finished more than 14 days ago. Those of a conversation are kept with it. One whose bridge
+    // was killed never expires, because it has no time of its end.
     bool isExpired(RunRecord const&) const;
 
     // Deletes the run's worktree with its record; its branch stays. Fails if the folder is still there afterwards.

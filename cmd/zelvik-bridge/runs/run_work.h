@@ -6,8 +6,9 @@
 namespace zelvik::runs {
 
 // Commits everything in the run's folder, and records the changes since the base. Passes a summary for the user to
-// `emit`. Call it whenever the tool has ended, whatever the reason: nothing interrupts it. Does nothing for a run
-// without a folder. Fails also if all is committed, but the tool had left the base or a protected branch checked out.
+// `emit`. Before that it ends what the tool has left running there, except in the user's own checkout. Call it whenever
+// the tool has ended, whatever the reason: nothing interrupts it. Does nothing for a run without a folder. Fails also
+// if all is committed, but the tool had left the base or a protected branch checked out.
 Result<> saveRunWork(codeAgentRun&, std::function<void(std::string_view)> const& emit);
 
 // Fails if commitWorktree() has found the tool on a branch that it must not change.

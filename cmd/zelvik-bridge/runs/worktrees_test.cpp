@@ -582,5 +582,38 @@ TEST_F(WorktreesTest, CommitsAfterAStopThatKilledGit)
     EXPECT_TRUE(fs::exists(source / ".git/index.lock")) << "the user may be in the middle of a commit";
 }
 
+TEST_F(WorktreesTest, TakesBackWhatAStoppedToolHasStashed)
+{
+    auto const folder = setup("work").value();
+    auto const stash = [&](Path const& place, char const* text) {
+        write(place / "README", text);
+        git(place, { "stash", "--quiet" });
+    };
+    auto const stashes = [&] { return git(source, { "stash", "list", "--format=%gs" }); };
+    stash(folder, "half done");
+    stash(source, "the user's");
+    ASSERT_TRUE(commitWork(folder));
+    EXPECT_EQ(git(source, { "show", "work:README" }), "half done");
+    EXPECT_THAT(stashes(), AllOf(StartsWith("WIP on main: "), ::testing::Not(HasSubstr("work"))));
+
+    // The tool has gone on without it.
+    stash(folder, "put aside");
+    write(folder / "new.txt", "x");
+    ASSERT_TRUE(commitWork(folder));
+    ASSERT_TRUE(commitWork(folder));
+    EXPECT_EQ(git(source, { "show", "work:README" }), "half done");
+
+    // The user has worked on the branch before the run.
+    stash(folder, "the user's");
+    auto const run = makeRun({ .Workspace = source,
+        .BaseBranch = "main",
+        .Branch = "work",
+        .StartedAt = { systemClock().now() + std::chrono::hours(1) },
+        .WorktreeDir = folder });
+    ASSERT_TRUE(commitWorktree(forever, *run, "work"));
+    EXPECT_EQ(git(source, { "show", "work:README" }), "half done");
+    EXPECT_THAT(stashes(), StartsWith("WIP on work: "));
+}
+
 } // namespace
 } // namespace zelvik::runs

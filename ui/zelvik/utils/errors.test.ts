@@ -18,6 +18,14 @@ test.each([
   ['manifest https://zelvik.example/manifest.json: status 404', 'The catalogue of models cannot be loaded.'],
   ['repository default-branch refresh timed out; check the connection', 'The repository could not be fetched.'],
   ["exit status 128 (HEAD\nfatal: ambiguous argument 'HEAD': unknown revision)", 'This project has no commits yet.'],
+  [
+    'fingerprint read-only lifecycle workspace: read workspace HEAD: exit status 128',
+    'This project has no commits yet.',
+  ],
+  [
+    'fingerprint read-only lifecycle workspace: workspace path "lib/" is not a regular file',
+    'Another git repository lies in this project',
+  ],
   ['audio stream open failed: Access denied', 'The recording could not start.'],
   ['audio stream stopped unexpectedly', 'The recording stopped unexpectedly.'],
   [

@@ -123,7 +123,16 @@ export const knownErrors: [RegExp, text: string, advice: string][] = [
     'Choose the folder that has the folder ".git" in it.',
   ],
   [/^workspace (not found|is not a directory)/, 'This folder is not there any more.', 'Choose another one.'],
-  [/ambiguous argument 'HEAD'/, 'This project has no commits yet.', 'Commit its files, then try again.'],
+  [
+    /ambiguous argument 'HEAD'|read workspace HEAD/,
+    'This project has no commits yet.',
+    'Commit its files, then try again.',
+  ],
+  [
+    /workspace path .* is not a regular file/,
+    'Another git repository lies in this project, and git does not track it.',
+    'Add its folder, which the details name, to the file .gitignore, then try again.',
+  ],
   [
     /changed its isolated worktree to protected branch/,
     'The coding tool has switched to a branch that it must not change.',

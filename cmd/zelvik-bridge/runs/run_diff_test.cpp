@@ -1,0 +1,33 @@
+#include "runs/run_diff.h"
+
+#include "runs/test_runs.h"
+
+namespace zelvik::runs {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+struct RunDiffTest : TestRuns { };
+
+TEST_F(RunDiffTest, ShowsTheRunsChangesAlsoWhenItsBaseIsGone)
+{
+    git(source, { "checkout", "-q", "-b", "feature" });
+    commit(source, "feature.txt");
+    auto const folder = runs.worktrees.setupWorktree(forever, source, "work", "feature", "run-1").value();
+    commit(folder, "first.txt");
+    commit(folder, "second.txt");
+    RunRecord const run { .Workspace = source, .BaseBranch = "feature", .Branch = "work", .WorktreeDir = folder };
+    auto const before = committedPatch(forever, run);
+    ASSERT_TRUE(before);
+    EXPECT_THAT(*before, AllOf(HasSubstr("first.txt"), HasSubstr("second.txt"), Not(HasSubstr("feature.txt"))));
+
+    git(source, { "checkout", "-q", "main" });
+    git(source, { "merge", "-q", "feature" });
+    git(source, { "branch", "-q", "-d", "feature" });
+    EXPECT_EQ(committedPatch(forever, run).value_or("it fails"), *before);
+}
+
+} // namespace
+} // namespace zelvik::runs
