@@ -90,7 +90,6 @@ void EventPump::handle(ServerEvent const& event, Ask const& ask)
 
 void EventPump::handleDelta(json::Value const& properties)
 {
-    stats_.countOutput();
     if (properties.textAt("field") == "text" && !thoughts_.contains(properties.textAt("partID")))
         emitText(properties.textAt("delta"));
 }
@@ -98,8 +97,6 @@ void EventPump::handleDelta(json::Value const& properties)
 void EventPump::handlePart(json::Value const& properties)
 {
     auto const* part = properties.find("part");
-    if (part && text::isOneOf(part->textAt("type"), { "reasoning", "tool" })) // a text may be the user's
-        stats_.countOutput();
     // A sub-agent counts as a tool too, but its model can stall like any other.
     if (part && part->textAt("type") == "tool" && part->textAt("tool") != "task")
         stats_.setToolRunning(std::string(part->textAt("id")), textAt(*part, "state", "status") == "running");

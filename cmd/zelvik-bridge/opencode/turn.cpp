@@ -48,7 +48,6 @@ public:
     enum class Verdict { None, Idle, TimedOut };
 
     Context const& context() const { return prompt_.context(); }
-    Duration idleLimit() const { return idleLimit_; } // that was exceeded
 
     Verdict stop()
     {
@@ -66,9 +65,7 @@ private:
         auto const interval = watchdogInterval(settings.idleTimeout);
         auto const end = settings.timeout ? clock.steadyNow() + *settings.timeout : SteadyTime::max();
         while (clock.sleep(prompt_.context(), std::min(interval, end - clock.steadyNow()))) {
-            auto const limit = services_.stats.hasOutput() ? settings.idleTimeout : settings.firstOutputTimeout;
-            if (services_.stats.idleTime() > limit) {
-                idleLimit_ = limit;
+            if (services_.stats.idleTime() > settings.idleTimeout) {
                 onIdle();
                 verdict_ = Verdict::Idle;
                 break;
@@ -84,9 +81,7 @@ private:
     TurnServices const& services_;
     Cancellation prompt_;
     Task task_;
-    // Written by the task, read after its end.
-    Verdict verdict_ = Verdict::None;
-    Duration idleLimit_ {};
+    Verdict verdict_ = Verdict::None; // written by the task, read after its end
 };
 
 Result<std::string> openSession(Context const& context, TurnServices const& services, std::string const& title)
@@ -101,13 +96,11 @@ Result<std::string> openSession(Context const& context, TurnServices const& serv
 
 } // namespace
 
-TurnSettings TurnSettings::from(launch::Environment const& environment, bool isLocalModel)
+TurnSettings TurnSettings::from(launch::Environment const& environment)
 {
-    Duration const idleTimeout = std::chrono::seconds(positiveSetting(environment, "OPENCODE_IDLE_TIMEOUT_SECS", 120));
     int const timeout = positiveSetting(environment, "OPENCODE_PROMPT_TIMEOUT_SECS", 0);
     return {
-        .idleTimeout = idleTimeout,
-        .firstOutputTimeout = isLocalModel ? std::max<Duration>(idleTimeout, 10min) : idleTimeout,
+        .idleTimeout = std::chrono::seconds(positiveSetting(environment, "OPENCODE_IDLE_TIMEOUT_SECS", 600)),
         .timeout = timeout ? std::optional<Duration>(std::chrono::seconds(timeout)) : std::nullopt,
         .attempts = positiveSetting(environment, "OPENCODE_PROMPT_ATTEMPTS", 2),
     };
@@ -139,7 +132,7 @@ Result<> runOpencodeTurn(Context const& context, TurnServices const& services, s
         auto const summary = stats.summary();
         if (verdict == Watchdog::Verdict::Idle)
             return fail(Error(fmt::format("{} after {} idle (model {}, {})", errOpencodeStall.message(),
-                                  formatDuration(watchdog.idleLimit()), backend.modelSlug, summary),
+                                  formatDuration(settings.idleTimeout), backend.modelSlug, summary),
                 errOpencodeStall));
         if (verdict == Watchdog::Verdict::TimedOut) {
             log("opencode: prompt hit the {} hard cap (runaway turn) session={} {}", timeout, session, summary);
