@@ -218,6 +218,12 @@ TEST_F(EngineTest, ReportsWhyATurnFailed)
     EXPECT_THAT(output, HasSubstr("\nThe model provider returned an error: ProviderAuthError\n"));
     EXPECT_EQ(callsTo("/message").size(), 1);
 
+    server.setScript([](Turn& turn) {
+        turn.say("The first half of");
+        turn.loseConnection();
+    });
+    EXPECT_EQ(execute(), "the connection to the model broke off during its answer");
+
     server.setFailure("/session", 500);
     EXPECT_THAT(
         execute(), HasSubstr(R"(could not open an opencode session: opencode HTTP 500: {"name":"UnknownError")"));

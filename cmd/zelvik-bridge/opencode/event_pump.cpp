@@ -50,21 +50,8 @@ opencodePermission permissionFrom(std::string_view eventType, json::Value const&
 
 void EventPump::pumpOpencodeEvents(Context const& context, ServerClient const& client, Ask const& ask)
 {
-    (void)client.events(context, [&](ServerEvent const& event) {
-        listening_.tryPush(true);
-        handle(event, ask);
-    });
+    listener_.listen(context, client, [&](ServerEvent const& event) { handle(event, ask); });
     stats_.forgetTools(); // nobody would tell when they end
-    listening_.close();
-    idleSession_.close();
-}
-
-void EventPump::waitUntilIdle(Context const& context, std::string_view sessionId)
-{
-    while (auto const idle = idleSession_.pop(context)) {
-        if (*idle == sessionId)
-            return;
-    }
 }
 
 void EventPump::handle(ServerEvent const& event, Ask const& ask)
@@ -82,9 +69,6 @@ void EventPump::handle(ServerEvent const& event, Ask const& ask)
         // An aborted turn is reported where it was aborted.
         if (textAt(properties, "error", "name") != "MessageAbortedError")
             emit_("\nopencode reported an error\n");
-    } else if (type == "session.status" && textAt(properties, "status", "type") == "idle") {
-        idleSession_.drain();
-        idleSession_.tryPush(std::string(properties.textAt("sessionID")));
     }
 }
 
