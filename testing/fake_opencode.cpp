@@ -111,6 +111,8 @@ void FakeOpencode::handle(http::Request& request, http::Reply& reply)
     }
     if (path[0] == "mcp" && path[2] == "disconnect")
         return reply.send(200, "true");
+    if (path[0] == "mcp" && isTerse_)
+        return reply.send(200, "");
     if (path[0] == "mcp") {
         auto const* command = body.find("config") ? body.find("config")->find("command") : nullptr;
         bool const fails = !command || *command->array()->at(0).text() == "/bin/false";
@@ -151,7 +153,8 @@ void FakeOpencode::runPrompt(Session& session, json::Value const& body, http::Re
 {
     json::Object const event { { "sessionID", session.id } };
     auto const sendStatus = [&](char const* type) {
-        send("session.status", with(event, "status", json::Object { { "type", type } }));
+        if (!isTerse_)
+            send("session.status", with(event, "status", json::Object { { "type", type } }));
     };
     std::unique_lock lock(mutex_);
     session.running = std::make_shared<Cancellation>(lifetime_.context());
@@ -181,7 +184,7 @@ void FakeOpencode::stream(http::Request& request, http::Reply& reply)
     auto const queue = streams_.emplace(streams_.end(), 10'000);
     lock.unlock();
     if (http::beginEventStream(reply)
-        && http::writeSSE(reply, {}, R"({"id":"evt_0","type":"server.connected","properties":{}})")) {
+        && (isTerse_ || http::writeSSE(reply, {}, R"({"id":"evt_0","type":"server.connected","properties":{}})"))) {
         while (auto const frame = queue->pop(request.context)) {
             if (!reply.write(*frame))
                 break;

@@ -31,7 +31,8 @@ public:
         void say(std::string const& text);   // streamed word by word; part of the reply
         void think(std::string const& text); // streamed like an answer, but as a part of the type "reasoning"
         void fail(std::string const& errorName);
-        void waitForModel(); // that refuses for now. Only an abort ends it, which then leaves no error.
+        void loseConnection(); // to the model: the answer so far counts as complete
+        void waitForModel();   // that refuses for now. Only an abort ends it, which then leaves no error.
 
         // A tool call, reported repeatedly while it runs. Returns the answer to its permission request: "once",
         // "always", "reject", or "" after an abort.
@@ -57,6 +58,7 @@ public:
         json::Array parts_;
         std::string error_;
         bool isRetrying_ = false;
+        bool isCutOff_ = false;
     };
     using Script = std::function<void(Turn&)>;
 
@@ -68,6 +70,10 @@ public:
     void setScript(Script);                        // the default says "Hello"
     void setFailure(std::string path, int status); // 0 ends it
     void setProviders(std::string json);           // what /config/providers answers
+
+    // From now on it says only what it must: it doesn't greet or report a session's status, and it answers POST /mcp
+    // with an empty body.
+    void beTerse() { isTerse_ = true; }
 
     // Sends an event to every open stream.
     void send(std::string const& type, json::Value properties);
@@ -107,6 +113,7 @@ private:
     std::map<std::string, std::shared_ptr<Queue<std::string>>> pending_; // by request id
     std::set<std::string> allowedAlways_;                                // in every session
 
+    std::atomic<bool> isTerse_ = false;
     std::string const credentials_; // "user:password"; empty without a password
     Cancellation lifetime_ { Context::background() };
     std::unique_ptr<http::Server> const server_;

@@ -39,6 +39,11 @@ void FakeOpencode::Turn::fail(std::string const& errorName)
     server_.send("session.error", json::Object { { "sessionID", session }, { "error", error } });
 }
 
+void FakeOpencode::Turn::loseConnection()
+{
+    isCutOff_ = true;
+}
+
 std::string FakeOpencode::Turn::runCommand(std::string const& command)
 {
     auto const id = server_.newId("prt");
@@ -135,13 +140,16 @@ void FakeOpencode::Turn::updatePart(json::Object const& part)
 
 json::Value FakeOpencode::Turn::info() const
 {
-    json::Object const cache { { "read", 3 }, { "write", 0 } };
+    json::Object const cache { { "read", isCutOff_ ? 0 : 3 }, { "write", 0 } };
+    json::Object const tokens { { "input", isCutOff_ ? 0 : 10 }, { "output", isCutOff_ ? 0 : 5 }, { "reasoning", 0 },
+        { "cache", cache } };
     json::Object info {
         { "id", message_ },
         { "role", "assistant" },
         { "sessionID", session },
-        { "cost", 0.0123 },
-        { "tokens", json::Object { { "input", 10 }, { "output", 5 }, { "reasoning", 0 }, { "cache", cache } } },
+        { "finish", isCutOff_ ? "unknown" : "stop" },
+        { "cost", isCutOff_ ? 0 : 0.0123 },
+        { "tokens", tokens },
     };
     if (!error_.empty())
         info["error"] = json::Object { { "name", error_ }, { "data", json::Object {} } };

@@ -96,7 +96,7 @@ private:
                 return refuse(message, "no active turn to interrupt");
             reply(message, Object());
             (*turn)->interrupted.cancel();
-        } else if (!message.id.isNull()) {
+        } else if (!message.id.isNull() && !script_.ignoresUnknown) {
             reply(message, Object());
         }
     }

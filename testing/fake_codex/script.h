@@ -41,10 +41,12 @@ struct CodexScript {
     std::string protocolVersion;  // the real program reports none
     json::Array models;           // by default, one with the id "gpt-fake"
     std::vector<CodexTurn> turns; // in order; later turns answer "Hello from Codex"
+    bool ignoresUnknown = false;  // requests get no response instead of an empty one
 
     static constexpr auto fields = json::fields(json::optional("signedOut", &CodexScript::signedOut),
         json::field("version", &CodexScript::version), json::optional("protocolVersion", &CodexScript::protocolVersion),
-        json::optional("models", &CodexScript::models), json::optional("turns", &CodexScript::turns));
+        json::optional("models", &CodexScript::models), json::optional("turns", &CodexScript::turns),
+        json::optional("ignoresUnknown", &CodexScript::ignoresUnknown));
 };
 
 } // namespace zelvik::testing

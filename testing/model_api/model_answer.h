@@ -27,6 +27,7 @@ struct ModelAnswer {
     std::string text;
     std::optional<ToolCall> call; // after the text
     bool endless = false;         // repeats the text until the tool disconnects
+    bool breaksOff = false;       // the connection ends after the text
     int status = 200;             // any other one is sent with the text as its error message
 };
 
@@ -37,6 +38,10 @@ inline ModelAnswer say(std::string text)
 inline ModelAnswer sayEndlessly(std::string text)
 {
     return { .text = std::move(text), .endless = true };
+}
+inline ModelAnswer sayAndBreakOff(std::string text)
+{
+    return { .text = std::move(text), .breaksOff = true };
 }
 inline ModelAnswer failWith(int status, std::string message)
 {

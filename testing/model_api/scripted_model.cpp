@@ -56,7 +56,7 @@ static Result<> stream(Context const& context, ModelProtocol const& protocol, Mo
         TRY(context.sleep(20ms));
         TRY(reply.write(protocol.delta(answer.text)));
     }
-    return reply.write(protocol.end(answer.text, call));
+    return answer.breaksOff ? Result<>() : reply.write(protocol.end(answer.text, call));
 }
 
 ScriptedModel::ScriptedModel()

@@ -148,7 +148,7 @@ private:
 
         auto const model = text::trim(record_.Model);
         emit_(fmt::format("Running opencode with {}...\n\n", model.empty() ? "your configured default model" : model));
-        auto const settings = TurnSettings::from(services_.environment, backend.providerID == "local");
+        auto const settings = TurnSettings::from(services_.environment);
         TurnServices const turn {
             client,
             backend,

@@ -47,11 +47,16 @@ struct EngineTest : TestEngine {
             report("completed");
         });
         auto outcome = start();
-        for (bool isKnown = false; !isKnown; std::this_thread::sleep_for(1ms)) {
-            std::lock_guard const lock(mutex);
-            isKnown = output.contains("\n> " + tool);
-        }
+        waitForOutput("\n> " + tool);
         return outcome;
+    }
+
+    void waitForOutput(std::string_view text)
+    {
+        for (bool isThere = false; !isThere; std::this_thread::sleep_for(1ms)) {
+            std::lock_guard const lock(mutex);
+            isThere = output.contains(text);
+        }
     }
 
     FakeOpencode server;
@@ -103,6 +108,7 @@ TEST_F(EngineTest, LetsTheBrokerDecideAndRemember)
 
 TEST_F(EngineTest, TriesAgainWhenAModelStalls)
 {
+    variables.emplace_back("OPENCODE_IDLE_TIMEOUT_SECS=90");
     std::atomic<int> turns = 0;
     std::atomic<bool> aborted = false;
     server.setScript([&](Turn& turn) {
@@ -125,7 +131,6 @@ TEST_F(EngineTest, TriesAgainWhenAModelStalls)
     EXPECT_EQ(callsTo("POST /session?").size(), 2);
 
     variables.emplace_back("OPENCODE_PROMPT_ATTEMPTS=1");
-    variables.emplace_back("OPENCODE_IDLE_TIMEOUT_SECS=90");
     turns = 0;
     aborted = false;
     outcome = start();
@@ -133,13 +138,15 @@ TEST_F(EngineTest, TriesAgainWhenAModelStalls)
     EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 1m30s idle (model local/scripted, events="));
 }
 
-TEST_F(EngineTest, ALocalModelMayReadItsFirstPromptForTenMinutes)
+TEST_F(EngineTest, AModelMayThinkSilentlyForTenMinutes)
 {
     variables.emplace_back("OPENCODE_PROMPT_ATTEMPTS=1");
     server.setScript([](Turn& turn) {
+        turn.say("Let me think.");
         while (turn.nextSteering()) { }
     });
     auto outcome = start();
+    waitForOutput("Let me think.");
     for (int seconds = 0; seconds < 600; seconds += 15) {
         ASSERT_EQ(clock.waitForSleeper(), 15s);
         clock.advance(15s);
@@ -168,10 +175,11 @@ TEST_F(EngineTest, ACommandMayPrintNothingForHours)
 TEST_F(EngineTest, TheModelOfASubAgentCanStall)
 {
     variables.emplace_back("OPENCODE_PROMPT_ATTEMPTS=1");
+    variables.emplace_back("OPENCODE_IDLE_TIMEOUT_SECS=90");
     std::atomic<bool> const ended = false;
     auto outcome = startTool("task", ended);
     advanceUntil([&] { return !callsTo("/abort").empty(); });
-    EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 2m0s idle"));
+    EXPECT_THAT(outcome.get(), HasSubstr("opencode turn stalled after 1m30s idle"));
 }
 
 TEST_F(EngineTest, WaitsForTheUserWithoutATimeout)
@@ -180,7 +188,7 @@ TEST_F(EngineTest, WaitsForTheUserWithoutATimeout)
     auto outcome = start();
     auto const held = nextHeld();
     ASSERT_EQ(clock.waitForSleeper(), 15s);
-    clock.advance(300s); // more than the idle timeout
+    clock.advance(15min); // more than the idle timeout
     ASSERT_EQ(clock.waitForSleeper(), 15s);
     EXPECT_TRUE(permissions.resolve(held.ReqID, { .Verdict = "allow" }));
     EXPECT_EQ(outcome.get(), "");
@@ -209,6 +217,12 @@ TEST_F(EngineTest, ReportsWhyATurnFailed)
     EXPECT_EQ(execute(), "the model provider rejected the turn (ProviderAuthError): {}");
     EXPECT_THAT(output, HasSubstr("\nThe model provider returned an error: ProviderAuthError\n"));
     EXPECT_EQ(callsTo("/message").size(), 1);
+
+    server.setScript([](Turn& turn) {
+        turn.say("The first half of");
+        turn.loseConnection();
+    });
+    EXPECT_EQ(execute(), "the connection to the model broke off during its answer");
 
     server.setFailure("/session", 500);
     EXPECT_THAT(

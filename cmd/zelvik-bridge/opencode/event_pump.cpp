@@ -50,21 +50,8 @@ opencodePermission permissionFrom(std::string_view eventType, json::Value const&
 
 void EventPump::pumpOpencodeEvents(Context const& context, ServerClient const& client, Ask const& ask)
 {
-    (void)client.events(context, [&](ServerEvent const& event) {
-        listening_.tryPush(true);
-        handle(event, ask);
-    });
+    listener_.listen(context, client, [&](ServerEvent const& event) { handle(event, ask); });
     stats_.forgetTools(); // nobody would tell when they end
-    listening_.close();
-    idleSession_.close();
-}
-
-void EventPump::waitUntilIdle(Context const& context, std::string_view sessionId)
-{
-    while (auto const idle = idleSession_.pop(context)) {
-        if (*idle == sessionId)
-            return;
-    }
 }
 
 void EventPump::handle(ServerEvent const& event, Ask const& ask)
@@ -82,15 +69,11 @@ void EventPump::handle(ServerEvent const& event, Ask const& ask)
         // An aborted turn is reported where it was aborted.
         if (textAt(properties, "error", "name") != "MessageAbortedError")
             emit_("\nopencode reported an error\n");
-    } else if (type == "session.status" && textAt(properties, "status", "type") == "idle") {
-        idleSession_.drain();
-        idleSession_.tryPush(std::string(properties.textAt("sessionID")));
     }
 }
 
 void EventPump::handleDelta(json::Value const& properties)
 {
-    stats_.countOutput();
     if (properties.textAt("field") == "text" && !thoughts_.contains(properties.textAt("partID")))
         emitText(properties.textAt("delta"));
 }
@@ -98,8 +81,6 @@ void EventPump::handleDelta(json::Value const& properties)
 void EventPump::handlePart(json::Value const& properties)
 {
     auto const* part = properties.find("part");
-    if (part && text::isOneOf(part->textAt("type"), { "reasoning", "tool" })) // a text may be the user's
-        stats_.countOutput();
     // A sub-agent counts as a tool too, but its model can stall like any other.
     if (part && part->textAt("type") == "tool" && part->textAt("tool") != "task")
         stats_.setToolRunning(std::string(part->textAt("id")), textAt(*part, "state", "status") == "running");

@@ -1,11 +1,10 @@
 // Turns the events of an OpenCode server into a run's output, and passes on what it asks permission for.
 #pragma once
 
-#include "base/queue.h"
 #include "opencode/permission_request.h"
 #include "opencode/tool_progress.h"
 #include "opencode/turn_activity.h"
-#include "services/airuntime/adapters/opencode/server_client.h"
+#include "services/airuntime/adapters/opencode/event_listener.h"
 
 namespace zelvik::opencode {
 
@@ -27,11 +26,7 @@ public:
     // Returns when the stream or the context ends. Run it once, on a thread of its own.
     void pumpOpencodeEvents(Context const&, airuntime::opencode::ServerClient const&, Ask const&);
 
-    // Waits until the server sends its events here. What it sent earlier is lost, also a request for permission.
-    void waitUntilListening(Context const& context) { (void)listening_.pop(context); }
-
-    // Waits until the session has nothing more to say. Its last events may come after the prompt's reply.
-    void waitUntilIdle(Context const&, std::string_view sessionId);
+    airuntime::opencode::EventListener& listener() { return listener_; }
 
 private:
     void handle(airuntime::opencode::ServerEvent const&, Ask const&);
@@ -43,8 +38,7 @@ private:
     opencodeEventStats& stats_;
     ToolProgress progress_;
     std::set<std::string, std::less<>> thoughts_; // the ids of the parts that hold the model's reasoning
-    Queue<bool> listening_ { 1 };
-    Queue<std::string> idleSession_ { 1 }; // the latest one
+    airuntime::opencode::EventListener listener_;
 };
 
 } // namespace zelvik::opencode

@@ -73,7 +73,7 @@ TEST(OpencodePermission, BecomesACallThatTheRulesKnow)
 TEST(OpencodeTurnSettings, IgnoreWhatIsNoPositiveNumber)
 {
     auto const attempts = [](std::string const& value) {
-        return TurnSettings::from(launch::Environment({ "OPENCODE_PROMPT_ATTEMPTS=" + value }), false).attempts;
+        return TurnSettings::from(launch::Environment({ "OPENCODE_PROMPT_ATTEMPTS=" + value })).attempts;
     };
     for (auto const* value : { "", "0", "-1", "many", "3x", "99999999999" })
         EXPECT_EQ(attempts(value), 2) << value;

@@ -11,15 +11,13 @@ namespace zelvik::opencode {
 inline constexpr ErrorKind errOpencodeStall { "opencode turn stalled" };
 
 struct TurnSettings {
-    Duration idleTimeout;            // without a sign of life
-    Duration firstOutputTimeout;     // the same until the model has written something
+    Duration idleTimeout;            // without a sign of life: some models think silently for minutes
     std::optional<Duration> timeout; // for the whole prompt
     int attempts;                    // of a task whose turns stall
 
     // From OPENCODE_IDLE_TIMEOUT_SECS, OPENCODE_PROMPT_TIMEOUT_SECS and OPENCODE_PROMPT_ATTEMPTS. Without the second, a
-    // prompt may take as long as the user lets it, like those of the other tools. A slow computer may take ten minutes
-    // to read a local model's first prompt.
-    static TurnSettings from(launch::Environment const&, bool isLocalModel);
+    // prompt may take as long as the user lets it, like those of the other tools.
+    static TurnSettings from(launch::Environment const&);
 };
 
 // How often to look whether a turn has been idle for too long.

@@ -25,17 +25,10 @@ void opencodeEventStats::countText(std::size_t bytes)
     deltaBytes_ += bytes;
 }
 
-void opencodeEventStats::countOutput()
-{
-    std::lock_guard lock(mutex_);
-    hasOutput_ = true;
-}
-
 void opencodeEventStats::beginTurn()
 {
     std::lock_guard lock(mutex_);
     activity_ = clock_.steadyNow();
-    hasOutput_ = false;
     runningTools_.clear();
 }
 
@@ -72,12 +65,6 @@ Duration opencodeEventStats::idleTime() const
 {
     std::lock_guard lock(mutex_);
     return waiting_ > 0 || !runningTools_.empty() ? Duration::zero() : clock_.steadyNow() - activity_;
-}
-
-bool opencodeEventStats::hasOutput() const
-{
-    std::lock_guard lock(mutex_);
-    return hasOutput_;
 }
 
 std::string opencodeEventStats::summary() const

@@ -18,8 +18,7 @@ public:
     // A meaningful event is a sign of life.
     void countEvent(std::string_view type, bool isMeaningful);
     void countText(std::size_t bytes);
-    void countOutput(); // text, a thought or a tool call of the model
-    void beginTurn();   // counts as a sign of life
+    void beginTurn(); // counts as a sign of life
 
     // While a tool runs, the task doesn't count as idle: a build can be silent for long.
     void setToolRunning(std::string const& partID, bool);
@@ -37,7 +36,6 @@ public:
     };
 
     Duration idleTime() const; // since the last sign of life
-    bool hasOutput() const;    // in this turn
 
     std::string summary() const; // for logs and messages
 
@@ -49,7 +47,6 @@ private:
     std::size_t deltaBytes_ = 0;
     std::string lastType_ = "none";
     SteadyTime activity_;
-    bool hasOutput_ = false;
     int waiting_ = 0;
     std::set<std::string> runningTools_;
 };

@@ -279,6 +279,15 @@ TEST_P(ToolProvider, StopsAnsweringWhenItIsInterrupted)
     EXPECT_THAT(testing::outline(ask("Go on")), Contains("message.completed Hello again."));
 }
 
+TEST_P(ToolProvider, FailsWhenTheConnectionToTheModelBreaksOff)
+{
+    beginSession();
+    model.script(std::vector(20, testing::sayAndBreakOff("The first half of")));
+    auto const events = testing::outline(ask("Tell me all"));
+    EXPECT_EQ(events.back(), "status.changed failed");
+    EXPECT_THAT(events, Not(Contains(HasSubstr("message.completed"))));
+}
+
 TEST_P(ToolProvider, SaysThatTheModelRefusesForNow)
 {
     if (GetParam() != "opencode")

@@ -98,6 +98,16 @@ TEST_F(CodexAdapterTest, RunsATurnAndResumesItsThread)
     EXPECT_EQ(errorText(adapter->Resume(context, request)), "Codex resume cursor is required");
 }
 
+TEST_F(CodexAdapterTest, SoonGoesOnWithoutAnAnswerThatItDoesNotNeed)
+{
+    start({ .ignoresUnknown = true });
+    auto request = codexRequest();
+    request.ResumeCursor = "thread-1";
+    auto const begin = SteadyClock::now();
+    EXPECT_TRUE(adapter->Resume(context, request));
+    EXPECT_LT(SteadyClock::now() - begin, 20s);
+}
+
 TEST_F(CodexAdapterTest, TranslatesThePermissionPosture)
 {
     start({});

@@ -42,12 +42,12 @@ TEST_F(CodexAdapterTest, TranslatesItemsPlansAndUsage)
     EXPECT_THAT(seen,
         ElementsAre(R"(status.changed {"status":"running"})",
             R"(tool.started {"tool":{"callId":"c1","name":"command","summary":"inProgress","command":"ls -l",)"
-            R"("folder":"/home/ann/repo"}})",
+            R"("folder":"/home/ann/repo","workingDirectory":"Managed workspace / repo"}})",
             R"(tool.completed {"tool":{"callId":"c1","name":"command","summary":"completed",)"
             R"("result":"in local path, token=[redacted]","command":"ls"}})",
             R"(tool.failed {"tool":{"callId":"unknown","name":"zelvik","summary":"failed"}})",
             R"(tool.completed {"tool":{"callId":"f1","name":"file-change","summary":"unknown",)"
-            R"("folder":"/home/ann/repo"}})",
+            R"("folder":"/home/ann/repo","workingDirectory":"Managed workspace / repo"}})",
             R"(tool.completed {"tool":{"callId":"s1","name":"spawnAgent","summary":"unknown"}})",
             R"(plan.updated {"summary":"Plan:\n[unknown] Look\n[pending] Fix"})",
             R"(reasoning.summary {"summary":"Looking at"})", R"(reasoning.summary {"summary":"it"})",

@@ -181,11 +181,11 @@ private:
             previous->cancel();
             previous->waitUntilClosed(context);
         }
-        auto const opening = context.withTimeout(sessionOpenTimeout);
-        auto const server = ensureServer(opening);
+        auto const server = ensureServer(context);
         if (!server)
             return fail("OpenCode is unavailable");
 
+        auto const opening = context.withTimeout(sessionOpenTimeout);
         auto folder = request.ExecutionWorkingDirectory();
         ServerClient const client(server->BaseURL, folder.empty() ? config_.Directory : std::move(folder));
         auto mcp = TRY(connectMCP(opening, request, client));

@@ -179,6 +179,11 @@ TEST_F(OpencodeAdapterTest, FailsOnceAndSaysNothingOfTheCause)
     server.setScript([](Turn& turn) { turn.fail("ProviderAuthError"); });
     EXPECT_EQ(run(), "OpenCode provider reported an error (ProviderAuthError)");
     EXPECT_EQ(code, "authentication_failed");
+    server.setScript([](Turn& turn) {
+        turn.say("The first half of");
+        turn.loseConnection();
+    });
+    EXPECT_EQ(run(), "The connection to the model broke off during its answer");
     request.ResumeCursor = "ses_unknown";
     EXPECT_EQ(run(), "OpenCode request failed (HTTP 404)");
 }
@@ -221,6 +226,28 @@ TEST_F(OpencodeAdapterTest, OffersTheMCPServerForOneTurnOnly)
     program = "/bin/false";
     EXPECT_EQ(errorText(make()->Start(context, request)), "OpenCode request failed");
     EXPECT_EQ(cleanUps, 3);
+}
+
+TEST_F(OpencodeAdapterTest, DoesNotWaitForWhatATerseServerNeverSays)
+{
+    server.beTerse();
+    config.MCP = [](auto const&...) { return MCPSetup { { "zelvik-1", { "/bridge" } }, {} }; };
+    server.setScript([](Turn& turn) { turn.say(turn.runCommand("ls")); });
+    auto const begin = SteadyClock::now();
+    auto const adapter = make();
+    auto handle = adapter->Start(context, request).value();
+    auto const approval = *next(handle, "approval.requested").Approval;
+    EXPECT_TRUE(adapter->ResolveApproval(context, "segment-1", { approval.RequestID, "allow", "once" }));
+    auto const events = outline(readAllEvents(handle.Events));
+    EXPECT_THAT(events, Contains("message.completed once"));
+    EXPECT_EQ(events.back(), "status.changed completed");
+    EXPECT_LT(SteadyClock::now() - begin, 4s);
+
+    server.setScript([this](Turn& turn) {
+        server.send("session.error", json::Object { { "sessionID", turn.session } });
+    });
+    auto failing = adapter->Start(context, request).value();
+    EXPECT_THAT(outline(readAllEvents(failing.Events)).back(), "status.changed failed");
 }
 
 TEST_F(OpencodeAdapterTest, SendsAttachmentsOnlyInTheirOwnEncoding)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/tasks.h"
+#include "services/airuntime/adapters/opencode/event_listener.h"
 #include "services/airuntime/adapters/opencode/event_translator.h"
 
 namespace zelvik::airuntime::opencode {
@@ -58,7 +59,7 @@ public:
     void waitUntilClosed(Context const& context) { (void)closed_.pop(context); }
 
 private:
-    Result<json::Value> sendPrompt(Queue<bool>& listening);
+    Result<json::Value> sendPrompt();
     Result<std::vector<ResolvedAttachment>> resolveAttachments() const;
     void finish(Result<json::Value> const& reply);
 
@@ -68,6 +69,7 @@ private:
     Emitter emitter_;
     PendingRequests requests_;
     EventTranslator translator_;
+    EventListener events_;
     std::atomic<bool> interrupted_ = false;
     Queue<bool> closed_ { 1 };
 };
