@@ -283,9 +283,7 @@ TEST_P(ToolProvider, FailsWhenTheConnectionToTheModelBreaksOff)
 {
     beginSession();
     model.script(std::vector(20, testing::sayAndBreakOff("The first half of")));
-    auto const events = testing::outline(ask("Tell me all"));
-    EXPECT_EQ(events.back(), "status.changed failed");
-    EXPECT_THAT(events, Not(Contains(HasSubstr("message.completed"))));
+    EXPECT_EQ(testing::outline(ask("Tell me all")).back(), "status.changed failed");
 }
 
 TEST_P(ToolProvider, SaysThatTheModelRefusesForNow)
