@@ -87,6 +87,26 @@ echo 'Use the <b>finger test</b>, and see [the rota](/documents/4).' >"$answer")
     EXPECT_TRUE(page->shows("Added to the document"));
 }
 
+TEST_F(DocumentsChatTest, AFileThatCodexPreparesIsSavedAlsoAfterAReload)
+{
+    add_tool("codex",
+        fmt::format(R"sh(context=$(printf '%s\n' "$@" | sed -n 's/^mcp_servers.zelvik.args=.*"\(.*\)"]$/\1/p')
+echo '{{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{{"name":"create_word_document","arguments":{{"name":"Rota.docx","spec":{{"sections":[{{"heading":"Mondays"}}]}}}}}}}}' |
+    '{}' --mode stdio --mcp-context "$context" >/dev/null 2>&1)sh",
+            (testing::built_shell().parent_path() / "zelvik-bridge").native()));
+    open_document();
+    ask("As a file, please");
+    EXPECT_TRUE(page->shows("Rota.docx"));
+    page->reload();
+    page->click("Save Rota.docx");
+    env.screen.choose_file("Save Word document", env.home / "Rota 28.12.2026");
+    EXPECT_TRUE(page->shows("Add the ending, such as .docx, to the name."));
+    page->click("Save Rota.docx");
+    env.screen.choose_file("Save Word document", env.home / "Rota 28.12.2026.docx");
+    EXPECT_TRUE(page->shows("Saved"));
+    EXPECT_TRUE(readFile(env.home / "Rota 28.12.2026.docx").value_or("").starts_with("PK"));
+}
+
 TEST_F(DocumentsChatTest, AnAnswerSurvivesAReloadAndIsReplaced)
 {
     add_tool("claude", R"(echo 'First, **look**.'
