@@ -38,7 +38,8 @@ Result<SemanticMatches> SemanticSearch::find(Context const& context, std::uint64
     if (matches || !matches.error().is(errModelUnavailable) || !query.documents.empty())
         return matches;
     auto const patient = context.withTimeout(loadingTimeout);
-    TRY(TRY(models_.provider())->waitUntilLoaded(patient));
+    auto const provider = TRY(models_.provider());
+    TRY(provider->waitUntilLoaded(patient));
     return compare(patient, tenant, query);
 }
 

@@ -292,7 +292,8 @@ Result<> managedProviderAdapter::Steer(Context const& context, std::string_view 
 Result<> managedProviderAdapter::ResolveApproval(
     Context const& context, std::string_view segmentId, ApprovalResolution const& resolution)
 {
-    TRY(TRY(running(context))->ResolveApproval(context, segmentId, resolution));
+    auto const tool = TRY(running(context));
+    TRY(tool->ResolveApproval(context, segmentId, resolution));
     approvals_->noteAnswer({ std::string(segmentId), resolution.RequestID }, resolution);
     return {};
 }
