@@ -4,7 +4,7 @@
 // program that these files choose:
 // - No hooks, which projects can keep among their files, and no file system monitor.
 // - The filters that .gitattributes names (such as Git LFS) run outside the folder, where they find no scripts of it.
-// - Diffs are made by git itself. No command that we use merges, so merge drivers never run.
+// - Diffs are made by git itself. No command that we use merges two changes of a file, so merge drivers never run.
 // The ".git" file of a worktree and repositories inside it need care before: see git/linked_worktree.h and
 // runs/worktree_commit.h.
 //
