@@ -13,6 +13,7 @@ constexpr std::int64_t recentCount = 5;
 constexpr std::size_t leanBudget = 1500;
 constexpr std::size_t fullBudget = 6000;
 constexpr std::size_t excerptLength = 1200;
+constexpr auto searchLimit = std::chrono::seconds(3); // the answer doesn't wait for an embedding model that is loading
 
 } // namespace
 
@@ -46,7 +47,7 @@ GroundingFloor Grounding::buildGroundingFloor(Context const& context, std::strin
     auto const tenant = config_.snapshot().tenant_id;
     std::vector<wiki::docRow> hits;
     if (auto const query = text::trim(lastUserText); !query.empty()) {
-        if (auto found = search_.searchLocalHybrid(context, { tenant }, query, hitCount))
+        if (auto found = search_.searchLocalHybrid(context.withTimeout(searchLimit), { tenant }, query, hitCount))
             hits = *std::move(found);
         else
             log_("grounding search failed: {}", found.error().text());

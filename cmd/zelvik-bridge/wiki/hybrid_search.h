@@ -17,7 +17,7 @@ public:
 
     // Best first; a limit of 0 or less means 10. The query may use FTS5 syntax; an invalid one is retried as plain
     // words. `question` is the text that the semantic search compares with, by default the query; an empty one leaves
-    // that search out. It only joins if a ready model server answers soon; its errors are ignored.
+    // that search out. It only joins if the model's server answers soon; its errors are ignored.
     Result<std::vector<docRow>> searchLocalHybrid(Context const&, WikiScope, std::string_view query, std::int64_t limit,
         std::optional<std::string> const& question = {});
 
