@@ -180,7 +180,8 @@ std::string promptErrorCode(json::Value const& reply)
 
 bool isBrokenOff(json::Value const& reply)
 {
-    // Some servers never say why an answer has ended, but they count its tokens.
+    // Some servers never say why an answer has ended, but they count its tokens. A whole answer without either looks
+    // the same to OpenCode as one that broke off.
     return textAt(reply, { "info", "finish" }) == "unknown" && !usageOf(reply.find("info"));
 }
 

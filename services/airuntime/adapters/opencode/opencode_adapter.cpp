@@ -10,7 +10,7 @@ using namespace airuntimeprotocol;
 
 namespace {
 
-// The server may first start, and then the turn's MCP server.
+// The turn's MCP server may start first.
 constexpr auto sessionOpenTimeout = std::chrono::seconds(60);
 
 class OpenCodeAdapter final : public Adapter {
