@@ -12,7 +12,7 @@
 //   arguments            answers with its command line, "initialize" with that request, "content" with the message
 //   variable NAME        answers with what its environment has there
 //   listen               goes on when another message has arrived
-//   retry                sends its request to the model again
+//   retry                sends its request to the model again, which then begins to answer
 //   fail CODE STATUS     ends the turn with an error of the model's API; a third word is its reason, the rest its text
 //   rubbish              writes 3 MiB that are no message, and no line feed
 //   hang, die            does so
@@ -178,7 +178,10 @@ const steps = {
   initialize: () => say(JSON.stringify(initialize)),
   content: (_, result, message) => say(JSON.stringify(message.message.content)),
   listen: () => until(() => queue.length),
-  retry: () => write({ type: 'system', subtype: 'api_retry', attempt: 1, max_retries: 10, error_status: 529 }),
+  retry: () => {
+    write({ type: 'system', subtype: 'api_retry', attempt: 1, max_retries: 10, error_status: 529 })
+    stream({ type: 'message_start' })
+  },
   fail: (text, result) => {
     const [error, status, reason = 'api_error', ...words] = text.split(' ')
     const message = `API Error: ${words.join(' ') || status}`

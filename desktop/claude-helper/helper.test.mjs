@@ -337,9 +337,11 @@ test('reports why a turn failed', async () => {
   assert.match(helper.streamed, /resets at 3pm/)
 })
 
-test('says that it waits for a model that does not answer', async () => {
+test('says that it waits for a model that does not answer, and when it does', async () => {
   await helper.start('retry\nsay Hello')
-  assert.match((await helper.event('progress')).summary, /trying again/)
+  await helper.end()
+  const shown = helper.events.flatMap(({ event }) => (event.type === 'progress' ? event.summary : []))
+  assert.deepEqual(shown, ['The model did not answer. Claude Code is trying again.', 'The model is answering.'])
 })
 
 test('interrupts a turn that has only just started', async () => {

@@ -49,6 +49,7 @@ export class Session {
       await this.#claude.request({
         subtype: 'initialize',
         systemPromptSnapshot: false,
+        hooks: { PreToolUse: [{ matcher: 'Skill', hookCallbackIds: ['skill'] }] },
         ...(instructions && { appendSystemPrompt: instructions }),
         ...(response.format === 'json' && { jsonSchema: response.jsonSchema ?? { type: 'object' } }),
       })
@@ -110,6 +111,8 @@ export class Session {
 
   #receiveRequest({ request_id: id, request }) {
     if (request.subtype === 'can_use_tool') this.permissions.request(id, request)
+    else if (request.subtype === 'hook_callback')
+      this.#reply({ subtype: 'success', request_id: id, response: answerHook(request.input) })
     else this.#reply({ subtype: 'error', request_id: id, error: 'not supported' })
   }
 
@@ -165,6 +168,15 @@ function textBlocks(text) {
 }
 
 const textBlock = (text) => ({ type: 'text', text })
+
+const noFileReference = 'Name files outside the project without "@", and read them with the tool Read.'
+
+// Claude Code also adds the files that the model names in a skill's arguments. It may not get those outside the project
+// in this way, as the user is asked when it reads them.
+const answerHook = ({ hook_event_name: hookEventName, tool_input: { args = '' } }) =>
+  /(?<![!-~])@("?[~/]|"[^"]*\.\.|\S*\.\.)/.test(args)
+    ? { hookSpecificOutput: { hookEventName, permissionDecision: 'deny', permissionDecisionReason: noFileReference } }
+    : {}
 
 // Behind a letter or an ASCII sign, as in an address, it names no file.
 const fileReference = /(?<![!-~])@(?=\S)/g

@@ -131,6 +131,26 @@ TEST_P(ToolProvider, GetsNoFileThatAMessageNames)
     EXPECT_THAT(received, Not(HasSubstr("the user's key")));
 }
 
+TEST_P(ToolProvider, GetsNoFileThatItsModelNamesForASkill)
+{
+    if (GetParam() != "claude")
+        GTEST_SKIP() << "The others have no such skills";
+    auto const diary = home / "diary.txt";
+    replaceFile(diary, "Dear diary", Access::Private).value();
+    replaceFile(workspace / "notes.txt", "Descale it", Access::Private).value();
+    beginSession();
+    auto const useSkill = [](std::string const& file) {
+        return testing::callMcpTool("Skill", { { "skill", "simplify" }, { "args", "Look at @" + file } });
+    };
+    model.script({ useSkill("~/diary.txt"), useSkill(diary.lexically_relative(workspace)), useSkill("notes.txt"),
+        testing::say("Done.") });
+    ask("Simplify it");
+    ASSERT_EQ(model.requests().size(), 4u);
+    auto const received = json::encode(model.requests()[3].body);
+    EXPECT_THAT(received, HasSubstr("Descale it"));
+    EXPECT_THAT(received, Not(HasSubstr("Dear diary")));
+}
+
 // Claude Code keeps a result of this length in a file, and Codex fills the model's context with it.
 TEST_P(ToolProvider, PreparesAnOfficeFile)
 {
