@@ -174,7 +174,7 @@ const noFileReference = 'Name files outside the project without "@", and read th
 // Claude Code also adds the files that the model names in a skill's arguments. It may not get those outside the project
 // in this way, as the user is asked when it reads them.
 const answerHook = ({ hook_event_name: hookEventName, tool_input: { args = '' } }) =>
-  /(?<![!-~])@("?[~/]|"[^"]*\.\.|\S*\.\.)/.test(args)
+  /(?<![!-~])@("?[~/]|"[^"]*\.\.\/|\S*\.\.\/)/.test(args)
     ? { hookSpecificOutput: { hookEventName, permissionDecision: 'deny', permissionDecisionReason: noFileReference } }
     : {}
 
