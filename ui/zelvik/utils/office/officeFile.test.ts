@@ -39,7 +39,7 @@ test('a spreadsheet keeps numbers as numbers and texts as texts, below a bold an
     [null, true],
     ['', 0.5],
   ]
-  const names = ['A', "'quoted'", 'History', 'history (1)', '😀'.repeat(31), '😀'.repeat(30)]
+  const names = ['A', "'quoted'", 'History', 'history (1)', '😀'.repeat(31), '😀'.repeat(30), `😀${'b'.repeat(28)}'s`]
   const parts = await partsOf('spreadsheet', { sheets: names.map((name) => ({ name, rows })) })
   const sheet = parts['xl/worksheets/sheet1.xml']!
   expect(sheet).toContain('<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>')
@@ -48,7 +48,8 @@ test('a spreadsheet keeps numbers as numbers and texts as texts, below a bold an
   expect(sheet).not.toContain('<f>')
   expect(parts['xl/styles.xml']).toContain('<b/>')
   expect(parts['xl/workbook.xml']!.match(/(?<= name=")[^"]*/g)).toEqual([
-    ...['A', '’quoted’', 'History (1)', 'history (1) (1)', '😀'.repeat(15), `${'😀'.repeat(13)} (1)`],
+    ...['A', '’quoted’', 'History (1)', 'history (1) (1)'],
+    ...['😀'.repeat(15), `${'😀'.repeat(13)} (1)`, `😀${'b'.repeat(28)}’`],
   ])
   await partsOf('spreadsheet', {
     sheets: [
@@ -143,7 +144,7 @@ test('texts are set in the direction of their script, whatever their language', 
 
   const deck = await partsOf('presentation', {
     slides: [
-      { title: arabic, body: [english, hebrew], speakerNotes: hebrew },
+      { title: arabic, body: [english, hebrew], speakerNotes: `"${hebrew}"` },
       { title: english, speakerNotes: english },
     ],
   })

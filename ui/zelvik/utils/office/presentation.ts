@@ -99,9 +99,10 @@ function withoutFaults(file: Uint8Array): Uint8Array {
     if (name.endsWith('.xml')) edit(name, (xml) => xml.replaceAll(' lang="en-US"', ''))
     // It sets notes from left to right.
     if (name.startsWith('ppt/notesSlides/notesSlide'))
-      edit(name, (xml) =>
-        isRightToLeft(/<a:t>([^<]*)/.exec(xml)![1]!) ? xml.replace('<a:p>', '<a:p><a:pPr algn="r" rtl="1"/>') : xml,
-      )
+      edit(name, (xml) => {
+        const notes = /<a:t>([^<]*)/.exec(xml)![1]!.replace(/&\w+;/g, '') // a "&quot;" is no word
+        return isRightToLeft(notes) ? xml.replace('<a:p>', '<a:p><a:pPr algn="r" rtl="1"/>') : xml
+      })
   }
   return zipSync(parts)
 }

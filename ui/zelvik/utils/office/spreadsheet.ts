@@ -43,8 +43,8 @@ function toRow(row: Cell[], widths: number[], isHeader: boolean) {
 function sheetNames(names: string[]): string[] {
   const taken = new Set(['history'])
   return names.map((name) => {
-    const allowed = name.replace(/^'|'$/g, '’')
-    let unique = cut(allowed, 31)
+    const allowed = cut(name, 31).replace(/^'|'$/g, '’')
+    let unique = allowed
     for (let number = 1; taken.has(unique.toLowerCase()); ++number) unique = `${cut(allowed, 26)} (${number})`
     taken.add(unique.toLowerCase())
     return unique
