@@ -70,11 +70,12 @@ export class ClaudeProcess {
     this.#child.stdin.on('error', () => {}) // the exit is what counts
     readJSONLines(this.#child.stdout, (message) => this.#settle(message) || onMessage(message))
 
-    // What it started in the background would otherwise keep running, and keep its output open.
     this.#child.on('error', () => {}) // it could not be started; "close" follows
-    this.#child.on('exit', () => killMarkedProcesses(this.#mark))
+    // What it started in the background would otherwise keep running, and keep its output open. What a finished run
+    // leaves may be of use to the user, such as a build daemon: the bridge ends the rest.
+    this.#child.on('exit', (_, signal) => (signal || !project) && killMarkedProcesses(this.#mark))
 
-    // Resolves after the last message, when the process and everything it started have ended.
+    // Resolves after the last message, when the process has ended and nothing has its output open.
     this.gone = new Promise((resolve) => this.#child.on('close', resolve)).then(() => {
       for (const { reject } of this.#waiting.values()) reject(new Failure('ended', 'Claude Code has ended'))
       this.#waiting.clear()

@@ -87,8 +87,8 @@ let helper
 beforeEach(() => (helper = new Helper()))
 afterEach(() => helper.close())
 
-// Whether a process with this command line is alive.
-function isRunning(command) {
+// The id of a process with this command line.
+function processOf(command) {
   const commandOf = (id) => {
     try {
       return readFileSync(`/proc/${id}/cmdline`, 'utf8').split('\0').join(' ').trim()
@@ -96,8 +96,10 @@ function isRunning(command) {
       return ''
     }
   }
-  return readdirSync('/proc').some((id) => /^\d+$/.test(id) && commandOf(id) === command)
+  return readdirSync('/proc').find((id) => /^\d+$/.test(id) && commandOf(id) === command)
 }
+
+const isRunning = (command) => processOf(command) !== undefined
 
 async function waitUntil(condition) {
   while (!condition()) await new Promise((resolve) => setTimeout(resolve, 20))
@@ -378,6 +380,20 @@ test('leaves no command running', async () => {
   await run(command(603))
   await helper.close()
   assert.equal(isRunning(command(603)), false)
+})
+
+test('leaves what a finished run has started to the bridge, but not what a chat has', async () => {
+  for (const project of [undefined, { deny: [], ask: [] }]) {
+    const command = `sleep 604.${process.pid}`
+    const { nativeSessionRef } = await helper.start(`run ${command} > /dev/null &`, { project })
+    const { permission } = await helper.event('permission.requested')
+    await helper.call('permission.resolve', { nativeSessionRef, ...permission, decision: 'allow' })
+    assert.equal((await helper.end())[0], 'completed')
+    await helper.start('say Hi', { nativeSessionRef }) // waits until the first process has ended
+    await helper.end()
+    assert.equal(isRunning(command), Boolean(project))
+    if (project) process.kill(processOf(command))
+  }
 })
 
 test('gives up on a program that does not answer', async () => {

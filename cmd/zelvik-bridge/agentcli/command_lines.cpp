@@ -72,7 +72,8 @@ Arguments projectSettings(ProjectRules const& rules, bool isEditing)
     };
     return { "--setting-sources", "", "--add-dir", ".", "--settings", json::encode(settings) };
 }
-Arguments const chatSettings { "--setting-sources", "", "--settings", R"({"hooks":{},"disableAllHooks":true})" };
+Arguments const chatSettings { "--setting-sources", "", "--settings",
+    R"({"hooks":{},"disableAllHooks":true,"env":{"CLAUDE_CODE_DISABLE_BACKGROUND_TASKS":"1"}})" };
 
 // "-p", the model, the given options and the settings.
 Arguments claudeOptions(ToolTask const& task, Arguments const& options, Arguments const& settings)

@@ -47,7 +47,8 @@ std::string gitMessage(Error const&);
 // "<error> (<message>)", for callers that report both.
 Error withGitMessage(Error const&);
 
-// For commands that use the network: git and its helpers fail instead of asking for a password.
+// For commands that use the network: git and its helpers fail instead of asking for a password in a terminal. Git still
+// calls the user's GIT_ASKPASS or SSH_ASKPASS program: that may know the password, or open a window.
 std::vector<std::string> const& nonInteractiveEnvironment();
 
 // Keeps git, also when other programs of ours run it, from searching for a repository above this folder. Otherwise a
