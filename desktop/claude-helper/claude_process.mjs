@@ -73,7 +73,12 @@ export class ClaudeProcess {
     this.#child.on('error', () => {}) // it could not be started; "close" follows
     // What it started in the background would otherwise keep running, and keep its output open. What a finished run
     // leaves may be of use to the user, such as a build daemon: the bridge ends the rest.
-    this.#child.on('exit', (_, signal) => (signal || !project) && killMarkedProcesses(this.#mark))
+    const endOthers = () => killMarkedProcesses(this.#mark)
+    this.#child.on('exit', (_, signal) => {
+      if (signal || !project) return endOthers()
+      const timer = setTimeout(endOthers, exitTimeout) // its output is still open
+      this.#child.on('close', () => clearTimeout(timer))
+    })
 
     // Resolves after the last message, when the process has ended and nothing has its output open.
     this.gone = new Promise((resolve) => this.#child.on('close', resolve)).then(() => {
