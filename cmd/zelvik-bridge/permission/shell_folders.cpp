@@ -65,9 +65,10 @@ ShellFolder FolderChanges::follow(Step const& step, Shell const& shell)
 // Behind a "cd" that fails, the line can go on where it was. But it may also make the folder first.
 bool FolderChanges::isMissing(std::filesystem::path const& folder, std::string_view cd) const
 {
+    auto const name = (folder.has_filename() ? folder : folder.parent_path()).filename(); // of "a/" too
     std::error_code ignored;
     return !std::filesystem::exists(worktree_ / folder, ignored) && std::filesystem::exists(worktree_, ignored)
-        && !line_.substr(0, line_.find(cd)).contains(folder.filename().native());
+        && !line_.substr(0, line_.find(cd)).contains(name.native());
 }
 
 } // namespace zelvik::permission
