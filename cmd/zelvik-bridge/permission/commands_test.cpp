@@ -91,6 +91,7 @@ TEST(CommandLines, OfEveryday)
         { "ask", "rm -rf build > /dev/null 2>&1" },
         { "ask", "rm -f \"$OUT/a.js\"" },
         { "ask", "for f in src/*.ts; do sed -i 's/var /let /' \"$f\"; done" },
+        { "ask", "for f in $(find . -name '*.ts' -not -path './.git/*'); do sed 1d $f > $f; done" },
         { "allow", "sed -i 's/foo/bar/g' $(grep -rl foo src)" },
         { "allow", "grep -rl foo src | xargs sed -i 's/foo/bar/g'" },
         { "allow", "grep -rl '../api' src | xargs sed -i 's#../api#~/api#'" },
@@ -105,6 +106,7 @@ TEST(CommandLines, OfEveryday)
         { "allow", "cp .eslintrc.* config/" },
         { "allow", "cp ~/logo.png \"$(pwd)/assets/\"" },
         { "allow", "cd src && mv ../a.ts . && cd .." },
+        { "allow", "cd -- src && mv ../a.ts ." },
         { "ask", "cd src || exit 1; rm ../a.log" },
         { "ask", "{ cd src; rm ../a.log; } > /dev/null; (cd test && rm ../b.log) | cat; rm ../c.log" },
         { "ask", "pushd src; pushd ../test; rm ../a.log; popd; rm ../b.log; popd; rm c.log" },
@@ -187,6 +189,8 @@ TEST(CommandLines, ThatDestroyOrReveal)
         { "ask", "rm -rf .g*" },
         { "ask", "rm -rf .[a-z]*" },
         { "ask", "echo x > .git/hooks/pre-commit" },
+        { "ask", "for f in .git/hooks/pre-commit; do echo x > $f; done" },
+        { "ask", "HOOK=.git/hooks/pre-commit; echo x > \"$HOOK\"" },
 
         // Changes outside the worktree
         { "ask", "rm -rf ~" },

@@ -191,6 +191,7 @@ TEST(PermissionRules, JudgeACommandByTheFoldersThatExist)
     } const cases[] = {
         { "cd src; rm ../a", "allow" },
         { "cd missing; rm ../a", "ask" },
+        { "cd missing/; rm ../a", "ask" },
         { "cd missing || rm ../a", "ask" },
         { "mkdir new; cd new; rm ../a", "allow" },
         { "cd s*; rm ../a", "allow" },

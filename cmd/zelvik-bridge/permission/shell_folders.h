@@ -2,9 +2,9 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 namespace zelvik::permission {
 
@@ -13,10 +13,14 @@ struct Step;
 // Where a path leads from the folder. Empty if nobody knows.
 std::string pathFrom(std::string_view folder, std::string_view path);
 
-struct ShellFolders {
-    std::vector<std::string> stack; // the current folder, then those to which popd returns; empty texts if nobody knows
-    std::string previous;           // to which "cd -" returns
+struct ShellFolder {
+    std::string path;                               // empty if nobody knows
+    std::string previous;                           // to which "cd -" returns
+    std::shared_ptr<ShellFolder const> pushed = {}; // to which "popd" returns; may be null
 };
+
+// What a command leaves to those that follow it.
+using Shell = std::shared_ptr<ShellFolder const>;
 
 // Follows the changes in one command line.
 class FolderChanges {
@@ -28,11 +32,11 @@ public:
     {
     }
 
-    // What a "cd", "pushd" or "popd" makes of the folders.
-    ShellFolders apply(Step const&, ShellFolders);
+    // Where a "cd", "pushd" or "popd" leads. Only their usual forms are followed; behind others, such as "pushd +1",
+    // the shell counts as outside the worktree, so that the user is asked about changes there.
+    ShellFolder follow(Step const&, Shell const&);
 
 private:
-    std::string folderFrom(ShellFolders const&, Step const& cd) const;
     bool isMissing(std::filesystem::path const&, std::string_view cd) const;
 
     std::string_view const line_;
