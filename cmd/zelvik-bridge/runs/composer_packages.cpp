@@ -42,6 +42,7 @@ void linkComposerPackages(Path const& source, Path const& target)
     if (!removeAll(target) || !makeFolder(target, Access::Ordinary))
         return;
     std::vector<Path> links;
+    bool isPlugin = false;
     std::error_code failure;
     fs::recursive_directory_iterator entry(source, fs::directory_options::skip_permission_denied, failure);
     for (; !failure && entry != fs::recursive_directory_iterator(); entry.increment(failure)) {
@@ -51,12 +52,15 @@ void linkComposerPackages(Path const& source, Path const& target)
             links.emplace_back(name);
         } else if (entry->is_directory(ignored)) {
             fs::create_directory(target / name, ignored);
+            if (entry.depth() == 1) // a package
+                isPlugin = readFile(entry->path() / "composer.json").value_or("").contains("\"composer-plugin\"");
         } else {
-            bool const isComposers
-                = name == "autoload.php" || name.starts_with("composer/") || name.starts_with("bin/");
-            if (!isComposers)
+            // Plugins write into their own folders, and beside "autoload.php".
+            bool const isGenerated
+                = entry.depth() == 0 || isPlugin || name.starts_with("composer/") || name.starts_with("bin/");
+            if (!isGenerated)
                 fs::create_hard_link(entry->path(), target / name, ignored);
-            if (isComposers || ignored) // the folder can be on another disk, or the file another user's
+            if (isGenerated || ignored) // the folder can be on another disk, or the file another user's
                 fs::copy_file(entry->path(), target / name, ignored);
         }
     }

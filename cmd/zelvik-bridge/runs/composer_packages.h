@@ -10,7 +10,7 @@ namespace zelvik::runs {
 bool isComposerFolder(Path const& vendor);
 
 // Makes a folder with hard links to the packages, which takes no longer than a moment and no space. The files that
-// Composer writes to are copied.
+// Composer and its plugins write to are copied.
 void linkComposerPackages(Path const& source, Path const& target);
 
 // Whether the folder still has what linkComposerPackages() made, and other packages were installed in the source since.

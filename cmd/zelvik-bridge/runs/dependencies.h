@@ -16,7 +16,7 @@ struct DependencyInstall {
 };
 
 // If a file such as package.json differs between the source checkout and the base branch, removes the links to the
-// source checkout's dependencies and runs the install command.
+// source checkout's dependencies and runs the install command. But the user's virtual environment stays as it is.
 DependencyInstall prepareWorktreeDependencies(
     Context const&, Path const& source, Path const& worktree, std::string const& baseBranch);
 

@@ -149,7 +149,10 @@ TEST_F(DependenciesTest, ComposerLoadsTheWorktreesClasses)
     commit(source, "packages/in/I.php", "old");
     write(home / "out/O.php", "out");
     auto const users = source / "vendor";
-    write(users / "autoload.php", "user's");
+    auto const generated = { "autoload.php", "acme/plugin/list.php" };
+    for (auto const* const file : generated)
+        write(users / file, "user's");
+    write(users / "acme/plugin/composer.json", R"({"type": "composer-plugin"})");
     write(users / "composer/installed.json", "1");
     write(users / "acme/lib/L.php", "lib");
     fs::create_symlink("../../packages/in", users / "acme/in");
@@ -161,14 +164,16 @@ TEST_F(DependenciesTest, ComposerLoadsTheWorktreesClasses)
         = runs.worktrees.setupThreadWorkspace(forever, source, RunLocation::worktree, "work", "main", "42").value();
     auto const vendor = folder / "vendor";
     write(folder / "packages/in/I.php", "new");
-    writeInPlace(vendor / "autoload.php", "worktree's");
+    for (auto const* const file : generated) {
+        writeInPlace(vendor / file, "worktree's");
+        EXPECT_EQ(content(users / file), "user's") << file;
+    }
     EXPECT_EQ(fs::canonical(vendor / "composer"), vendor / "composer");
     std::pair<char const*, char const*> const files[] = { { "acme/lib/L.php", "lib" }, { "acme/in/I.php", "new" },
         { "acme/out/O.php", "out" }, { "bin/lib", "lib" } };
     for (auto const& [file, expected] : files)
         EXPECT_EQ(content(vendor / file), expected) << file;
     EXPECT_EQ(fs::canonical(vendor / "bin/lib"), vendor / "acme/lib/L.php");
-    EXPECT_EQ(content(users / "autoload.php"), "user's");
     EXPECT_EQ(git(folder, { "status", "--porcelain" }), "M packages/in/I.php");
 
     write(users / "acme/later/L.php", "later");

@@ -50,7 +50,9 @@ TEST_F(PythonPackagesTest, UsesThePipOfTheProject)
     write(folder / "venv/pyvenv.cfg", "");
     EXPECT_FALSE(install().ran) << "made without pip";
     testing::addProgram(folder / "venv/bin/pip", "echo $*");
-    EXPECT_EQ(install().output, "install -r requirements.txt\n");
+    EXPECT_FALSE(install().ran) << "the user's versions would change back";
+    commit(folder, "requirements.txt", "flask\nredis\n");
+    EXPECT_EQ(installChangedDependencies(forever, source, folder, "main").output, "install -r requirements.txt\n");
 }
 
 // As setuptools and others leave it after "pip install -e .".
