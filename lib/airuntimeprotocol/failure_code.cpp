@@ -23,7 +23,7 @@ std::string_view failureCodeOf(std::string_view message)
             FailureCode::signedOut },
     };
     for (auto const& [words, code] : causes) {
-        if (RE2::PartialMatch(message, words))
+        if (RE2::PartialMatch({ message.data(), message.size() }, words))
             return code;
     }
     return {};

@@ -124,8 +124,9 @@ TEST_F(ProfileSkills, OfAnApprovedBuildAreItsSnapshotsOnly)
     };
     EXPECT_EQ(fetch({ 5 }, snapshots).value(), (std::vector<Skill> { { 5, "Five", "Do 5", 2 } }));
     EXPECT_EQ(errorText(fetch({ 5, 6 }, snapshots)), "approved gate skill 6 is unavailable");
-    EXPECT_EQ(errorText(fetch({ 2 }, { {} })), "approved gate skill 2 is unavailable") << "though the cloud has it";
-    EXPECT_TRUE(fetch({}, { {} }).value().empty());
+    std::vector<runs::Instruction> const none;
+    EXPECT_EQ(errorText(fetch({ 2 }, none)), "approved gate skill 2 is unavailable") << "though the cloud has it";
+    EXPECT_TRUE(fetch({}, none).value().empty());
 }
 
 } // namespace

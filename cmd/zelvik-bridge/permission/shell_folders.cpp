@@ -18,7 +18,7 @@ constexpr std::size_t longestPath = 4096; // that Linux takes
 std::string knownPath(std::string_view text)
 {
     static RE2 const home(R"(^\$\{?HOME\b)");
-    if (RE2::PartialMatch(text, home))
+    if (RE2::PartialMatch({ text.data(), text.size() }, home))
         return "~";
     static RE2 const here(R"(^\$(?:PWD\b|\{PWD\}|\(pwd\)))");
     std::string path(text);

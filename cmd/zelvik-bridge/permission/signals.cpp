@@ -30,7 +30,7 @@ bool commandTouchesOutside(std::string_view command)
     if (command.starts_with('/'))
         command.remove_prefix(std::min(command.find_first_of(" \t\n"), command.size()));
     return command.contains('~') || command.contains("$HOME")
-        || RE2::PartialMatch(command, patterns().absoluteSystemPath);
+        || RE2::PartialMatch({ command.data(), command.size() }, patterns().absoluteSystemPath);
 }
 
 std::string_view textAt(json::Object const& input, std::string_view key)
@@ -52,8 +52,8 @@ permissionSignals commandSignals(std::string_view command, std::string_view work
 {
     auto const script = withoutShell(command);
     // Coding tools often name the project's folder and files by their whole path.
-    auto const root = text::trimRight(worktree, "/");
-    auto const replaceRoot = [&](std::string text, std::string_view behind, std::string_view replacement) {
+    std::string const root(text::trimRight(worktree, "/"));
+    auto const replaceRoot = [&](std::string text, char const* behind, char const* replacement) {
         if (!worktree.empty() && text.contains(root)) { // compiling the pattern takes longer than the rest
             RE2 const pattern(fmt::format(R"((^|[\s'"=]){}{})", RE2::QuoteMeta(root), behind));
             RE2::GlobalReplace(&text, pattern, replacement);

@@ -20,8 +20,9 @@ bool namesFolder(Path const& worktree, std::string_view line)
 {
     static RE2 const requirement(R"((?:-e\s*|--editable[\s=]\s*)?(?:file:)?([^\s#;\-][^\s#;\[]*).*)");
     std::string target;
-    return RE2::FullMatch(line, requirement, &target) && (target.starts_with('.') || target.contains('/'))
-        && !target.contains("://") && !fileExists(worktree / target);
+    return RE2::FullMatch({ line.data(), line.size() }, requirement, &target)
+        && (target.starts_with('.') || target.contains('/')) && !target.contains("://")
+        && !fileExists(worktree / target);
 }
 
 // Also looks into the files that the file includes.
@@ -32,7 +33,7 @@ bool installsFolder(Path const& worktree, Path const& requirements, int depth = 
     return std::ranges::any_of(text::split(content, '\n'), [&](std::string_view line) {
         line = text::trim(line);
         std::string included;
-        if (RE2::FullMatch(line, include, &included))
+        if (RE2::FullMatch({ line.data(), line.size() }, include, &included))
             return depth < 10 && installsFolder(worktree, requirements.parent_path() / included, depth + 1);
         return namesFolder(worktree, line);
     });

@@ -73,7 +73,7 @@ Result<> check_access(Caller const& caller, std::string_view command)
 bool may_open_externally(std::string_view target)
 {
     static RE2 const pattern(R"(^((mailto:[\pL\pM\pN_]+)|(tel:[\pL\pM\pN_]+)|(https?://[\pL\pM\pN_]+)).+)");
-    return RE2::PartialMatch(target, pattern);
+    return RE2::PartialMatch({ target.data(), target.size() }, pattern);
 }
 
 } // namespace zelvik
