@@ -13,8 +13,9 @@ CurlAddress::CurlAddress(Curl const& curl)
 
 Result<> CurlAddress::resolve(std::string const& reference)
 {
+    constexpr unsigned lenient = CURLU_URLENCODE | CURLU_ALLOW_SPACE | CURLU_NON_SUPPORT_SCHEME;
     bool const containsNul = reference.find('\0') != std::string::npos;
-    if (containsNul || set(CURLUPART_URL, reference.c_str(), CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME) != CURLUE_OK)
+    if (containsNul || set(CURLUPART_URL, reference.c_str(), lenient) != CURLUE_OK)
         return fail(Error("the URL is not well formed", Cause::Syntax));
     auto const scheme = part(CURLUPART_SCHEME);
     if (scheme != "http" && scheme != "https")

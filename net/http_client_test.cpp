@@ -432,7 +432,7 @@ TEST(HttpClient, CanBeCancelledInEveryPhase)
 TEST(HttpClient, ReportsTheCauseOfAFailure)
 {
     RawServer half([](auto&) { return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 9\r\n\r\nhalf"; });
-    EXPECT_THAT(send(forever, { .url = half.url() }).error().text(), HasSubstr("5 bytes remaining"));
+    EXPECT_THAT(send(forever, { .url = half.url() }).error().text(), HasSubstr("with 5 bytes"));
     for (std::string const begun : { "HTTP/1.1 200 OK\r\nConnection: close\r\n",
              "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 200 OK\r\nConnection: close\r\n",
              "HTTP/1.1 101 Switching Protocols\r\nConnection: close\r\n\r\n" }) {

@@ -126,7 +126,7 @@ TEST(Cloud, SendsScriptedFailures)
     EXPECT_EQ(http::send(context, request)->status, 401) << "the script is used up";
 
     cloud.script("/document/1", { .body = "one half", .sent = Cloud::Script::Half });
-    EXPECT_THAT(http::send(context, request).error().text(), HasSubstr("4 bytes remaining"));
+    EXPECT_THAT(http::send(context, request).error().text(), HasSubstr("with 4 bytes"));
     cloud.script("/document/1", { .sent = Cloud::Script::Nothing });
     request.timeout = 20ms;
     EXPECT_TRUE(http::send(context, request).error().is(Cause::DeadlineExceeded));
