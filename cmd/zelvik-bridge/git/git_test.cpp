@@ -230,7 +230,7 @@ TEST_F(GitTest, ListsBranchesByTheirLatestCommit)
 {
     auto const source = repository("source");
     auto const commitAt = [&](std::string const& branch, int second) {
-        testing::EnvironmentVariable const date("GIT_COMMITTER_DATE", fmt::format("{} +0000", 1'800'000'000 + second));
+        testing::EnvironmentVariable const date("GIT_COMMITTER_DATE", fmt::format("{} +0000", 4'000'000'000 + second));
         git(source, { "checkout", "-q", "-B", branch, "main" });
         commit(source, branch + ".txt");
     };
