@@ -37,7 +37,11 @@ Result<> checkEvents(SoakDaemon::Life const& daemon, std::map<std::string, ToldE
 
 Result<> checkCommits(SoakDaemon::Life const& daemon, SoakHome const& home, std::vector<ToldCommit> const& told)
 {
-    auto const list = TRY(send(daemon, "GET", "/code-agent/runs"));
+    // The last ones may still be at work, or be saved after the last kill.
+    auto const patience = Context::background().withTimeout(60s);
+    auto list = TRY(send(daemon, "GET", "/code-agent/runs"));
+    while (list.contains(R"("state":"running")") && patience.sleep(50ms))
+        list = TRY(send(daemon, "GET", "/code-agent/runs"));
     auto const listed = TRY(json::decode(list));
     std::map<std::string_view, json::Value const*> runs;
     if (auto const* const all = listed.find("runs"); all && all->array()) {
