@@ -18,8 +18,4 @@ Result<> checkServerUser(int connection);
 // can change hands before it connects.
 Result<> checkListenerUser(int port);
 
-// Whether a browser of this computer finds a server at "localhost" and this port, whoever runs it. Connects to it, as
-// the kernel can forward the port of a container without a socket that listens.
-bool hasServer(int port);
-
 } // namespace zelvik

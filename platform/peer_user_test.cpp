@@ -122,40 +122,6 @@ TEST(ServerUser, WhoAcceptedTheConnectionCounts)
     EXPECT_EQ(checkServerUser(client->descriptor()).error().text(), "the server is user 54321");
 }
 
-TEST(HasServer, FindsAServerAtEachAddressOfThisComputer)
-{
-    struct {
-        char const* address;
-        int family;
-        int questions = 1;
-    } const cases[] = {
-        { "127.0.0.1", AF_INET, 2 }, // the second finds it busy with the first
-        { "0.0.0.0", AF_INET },
-        { "::1", AF_INET6 },
-        { "::", AF_INET6 },
-    };
-    for (auto const& [address, family, questions] : cases) {
-        Socket const server(socket(family, SOCK_STREAM, 0));
-        sockaddr_in6 own {}; // large enough for both families, whose port is at the same place
-        own.sin6_family = sa_family_t(family);
-        void* const place
-            = family == AF_INET ? static_cast<void*>(&reinterpret_cast<sockaddr_in&>(own).sin_addr) : &own.sin6_addr;
-        ASSERT_EQ(inet_pton(family, address, place), 1);
-        int const only = 1;
-        (void)setsockopt(server.descriptor(), IPPROTO_IPV6, IPV6_V6ONLY, &only, sizeof only);
-        auto* const name = reinterpret_cast<sockaddr*>(&own);
-        socklen_t size = sizeof own;
-        if (bind(server.descriptor(), name, size) != 0)
-            continue; // no IPv6
-        ASSERT_EQ(getsockname(server.descriptor(), name, &size), 0);
-        int const port = ntohs(own.sin6_port);
-        EXPECT_FALSE(hasServer(port)) << address;
-        ASSERT_EQ(listen(server.descriptor(), 0), 0);
-        for (int i = 0; i < questions; ++i)
-            EXPECT_TRUE(hasServer(port)) << address;
-    }
-}
-
 // As in some containers. Only for the calling thread.
 void forbidSocketDiagnosis()
 {

@@ -88,17 +88,6 @@ Result<> checkUser(std::string_view who, inet_diag_msg const& socket)
     return {};
 }
 
-// Whether a connection to the address succeeds, or would with a server that is less busy.
-template <typename Address>
-bool isServed(int family, Address const& address)
-{
-    Descriptor const client(socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    timeval const patience { .tv_sec = 1, .tv_usec = 0 }; // a port without a server refuses at once
-    setsockopt(client.number(), SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
-    return connect(client.number(), reinterpret_cast<sockaddr const*>(&address), sizeof address) == 0
-        || errno == EINPROGRESS;
-}
-
 } // namespace
 
 Result<> checkPeerUser(Socket const& connection)
@@ -130,19 +119,6 @@ Result<> checkListenerUser(int port)
 {
     auto const listener = findListener(htonl(INADDR_LOOPBACK), htons(std::uint16_t(port)));
     return checkUser("the server", TRY(within("find the listening socket", listener)));
-}
-
-bool hasServer(int port)
-{
-    sockaddr_in ipv4 {};
-    ipv4.sin_family = AF_INET;
-    ipv4.sin_port = htons(std::uint16_t(port));
-    ipv4.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    sockaddr_in6 ipv6 {};
-    ipv6.sin6_family = AF_INET6;
-    ipv6.sin6_port = ipv4.sin_port;
-    ipv6.sin6_addr = in6addr_loopback;
-    return isServed(AF_INET, ipv4) || isServed(AF_INET6, ipv6);
 }
 
 } // namespace zelvik

@@ -1,6 +1,5 @@
 // Which web pages may use the bridge. Any page open in a local browser can reach a loopback port, so each request's
-// Origin header is checked. It must equal a listed origin, ignoring case. The listed hosts of this computer are refused
-// while it has a web server, whose pages would have the same origin.
+// Origin header is checked. It must equal a listed origin, ignoring case.
 #pragma once
 
 #include <string>
