@@ -8,6 +8,7 @@
 #include "lib/codebranch/codebranch.h"
 #include "lifecycle/verification_commands.h"
 #include "opencode/engine_backend.h"
+#include "runs/dependency_links.h"
 #include "runs/run_work.h"
 #include "runs/sandbox_limit.h"
 
@@ -106,6 +107,9 @@ private:
         auto const record = run_.record();
         if (build_.request.Resume && runs::dirExists(record.WorktreeDir)) {
             build_.emitText(fmt::format("Resuming on the existing worktree (branch {})\n", record.Branch));
+            // Zelvik may have ended while it copied the packages.
+            runs::linkIgnoredDeps(
+                context_, record.Workspace, record.WorktreeDir, runs::ignoredDepPaths(context_, record.Workspace));
             return {};
         }
         build_.emitText(fmt::format("Creating isolated worktree on branch {} off {}\n", record.Branch, build_.base));

@@ -147,24 +147,29 @@ TEST_F(RealSandbox, ConnectsOpenCodeToALocalModel)
     EXPECT_EQ(stateOfNewestRun(), "done") << output;
 }
 
-TEST_F(RealSandbox, UsesTheInstalledDependenciesButCannotChangeThem)
+TEST_F(RealSandbox, HasCopiesOfTheInstalledPackages)
 {
-    replaceFile(project / ".gitignore", "node_modules/\n", Access::Private).value();
-    makeFolder(project / "packages/own", Access::Private).value();
+    replaceFile(project / ".gitignore", "node_modules/\n.venv/\n", Access::Private).value();
+    for (auto const* const folder : { "packages/own", "src", "node_modules/left", ".venv/lib/python3/site-packages" })
+        makeFolder(project / folder, Access::Private).value();
     replaceFile(project / "packages/own/index.js", "module.exports = 'own'", Access::Private).value();
+    replaceFile(project / "src/shop.py", "", Access::Private).value();
     git({ "add", "." });
     git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "-m", "Ignore" });
-    makeFolder(project / "node_modules/left", Access::Private).value();
     replaceFile(project / "node_modules/left/index.js", "module.exports = 'left'", Access::Private).value();
     std::filesystem::create_symlink("../packages/own", project / "node_modules/own");
-    model.script({ testing::runCommand("/bin/cat node_modules/*/index.js; echo > node_modules/config && "
-                                       "echo right > node_modules/left/index.js"),
+    replaceFile(project / ".venv/lib/python3/site-packages/shop.pth", (project / "src").native(), Access::Private)
+        .value();
+    model.script({ testing::runCommand("/bin/cat node_modules/*/index.js; echo right > node_modules/left/index.js; "
+                                       "echo $PYTHONPATH; ls .venv/lib; echo > .venv/new"),
         testing::say("<promise>COMPLETE</promise>") });
     auto const output = outputOf(startWithGateway(claude));
     ASSERT_EQ(model.requests().size(), 2u) << output;
-    EXPECT_THAT(model.requests()[1].toolResult, AllOf(HasSubstr("'left'"), HasSubstr("'own'"), HasSubstr("Read-only")));
-    EXPECT_EQ(readFile(data / "worktrees/run-1/node_modules/left/index.js").value(), "module.exports = 'left'")
-        << "the commands of a build run outside";
+    EXPECT_THAT(model.requests()[1].toolResult,
+        AllOf(
+            HasSubstr("'left'"), HasSubstr("'own'"), HasSubstr("\n/workspace/src\npython3\n"), HasSubstr("Read-only")));
+    EXPECT_EQ(readFile(data / "worktrees/run-1/node_modules/left/index.js").value(), "right\n");
+    EXPECT_EQ(readFile(project / "node_modules/left/index.js").value(), "module.exports = 'left'");
 }
 
 // It prints nothing before its end.

@@ -1,22 +1,28 @@
-// The packages of a PHP project in the worktree of a run. Composer's autoloader looks for the project's own classes
-// beside the folder in which its files really are. With a link to "vendor", PHP would load those of the source
-// checkout.
+// A folder of installed packages, such as "node_modules", as the worktree of a run has it: a folder tree of its own,
+// whose files are hard links to the user's. That takes no longer than a moment and no space, compilers and package
+// managers find it like any other, and what a tool installs, generates or deletes there stays there.
 #pragma once
 
+#include "base/context.h"
 #include "platform/files.h"
 
 namespace zelvik::runs {
 
-bool isComposerFolder(Path const& vendor);
+// Replaces the target. Where hard links can't be made, for example on another disk, and for the files that tools write
+// to in place, it makes copies. A folder that is incomplete, for example because the context has ended, counts as
+// outdated.
+void copyPackages(Context const&, Path const& source, Path const& target);
 
-// Makes a folder with hard links to the packages, which takes no longer than a moment and no space. The files that
-// Composer and its plugins write to are copied.
-void linkComposerPackages(Path const& source, Path const& target);
+// Whether the folder says what is installed in it. In a workspace, only the one at its top does.
+bool hasPackageList(Path const& folder);
 
-// Whether the folder still has what linkComposerPackages() made, and other packages were installed in the source since.
-bool hasOldComposerPackages(Path const& source, Path const& target);
+// Whether a package manager has installed something in the folder since copyPackages().
+bool hasOwnPackages(Path const& folder);
 
-// Replaces the hard links by copies. Somebody who writes to these doesn't change the source.
-void copyLinkedFiles(Path const& folder);
+// Whether the source has other packages installed than the folder.
+bool isOutdated(Path const& source, Path const& folder);
+
+// Replaces all hard links in the folder by copies. Somebody who writes to these changes no other file.
+void copyLinkedFiles(Context const&, Path const& folder);
 
 } // namespace zelvik::runs
