@@ -48,7 +48,7 @@ bool isMissing(Path const& source, Path const& worktree, Path const& path)
     std::error_code failure;
     return !hasOwnPackages(worktree / packages)
         && (!fs::exists(fs::symlink_status(worktree / path, failure))
-            || isOutdated(source / packages, worktree / packages));
+            || isOutdatedCopy(source / packages, worktree / packages));
 }
 
 // A path as a pattern that matches only this path.

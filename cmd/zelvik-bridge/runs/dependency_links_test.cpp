@@ -103,17 +103,18 @@ TEST_F(DependenciesTest, BringsWhatTheUserHasInstalledSince)
 {
     auto const users = source / "node_modules";
     for (auto const* const list : { ".package-lock.json", ".modules.yaml", ".yarn-integrity" }) {
+        Path const inWorkspace = "packages/web/node_modules/left/index.js";
+        write(source / inWorkspace, "left");
         write(users / list, "1");
         auto const folder = setup();
-        auto const inWorkspace = folder / "packages/web/node_modules/left/index.js";
-        write(source / "packages/web/node_modules/left/index.js", "newer");
+        write(source / inWorkspace, "newer");
         write(users / "later/index.js", "later");
         linkAgain(folder);
-        EXPECT_EQ(content(inWorkspace), "left") << "nothing was installed";
+        EXPECT_EQ(content(folder / inWorkspace), "left") << "nothing was installed";
         write(users / list, "2");
         linkAgain(folder);
         EXPECT_EQ(content(folder / "node_modules/later/index.js"), "later");
-        EXPECT_EQ(content(inWorkspace), "newer");
+        EXPECT_EQ(content(folder / inWorkspace), "newer");
 
         write(folder / "node_modules" / list, "the tool's");
         fs::remove_all(folder / "node_modules/later");
@@ -153,15 +154,27 @@ TEST_F(DependenciesTest, ReplacesTheLinksOfEarlierVersions)
 {
     write(source / "node_modules/.package-lock.json", "{}");
     auto const folder = setup();
-    for (Path const modules : { "node_modules", "packages/web/node_modules" })
-        fs::remove_all(folder / modules);
-    fs::create_directory(folder / "node_modules"); // with a link to each package
-    fs::create_directory_symlink(source / "node_modules/left", folder / "node_modules/left");
-    fs::create_directory_symlink(source / "packages/web/node_modules", folder / "packages/web/node_modules");
+    auto const modules = folder / "node_modules";
+    fs::remove_all(modules);
+    fs::create_directory_symlink(source / "node_modules", modules);
     linkAgain(folder);
-    for (Path const file : { "node_modules/left/index.js", "packages/web/node_modules/left/index.js" })
-        EXPECT_EQ(fs::canonical(folder / file), folder / file);
+    EXPECT_EQ(fs::canonical(modules), modules);
     EXPECT_EQ(content(source / "node_modules/left/index.js"), "left");
+}
+
+TEST_F(DependenciesTest, KeepsAFolderThatTheBaseBranchHas)
+{
+    write(source / "vendor/own.c", "int x;");
+    git(source, { "add", "--force", "vendor" });
+    git(source, { "commit", "-q", "-m", "Own sources" });
+    git(source, { "checkout", "-q", "-b", "feature" });
+    git(source, { "rm", "-q", "-r", "vendor" });
+    git(source, { "commit", "-q", "-m", "Composer's packages" });
+    write(source / "vendor/composer/installed.json", "{}");
+    auto const folder = setup();
+    linkAgain(folder);
+    EXPECT_EQ(content(folder / "vendor/own.c"), "int x;");
+    EXPECT_EQ(git(folder, { "status", "--porcelain" }), "");
 }
 
 TEST_F(DependenciesTest, AContainerCannotChangeTheUsersPackages)

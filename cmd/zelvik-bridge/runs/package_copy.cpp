@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <fstream>
 #include <vector>
 
 namespace zelvik::runs {
@@ -16,11 +17,26 @@ namespace {
 constexpr char const* installedLists[]
     = { ".package-lock.json", ".modules.yaml", ".yarn-integrity", "composer/installed.json", "modules.txt" };
 
-// The time of a copied list has no fraction of a second, unlike that of one which a package manager has written. npm
-// ignores a list that is older than a package.
-fs::file_time_type timeOfCopy()
+// The time of a copied list has no fraction of a second, unlike that of one which a package manager has written.
+bool isCopied(Path const& list)
 {
-    return std::chrono::ceil<std::chrono::seconds>(fs::file_time_type::clock::now());
+    std::error_code failure;
+    auto const time = fs::last_write_time(list, failure);
+    return !failure && time == std::chrono::floor<std::chrono::seconds>(time);
+}
+
+// The lists are empty as long as the copy is not complete. npm ignores a list that is older than a package.
+void writeLists(Path const& source, Path const& target, bool isComplete)
+{
+    for (auto const* const list : installedLists) {
+        if (!isFile(source / list))
+            continue;
+        std::error_code failure;
+        fs::create_directory((target / list).parent_path(), failure);
+        std::ofstream(target / list) << (isComplete ? readFile(source / list).value_or("") : "");
+        auto const now = fs::file_time_type::clock::now();
+        fs::last_write_time(target / list, std::chrono::ceil<std::chrono::seconds>(now), failure);
+    }
 }
 
 // Whether tools write to the file in place: a hidden one, such as the client that Prisma generates, or one that
@@ -40,6 +56,7 @@ void copyPackages(Context const& context, Path const& source, Path const& target
 {
     if (!removeAll(target) || !makeFolder(target, Access::Ordinary))
         return;
+    writeLists(source, target, false);
     std::vector<Path> links;
     bool isPlugin = false;
     std::error_code failure;
@@ -59,11 +76,15 @@ void copyPackages(Context const& context, Path const& source, Path const& target
             if (entry.depth() == 1) // Composer's plugins write into their own folders
                 isPlugin = readFile(entry->path() / "composer.json").value_or("").contains("\"composer-plugin\"");
         } else if (std::ranges::find(installedLists, name) == std::end(installedLists)) {
-            bool const isCopied = isPlugin || isGenerated(name);
-            if (!isCopied)
+            bool const isWritten = isPlugin || isGenerated(name);
+            if (!isWritten)
                 fs::create_hard_link(entry->path(), target / name, ignored);
-            if (isCopied || ignored) // the folder can be on another disk, or the file another user's
+            if (isWritten || ignored) // the folder can be on another disk, or the file another user's
                 fs::copy_file(entry->path(), target / name, ignored);
+            if (ignored == std::errc::no_space_on_device) { // the run needs some for its own files
+                (void)removeAll(target);
+                return;
+            }
         }
     }
     if (failure || context.ended())
@@ -74,10 +95,7 @@ void copyPackages(Context const& context, Path const& source, Path const& target
             && fs::remove(target / link, failure))
             fs::create_symlink(fs::canonical(source / link, failure), target / link, failure);
     }
-    for (auto const* const list : installedLists) {
-        if (fs::copy_file(source / list, target / list, failure))
-            fs::last_write_time(target / list, timeOfCopy(), failure);
-    }
+    writeLists(source, target, true);
 }
 
 bool hasPackageList(Path const& folder)
@@ -87,17 +105,15 @@ bool hasPackageList(Path const& folder)
 
 bool hasOwnPackages(Path const& folder)
 {
-    return std::ranges::any_of(installedLists, [&](char const* list) {
-        std::error_code failure;
-        auto const time = fs::last_write_time(folder / list, failure);
-        return !failure && time != std::chrono::floor<std::chrono::seconds>(time);
-    });
+    return std::ranges::any_of(
+        installedLists, [&](char const* list) { return isFile(folder / list) && !isCopied(folder / list); });
 }
 
-bool isOutdated(Path const& source, Path const& folder)
+bool isOutdatedCopy(Path const& source, Path const& folder)
 {
-    return std::ranges::any_of(installedLists,
-        [&](char const* list) { return readFile(source / list).value_or("") != readFile(folder / list).value_or(""); });
+    return std::ranges::any_of(installedLists, [&](char const* list) {
+        return isCopied(folder / list) && readFile(folder / list).value_or("") != readFile(source / list).value_or("");
+    });
 }
 
 void copyLinkedFiles(Context const& context, Path const& folder)
