@@ -84,7 +84,8 @@ TEST_F(DependenciesTest, AWorkspaceLoadsItsOwnPackages)
     write(users / ".pnpm/left/index.js", "left");
     std::pair<char const*, char const*> const links[] = { { "left", ".pnpm/left" }, { "api", "../packages/api" },
         { "library", "../../library" }, { "@team/web", "../../packages/web" }, { ".bin/web", "../@team/web/cli.js" },
-        { ".bin/built", "../@team/web/dist/cli.js" }, { "../packages/cart/node_modules/web", "../../web" } };
+        { ".bin/built", "../@team/web/dist/cli.js" }, { "../packages/cart/node_modules/web", "../../web" },
+        { "../app/node_modules/left", "../../node_modules/.pnpm/left" } };
     for (auto const& [link, target] : links) {
         fs::create_directories((users / link).parent_path());
         fs::create_symlink(target, users / link);
@@ -97,6 +98,7 @@ TEST_F(DependenciesTest, AWorkspaceLoadsItsOwnPackages)
         { ".bin/web", "new" }, { ".bin/built", "missing" }, { "../packages/cart/node_modules/web/cli.js", "new" } };
     for (auto const& [file, expected] : files)
         EXPECT_EQ(content(folder / "node_modules" / file), expected) << file;
+    EXPECT_EQ(fs::canonical(folder / "app/node_modules/left"), folder / "node_modules/.pnpm/left");
 }
 
 TEST_F(DependenciesTest, BringsWhatTheUserHasInstalledSince)
@@ -133,7 +135,7 @@ TEST_F(DependenciesTest, RepeatsACopyThatWasInterrupted)
     write(source / "node_modules/.package-lock.json", "{}");
     auto const folder = setup();
     fs::remove_all(folder / "node_modules");
-    copyPackages(Context::background().withTimeout({}), source / "node_modules", folder / "node_modules");
+    copyPackages(Context::background().withTimeout({}), source, folder, { "node_modules" });
     EXPECT_FALSE(fs::exists(folder / "node_modules/left"));
     linkAgain(folder);
     EXPECT_EQ(content(folder / "node_modules/left/index.js"), "left");

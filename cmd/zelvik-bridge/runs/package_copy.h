@@ -1,16 +1,19 @@
-// A folder of installed packages, such as "node_modules", as the worktree of a run has it: a folder tree of its own,
-// whose files are hard links to the user's. That takes no longer than a moment and no space, compilers and package
-// managers find it like any other, and what a tool installs, generates or deletes there stays there.
+// The folders of installed packages, such as "node_modules", as the worktree of a run has them: folder trees of its
+// own, whose files are hard links to the user's. That takes no longer than a moment and no space, compilers and package
+// managers find them like any others, and what a tool installs, generates or deletes there stays there.
 #pragma once
 
 #include "base/context.h"
 #include "platform/files.h"
 
+#include <vector>
+
 namespace zelvik::runs {
 
-// Replaces the target. Where hard links can't be made, for example on another disk, and for the files that tools write
-// to in place, it makes copies. If the context ends meanwhile, the copy counts as outdated.
-void copyPackages(Context const&, Path const& source, Path const& target);
+// Copies the folders, which are relative paths, from one checkout to the other and replaces those that are there. Where
+// hard links can't be made, for example on another disk, and for the files that tools write to in place, it makes
+// copies. If the context ends meanwhile, the folders count as outdated.
+void copyPackages(Context const&, Path const& source, Path const& target, std::vector<Path> const& folders);
 
 // Whether the source has other packages installed than when the folder was made by copyPackages().
 bool isOutdatedCopy(Path const& source, Path const& folder);
