@@ -38,6 +38,7 @@ constexpr CommandRule fileCommands[] = {
             "--ignore-submodules=dirty" } },
     { "pull" },
     { "reset" },
+    { "rm" },
     { "stash" },
     { "status", { "--ignore-submodules=dirty" } }, // see runs::hasChanges()
     { "worktree" },

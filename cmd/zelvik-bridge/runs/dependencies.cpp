@@ -50,13 +50,13 @@ bool manifestChangedOnBranch(Context const& context, Path const& worktree, std::
 
 std::string installCommandFor(Path const& worktree)
 {
-    if (fileExists(worktree / "package.json"))
+    if (isFile(worktree / "package.json"))
         return fmt::format("{} install", detectNodePM(worktree));
-    if (fileExists(worktree / "go.mod"))
+    if (isFile(worktree / "go.mod"))
         return "go mod download";
-    if (fileExists(worktree / "Cargo.toml"))
+    if (isFile(worktree / "Cargo.toml"))
         return "cargo fetch";
-    if (fileExists(worktree / "requirements.txt"))
+    if (isFile(worktree / "requirements.txt"))
         return pipInstallCommand(worktree);
     return {};
 }

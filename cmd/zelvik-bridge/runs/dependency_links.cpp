@@ -38,17 +38,20 @@ bool isBehindLink(Path const& worktree, Path const& path)
     return false;
 }
 
-// Whether the worktree lacks the folder, or has it without what was installed in the source checkout since.
+// Whether the worktree lacks the folder, or has it without what was installed in the source checkout since. In a
+// workspace, only the folder at its top says what is installed.
 bool isMissing(Path const& source, Path const& worktree, Path const& path)
 {
-    auto project = path.parent_path(); // or that of the workspace to which it belongs
-    while (!project.empty() && !hasPackageList(source / project / path.filename()))
-        project = project.parent_path();
-    auto const packages = project / path.filename();
-    std::error_code failure;
-    return !hasOwnPackages(worktree / packages)
-        && (!fs::exists(fs::symlink_status(worktree / path, failure))
-            || isOutdatedCopy(source / packages, worktree / packages));
+    for (auto project = path.parent_path();; project = project.parent_path()) {
+        auto const packages = project / path.filename();
+        if (hasOwnPackages(worktree / packages))
+            return false;
+        if (isOutdatedCopy(source / packages, worktree / packages))
+            return true;
+        std::error_code failure;
+        if (project.empty())
+            return !fs::exists(fs::symlink_status(worktree / path, failure));
+    }
 }
 
 // A path as a pattern that matches only this path.
@@ -129,10 +132,10 @@ void unlinkDepDirs(Context const& context, Path const& source, Path const& workt
 {
     if (git::sameWorkspacePath(source, worktree))
         return;
-    bool const usesNode = fileExists(worktree / "package.json");
+    bool const usesNode = isFile(worktree / "package.json");
     for (Path const path : ignoredDepPaths(context, worktree)) {
         std::error_code failure;
-        bool const isReplaced = usesNode ? path == "node_modules" : path == "vendor" && fileExists(worktree / "go.mod");
+        bool const isReplaced = usesNode ? path == "node_modules" : path == "vendor" && isFile(worktree / "go.mod");
         if (isReplaced && !fs::is_symlink(worktree / path, failure) && !hasOwnPackages(worktree / path))
             (void)removeAll(worktree / path);
     }

@@ -110,11 +110,6 @@ void copyPackages(Context const& context, Path const& source, Path const& target
         writeLists(source / folder, target / folder, true);
 }
 
-bool hasPackageList(Path const& folder)
-{
-    return std::ranges::any_of(installedLists, [&](char const* list) { return isFile(folder / list); });
-}
-
 bool hasOwnPackages(Path const& folder)
 {
     return std::ranges::any_of(

@@ -21,9 +21,6 @@ bool isOutdatedCopy(Path const& source, Path const& folder);
 // Whether a package manager has installed something in the folder itself.
 bool hasOwnPackages(Path const& folder);
 
-// Whether the folder says what is installed in it. In a workspace, only the one at its top does.
-bool hasPackageList(Path const& folder);
-
 // Replaces all hard links in the folder by copies. Somebody who writes to these changes no other file.
 void copyLinkedFiles(Context const&, Path const& folder);
 

@@ -21,8 +21,7 @@ bool namesFolder(Path const& worktree, std::string_view line)
     static RE2 const requirement(R"((?:-e\s*|--editable[\s=]\s*)?(?:file:)?([^\s#;\-][^\s#;\[]*).*)");
     std::string target;
     return RE2::FullMatch({ line.data(), line.size() }, requirement, &target)
-        && (target.starts_with('.') || target.contains('/')) && !target.contains("://")
-        && !fileExists(worktree / target);
+        && (target.starts_with('.') || target.contains('/')) && !target.contains("://") && !isFile(worktree / target);
 }
 
 // Also looks into the files that the file includes.
@@ -68,8 +67,8 @@ std::string pipInstallCommand(Path const& worktree)
         return {};
     for (auto const* const name : virtualEnvironments) {
         if (dirExists(worktree / name)) // "uv" makes it without pip, and any other pip would install elsewhere
-            return fileExists(worktree / name / "bin/pip") ? fmt::format("{}/bin/pip install -r requirements.txt", name)
-                                                           : "";
+            return isFile(worktree / name / "bin/pip") ? fmt::format("{}/bin/pip install -r requirements.txt", name)
+                                                       : "";
     }
     return findProgram("pip") ? "pip install -r requirements.txt" : "";
 }

@@ -8,7 +8,7 @@ namespace zelvik::runs {
 std::string noteOnFolder(RunRecord const& run)
 {
     bool const isWorktree = !run.WorktreeDir.empty() && run.Location != RunLocation::checkout;
-    if (!isWorktree || !fileExists(Path(run.WorktreeDir) / ".gitmodules"))
+    if (!isWorktree || !isFile(Path(run.WorktreeDir) / ".gitmodules"))
         return {};
     if (!run.Transport.empty()) // git can't fetch anything into the repository, which a container can't change
         return "The folders of this project's git submodules are empty here and stay so. Leave them as they are.\n\n";

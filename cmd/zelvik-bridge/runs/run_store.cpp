@@ -238,7 +238,10 @@ Result<> RunStore::moveWorktreeToTrash(RunRecord const& record)
 
 void RunStore::emptyTrash()
 {
-    (void)removeAll(trash()); // what can't be deleted now is tried again later
+    // What can't be deleted now is tried again later. The folder stays, as others may be moved there meanwhile.
+    std::error_code failure;
+    for (auto const& entry : fs::directory_iterator(trash(), failure))
+        (void)removeAll(entry.path());
 }
 
 Result<> RunStore::removeWorktreeBy(RunRecord const& record, std::function<Result<>(Path const& folder)> const& remove)

@@ -334,7 +334,7 @@ TEST_F(RunStoreTest, DeletesRunsThatExpireWhileTheBridgeRuns)
     write(worktrees / "run-2/draft", "edited by hand");
     write(worktrees / ".deleted/run-0/file", "the last process was killed while it deleted this");
     whileCleaningUp(runs, [&] {
-        EXPECT_FALSE(fs::exists(worktrees / ".deleted"));
+        EXPECT_TRUE(fs::is_empty(worktrees / ".deleted"));
         EXPECT_EQ(runs.codeAgents().list().size(), 4u);
 
         auto record = resumed->record();
@@ -350,7 +350,7 @@ TEST_F(RunStoreTest, DeletesRunsThatExpireWhileTheBridgeRuns)
         if (entry.is_directory())
             left.insert(entry.path().filename());
     }
-    EXPECT_THAT(left, ElementsAre("run-2", "run-3", "run-4"));
+    EXPECT_THAT(left, ElementsAre(".deleted", "run-2", "run-3", "run-4"));
     EXPECT_EQ(runs.codeAgents().list().size(), 3u);
     EXPECT_EQ(git(source, { "worktree", "list", "--porcelain" }).find("run-1"), std::string::npos);
     EXPECT_NE(git(source, { "branch", "--list", "work-1" }), "");
@@ -432,6 +432,13 @@ TEST_F(RunStoreTest, DiscardsAFinishedRun)
     EXPECT_EQ(discard("run-1"), "200 {\"discarded\":true}");
     EXPECT_FALSE(fs::exists(worktrees / "run-1"));
     EXPECT_EQ(discard("run-1"), "404 {\"error\":\"run not found\"}");
+
+    Cancellation stop(forever);
+    std::jthread const deletion([&] { runs.deleteDiscardedFiles(stop.context()); });
+    auto const limit = forever.withTimeout(60s);
+    while (!fs::is_empty(worktrees / ".deleted") && limit.sleep(5ms)) { }
+    EXPECT_TRUE(fs::is_empty(worktrees / ".deleted"));
+    stop.cancel();
 }
 
 } // namespace

@@ -171,9 +171,16 @@ Result<> Runs::discardCodeAgentWorktree(codeAgentRun& run)
     if (!lock)
         return fail(errRunIsRunning);
     TRY(git::checkAnswers(Context::background(), run.record().Workspace));
-    TRY(store.removeWorktree(run.record()));
+    TRY(store.moveWorktreeToTrash(run.record()));
     codeAgents().remove(run.id());
+    discarded_.tryPush(true);
     return {};
+}
+
+void Runs::deleteDiscardedFiles(Context const& context)
+{
+    while (discarded_.pop(context))
+        store.emptyTrash();
 }
 
 // The run that the request names; null when an error response has been sent.

@@ -2,6 +2,7 @@
 // layers, and known here only by their cancel action.
 #pragma once
 
+#include "base/queue.h"
 #include "runs/repository_routes.h"
 #include "runs/worktrees.h"
 
@@ -42,9 +43,12 @@ public:
     // Asks the run's task to stop, without waiting for it. False if the run is not running.
     bool stopCodeAgentRun(codeAgentRun&);
 
-    // Deletes the worktree of a finished run and forgets the run. Fails with errRunIsRunning, or if the folder can't be
-    // deleted; the run then stays.
+    // Removes the worktree of a finished run and forgets the run. Fails with errRunIsRunning, or if the folder can't be
+    // removed; the run then stays. Leaves the files to deleteDiscardedFiles().
     Result<> discardCodeAgentWorktree(codeAgentRun&);
+
+    // Returns when the context ends.
+    void deleteDiscardedFiles(Context const&);
 
     git::Repositories repositories;
     RunStore store;
@@ -64,6 +68,7 @@ private:
     RepositoryRoutes repositoryRoutes_;
     std::once_flag restored_;
     codeAgentRegistry registry_;
+    Queue<bool> discarded_ { 1 }; // wakes deleteDiscardedFiles()
 };
 
 // The run's base branch. If the request named none, the checkout's current branch becomes it.

@@ -40,13 +40,6 @@ std::vector<std::string> isolatedGateEnv(std::string_view command)
     return entries;
 }
 
-bool fileExists(Path const& path)
-{
-    std::error_code failure;
-    auto const status = std::filesystem::status(path, failure);
-    return std::filesystem::exists(status) && !std::filesystem::is_directory(status);
-}
-
 bool dirExists(Path const& path)
 {
     std::error_code failure;
@@ -55,9 +48,9 @@ bool dirExists(Path const& path)
 
 std::string_view detectNodePM(Path const& folder)
 {
-    if (fileExists(folder / "pnpm-lock.yaml"))
+    if (isFile(folder / "pnpm-lock.yaml"))
         return "pnpm";
-    return fileExists(folder / "yarn.lock") ? "yarn" : "npm";
+    return isFile(folder / "yarn.lock") ? "yarn" : "npm";
 }
 
 } // namespace zelvik::runs

@@ -23,7 +23,6 @@ ShellResult runShellCommand(Context const&, Path const& folder, std::string_view
 // commands.
 std::vector<std::string> isolatedGateEnv(std::string_view command);
 
-bool fileExists(Path const&); // anything but a folder
 bool dirExists(Path const&);
 
 // "pnpm", "yarn" or "npm", by the folder's lock file.

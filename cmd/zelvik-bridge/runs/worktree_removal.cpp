@@ -51,7 +51,8 @@ Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& ta
 {
     return removeFromRepository(source, folder, [&]() -> Result<> {
         std::error_code failure;
-        std::filesystem::rename(folder, target, failure);
+        if (std::filesystem::exists(std::filesystem::symlink_status(folder, failure)))
+            std::filesystem::rename(folder, target, failure);
         return failure ? fail("{}", failure.message()) : Result<>();
     });
 }
