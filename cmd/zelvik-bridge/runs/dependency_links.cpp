@@ -38,8 +38,8 @@ bool isBehindLink(Path const& worktree, Path const& path)
     return false;
 }
 
-// Whether the worktree lacks the folder, or has it without what was installed in the source checkout since. In a
-// workspace, only the folder at its top says what is installed.
+// Whether the worktree lacks the folder, or has it without what was installed in the source checkout since. For a
+// workspace, the folder at its top decides.
 bool isMissing(Path const& source, Path const& worktree, Path const& path)
 {
     for (auto project = path.parent_path();; project = project.parent_path()) {

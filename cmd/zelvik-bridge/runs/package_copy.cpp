@@ -1,6 +1,6 @@
 #include "runs/package_copy.h"
 
-#include "base/text.h"
+#include "git/git.h"
 
 #include <algorithm>
 #include <chrono>
@@ -14,7 +14,7 @@ namespace {
 
 // In which npm, pnpm, Yarn, Composer and Go say what they have installed in the folder.
 constexpr char const* installedLists[]
-    = { ".package-lock.json", ".modules.yaml", ".yarn-integrity", "composer/installed.json", "modules.txt" };
+    = { ".package-lock.json", ".pnpm/lock.yaml", ".yarn-integrity", "composer/installed.json", "modules.txt" };
 
 // The time of a copied list has no fraction of a second, unlike that of one which a package manager has written.
 bool isCopied(Path const& list)
@@ -97,12 +97,20 @@ void copyPackages(Context const& context, Path const& source, Path const& target
     bool isComplete = true;
     for (auto const& folder : folders)
         isComplete &= copyFolder(context, source, target, folder, links);
-    // Relative links to the project's own packages lead to those of the worktree. If it lacks one, the user's is used.
+    // Relative links to the project's own packages lead to those of the worktree, which may lack one.
     for (auto const& link : links) {
         std::error_code failure;
-        if (!fs::exists(target / link, failure) && fs::is_directory(source / link, failure)
-            && fs::remove(target / link, failure))
-            fs::create_symlink(fs::canonical(source / link, failure), target / link, failure);
+        if (fs::exists(target / link, failure) || !fs::is_directory(source / link, failure))
+            continue;
+        auto const users = fs::canonical(source / link, failure);
+        auto const name = users.lexically_relative(fs::canonical(source, failure));
+        // What was built or generated is copied, so that the packages find it also after the worktree's own build.
+        if (git::gitRun(context, target, { "check-ignore", "--quiet", "--", name.native() + "/" })) {
+            if (makeFolder(target / name, Access::Ordinary))
+                fs::copy(users, target / name, fs::copy_options::recursive | fs::copy_options::copy_symlinks, failure);
+        } else if (fs::remove(target / link, failure)) {
+            fs::create_symlink(users, target / link, failure);
+        }
     }
     if (!isComplete)
         return;
