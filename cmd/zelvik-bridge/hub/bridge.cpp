@@ -173,7 +173,7 @@ void Bridge::startDaemonTasks()
         });
         tasks.start("run clean-up", std::bind_front(&runs::Runs::deleteExpiredRuns, &runs));
     }
-    tasks.start("discarded runs", std::bind_front(&runs::Runs::deleteDiscardedFiles, &runs));
+    tasks.start("files of removed runs", std::bind_front(&runs::RunStore::emptyTrash, &runs.store));
     tasks.start("run records", std::bind_front(&runs::Runs::saveRecordsLater, &runs));
     generation.start();
     if (isDesktop()) {

@@ -4,6 +4,7 @@
 #include "runs/package_copy.h"
 #include "runs/test_runs.h"
 #include "runs/worktree_commit.h"
+#include "runs/worktree_removal.h"
 
 #include <fstream>
 
@@ -51,7 +52,7 @@ TEST_F(DependenciesTest, CopiesWhatGitIgnoresAndNeverCommitsIt)
     ASSERT_TRUE(commitWorktree(forever, *run, "packages"));
     EXPECT_EQ(git(folder, { "log", "--format=%s", "main..HEAD" }), "");
 
-    EXPECT_TRUE(runs.store.removeWorktree(run->record()));
+    EXPECT_TRUE(deleteWorktree(source, folder));
     EXPECT_EQ(content(source / "node_modules/left/index.js"), "left");
 }
 

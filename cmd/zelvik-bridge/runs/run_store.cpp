@@ -213,7 +213,30 @@ bool RunStore::isExpired(RunRecord const& record) const
 
 Result<> RunStore::removeWorktree(RunRecord const& record)
 {
-    return removeWorktreeBy(record, [&](Path const& folder) { return deleteWorktree(record.Workspace, folder); });
+    if (!text::isBlank(record.Location))
+        return fail("the run's folder is shared");
+    if (record.WorktreeDir.empty())
+        return {};
+    Path const folder = record.WorktreeDir;
+    if (!isWorktree(folder))
+        return fail("the run's folder is not one of the bridge's worktrees");
+
+    if (makeFolder(trash(), Access::Ordinary))
+        TRY(moveWorktreeAway(record.Workspace, folder, trash() / folder.filename()));
+    else // the disk may be full
+        TRY(deleteWorktree(record.Workspace, folder));
+    removed_.tryPush(true);
+    return removeAll(recordOf(folder));
+}
+
+void RunStore::emptyTrash(Context const& context)
+{
+    do {
+        // What can't be deleted now is tried again later. The folder stays, as others may be moved there meanwhile.
+        std::error_code failure;
+        for (auto const& entry : fs::directory_iterator(trash(), failure))
+            (void)removeAll(entry.path());
+    } while (removed_.pop(context));
 }
 
 void RunStore::finishRemovals(codeAgentRegistry const& known)
@@ -226,36 +249,6 @@ void RunStore::finishRemovals(codeAgentRegistry const& known)
         if (auto const record = readRunRecord(folder); record && fs::is_directory(record->Workspace, failure))
             (void)removeWorktree(*record);
     }
-}
-
-Result<> RunStore::moveWorktreeToTrash(RunRecord const& record)
-{
-    return removeWorktreeBy(record, [&](Path const& folder) -> Result<> {
-        TRY(makeFolder(trash(), Access::Ordinary));
-        return moveWorktreeAway(record.Workspace, folder, trash() / folder.filename());
-    });
-}
-
-void RunStore::emptyTrash()
-{
-    // What can't be deleted now is tried again later. The folder stays, as others may be moved there meanwhile.
-    std::error_code failure;
-    for (auto const& entry : fs::directory_iterator(trash(), failure))
-        (void)removeAll(entry.path());
-}
-
-Result<> RunStore::removeWorktreeBy(RunRecord const& record, std::function<Result<>(Path const& folder)> const& remove)
-{
-    if (!text::isBlank(record.Location))
-        return fail("the run's folder is shared");
-    if (record.WorktreeDir.empty())
-        return {};
-    Path const folder = record.WorktreeDir;
-    if (!isWorktree(folder))
-        return fail("the run's folder is not one of the bridge's worktrees");
-
-    TRY(remove(folder));
-    return removeAll(recordOf(folder));
 }
 
 } // namespace zelvik::runs

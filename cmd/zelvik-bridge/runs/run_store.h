@@ -2,6 +2,7 @@
 // tool in a container sees only its worktree, so it can't change what a later run is told.
 #pragma once
 
+#include "base/queue.h"
 #include "core/config_file.h"
 #include "runs/registry.h"
 #include "runs/run_end.h"
@@ -42,28 +43,27 @@ public:
     // was killed never expires, because it has no time of its end.
     bool isExpired(RunRecord const&) const;
 
-    // Deletes the run's worktree with its record; its branch stays. Fails if the folder is still there afterwards.
+    // Removes the run's worktree with its record; its branch stays. Fails if the folder is still there afterwards.
     // Refuses any folder that is not a worktree of its own.
     Result<> removeWorktree(RunRecord const&);
+
+    // Deletes the files of removed worktrees, which can take minutes, until the context ends.
+    void emptyTrash(Context const&);
 
     // Removes the rest of runs whose folder is gone, because the bridge was killed while it deleted them. Git would
     // refuse to check out their branches anywhere else. Those in the registry are left alone: they may be about to get
     // their folder.
     void finishRemovals(codeAgentRegistry const& known);
 
-    // As removeWorktree(), but leaves the files to emptyTrash(). That can take minutes, and needs no lock of the run.
-    Result<> moveWorktreeToTrash(RunRecord const&);
-    void emptyTrash();
-
 private:
     bool isWorktree(Path const& folder) const;
     Path trash() const { return worktreesFolder() / ".deleted"; }
-    Result<> removeWorktreeBy(RunRecord const&, std::function<Result<>(Path const& folder)> const& remove);
 
     ConfigStore const& config_;
     Clock const& clock_;
     std::mutex saving_; // held while a record is written, so that an older one never replaces a newer one
     std::map<std::string, std::weak_ptr<codeAgentRun const>> unsaved_; // by the run's id; guarded by saving_
+    Queue<bool> removed_ { 1 };                                        // wakes emptyTrash()
 };
 
 // The record of a run's worktree, if there is one.

@@ -332,9 +332,7 @@ TEST_F(RunStoreTest, DeletesRunsThatExpireWhileTheBridgeRuns)
     auto const resumed = finishedRun("run-3", "work-3");
     finishedRun("run-4", "work-4")->change([](RunRecord& record) { record.State = RunState::running; });
     write(worktrees / "run-2/draft", "edited by hand");
-    write(worktrees / ".deleted/run-0/file", "the last process was killed while it deleted this");
     whileCleaningUp(runs, [&] {
-        EXPECT_TRUE(fs::is_empty(worktrees / ".deleted"));
         EXPECT_EQ(runs.codeAgents().list().size(), 4u);
 
         auto record = resumed->record();
@@ -433,8 +431,9 @@ TEST_F(RunStoreTest, DiscardsAFinishedRun)
     EXPECT_FALSE(fs::exists(worktrees / "run-1"));
     EXPECT_EQ(discard("run-1"), "404 {\"error\":\"run not found\"}");
 
+    write(worktrees / ".deleted/run-0/file", "the last process was killed while it deleted this");
     Cancellation stop(forever);
-    std::jthread const deletion([&] { runs.deleteDiscardedFiles(stop.context()); });
+    std::jthread const deletion([&] { runs.store.emptyTrash(stop.context()); });
     auto const limit = forever.withTimeout(60s);
     while (!fs::is_empty(worktrees / ".deleted") && limit.sleep(5ms)) { }
     EXPECT_TRUE(fs::is_empty(worktrees / ".deleted"));

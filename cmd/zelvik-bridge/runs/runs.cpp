@@ -108,7 +108,6 @@ void Runs::recover(Context const& context, codeAgentRun& run)
 void Runs::deleteExpiredRuns(Context const& context)
 {
     do {
-        store.emptyTrash(); // the last process may have been killed while it did that
         std::set<std::string> silentProjects;
         for (auto const& run : codeAgents().all()) {
             if (context.ended())
@@ -118,8 +117,8 @@ void Runs::deleteExpiredRuns(Context const& context)
                 continue;
             if (!git::checkAnswers(context, record.Workspace))
                 silentProjects.insert(record.Workspace); // its runs are looked at again tomorrow
-            else if (removeIfExpired(context, *run))
-                store.emptyTrash();
+            else
+                removeIfExpired(context, *run);
         }
     } while (clock_.sleep(context, std::chrono::days(1)));
 }
@@ -131,23 +130,19 @@ void Runs::saveRecordsLater(Context const& context)
     store.retryUnsavedRecords(); // the next start would take these runs for interrupted ones
 }
 
-bool Runs::removeIfExpired(Context const& context, codeAgentRun& run)
+void Runs::removeIfExpired(Context const& context, codeAgentRun& run)
 {
     auto const lock = run.tryLockResume(context);
     auto const known = run.record();
     if (!lock || !*lock || !store.isExpired(known) || known.WorktreeDir.empty())
-        return false;
+        return;
     auto const saved = readRunRecord(known.WorktreeDir); // another process may have resumed the run
     if (saved ? !store.isExpired(*saved) : !dirExists(known.WorktreeDir))
-        return false;
-    if (!isCommitted(saved.value_or(known))) {
+        return;
+    if (!isCommitted(saved.value_or(known)))
         run.change([](RunRecord& record) { record.Uncommitted = true; });
-        return false;
-    }
-    if (!saved || !store.moveWorktreeToTrash(*saved)) // the record of an earlier version is taken over first
-        return false;
-    registry_.remove(run.id());
-    return true;
+    else if (saved && store.removeWorktree(*saved)) // the record of an earlier version is taken over first
+        registry_.remove(run.id());
 }
 
 bool Runs::isAboutToBeDeleted(RunRecord const& record) const
@@ -171,16 +166,9 @@ Result<> Runs::discardCodeAgentWorktree(codeAgentRun& run)
     if (!lock)
         return fail(errRunIsRunning);
     TRY(git::checkAnswers(Context::background(), run.record().Workspace));
-    TRY(store.moveWorktreeToTrash(run.record()));
+    TRY(store.removeWorktree(run.record()));
     codeAgents().remove(run.id());
-    discarded_.tryPush(true);
     return {};
-}
-
-void Runs::deleteDiscardedFiles(Context const& context)
-{
-    while (discarded_.pop(context))
-        store.emptyTrash();
 }
 
 // The run that the request names; null when an error response has been sent.

@@ -2,7 +2,6 @@
 // layers, and known here only by their cancel action.
 #pragma once
 
-#include "base/queue.h"
 #include "runs/repository_routes.h"
 #include "runs/worktrees.h"
 
@@ -44,11 +43,8 @@ public:
     bool stopCodeAgentRun(codeAgentRun&);
 
     // Removes the worktree of a finished run and forgets the run. Fails with errRunIsRunning, or if the folder can't be
-    // removed; the run then stays. Leaves the files to deleteDiscardedFiles().
+    // removed; the run then stays.
     Result<> discardCodeAgentWorktree(codeAgentRun&);
-
-    // Returns when the context ends.
-    void deleteDiscardedFiles(Context const&);
 
     git::Repositories repositories;
     RunStore store;
@@ -56,7 +52,7 @@ public:
 
 private:
     void recover(Context const&, codeAgentRun&);
-    bool removeIfExpired(Context const&, codeAgentRun&);
+    void removeIfExpired(Context const&, codeAgentRun&);
     void handleCodeAgentStop(http::Request&, http::Reply&);
     void handleCodeAgentDiscard(http::Request&, http::Reply&);
     void handleCodeAgentPromote(http::Request&, http::Reply&);
@@ -68,7 +64,6 @@ private:
     RepositoryRoutes repositoryRoutes_;
     std::once_flag restored_;
     codeAgentRegistry registry_;
-    Queue<bool> discarded_ { 1 }; // wakes deleteDiscardedFiles()
 };
 
 // The run's base branch. If the request named none, the checkout's current branch becomes it.

@@ -51,9 +51,9 @@ Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& ta
 {
     return removeFromRepository(source, folder, [&]() -> Result<> {
         std::error_code failure;
-        if (std::filesystem::exists(std::filesystem::symlink_status(folder, failure)))
-            std::filesystem::rename(folder, target, failure);
-        return failure ? fail("{}", failure.message()) : Result<>();
+        std::filesystem::rename(folder, target, failure);
+        bool const isMissing = failure == std::errc::no_such_file_or_directory;
+        return failure && !isMissing ? fail("{}", failure.message()) : Result<>();
     });
 }
 
