@@ -18,13 +18,29 @@ bool isIgnoredDepDir(std::string_view name)
     return text::isOneOf(name, { "node_modules", "vendor", "target", ".venv", "venv" });
 }
 
-// Whether it is a link of linkIgnoredDeps(). Earlier versions made one for each folder. The project can have links of
-// its own.
+// Whether it is a link of linkIgnoredDeps(). The project can have links of its own.
 bool isDepLink(Path const& link, Path const& folder)
 {
     std::error_code failure;
     auto const target = fs::read_symlink(link, failure);
     return target.is_absolute() && git::sameWorkspacePath(target, folder);
+}
+
+// Earlier versions linked each folder, or the packages in it.
+bool isOfEarlierVersion(Path const& folder, Path const& users)
+{
+    if (isDepLink(folder, users))
+        return true;
+    std::error_code failure;
+    for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end; entry.increment(failure)) {
+        auto const package = users / entry->path().filename();
+        std::error_code ignored;
+        if (!fs::is_symlink(package, ignored) && isDepLink(entry->path(), package))
+            return true;
+        if (package.filename().native().starts_with('@') && isOfEarlierVersion(entry->path(), package))
+            return true;
+    }
+    return false;
 }
 
 // A tool can commit a folder as a link to another one of the user's.
@@ -90,9 +106,8 @@ void linkIgnoredDeps(
     for (auto const& path : ignoredPaths) {
         if (path.contains('\n') || !dirExists(source / path) || isBehindLink(worktree, path))
             continue; // no pattern can match a line feed
-        std::error_code failure;
-        if (isDepLink(worktree / path, source / path))
-            fs::remove(worktree / path, failure);
+        if (isOfEarlierVersion(worktree / path, source / path))
+            (void)removeAll(worktree / path);
         paths.emplace_back(path);
     }
     std::erase_if(paths, [&](Path const& path) { return !isMissing(source, worktree, path); });

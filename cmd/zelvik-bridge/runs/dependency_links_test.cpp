@@ -160,13 +160,19 @@ TEST_F(DependenciesTest, WritesNothingBehindALinkOfTheTool)
 
 TEST_F(DependenciesTest, ReplacesTheLinksOfEarlierVersions)
 {
-    write(source / "node_modules/.package-lock.json", "{}");
+    write(source / "node_modules/.yarn-integrity", "{}");
+    write(source / "node_modules/@team/up/index.js", "up");
     auto const folder = setup();
-    auto const modules = folder / "node_modules";
-    fs::remove_all(modules);
-    fs::create_directory_symlink(source / "node_modules", modules);
-    linkAgain(folder);
-    EXPECT_EQ(fs::canonical(modules), modules);
+    for (Path const link :
+        { "node_modules", "node_modules/left", "node_modules/@team/up", "node_modules/.yarn-integrity" }) {
+        fs::remove_all(folder / "node_modules");
+        fs::create_directories((folder / link).parent_path());
+        fs::create_symlink(source / link, folder / link);
+        linkAgain(folder);
+        for (Path const file : { "node_modules/left/index.js", "node_modules/@team/up/index.js" })
+            EXPECT_EQ(fs::weakly_canonical(folder / file), folder / file) << link;
+        EXPECT_TRUE(fs::exists(folder / "node_modules/left/index.js")) << link;
+    }
     EXPECT_EQ(content(source / "node_modules/left/index.js"), "left");
 }
 
