@@ -37,6 +37,9 @@ std::string normalizeRunMode(std::string_view); // "ask" or "edit"
 // Empty when the name stands for the tool's own default.
 std::string normalizeSubscriptionCLIModel(std::string_view cli, std::string_view model);
 
+// The text up to the first white space of any kind, where the name behind an "@" ends for Claude Code.
+std::string_view untilSpace(std::string_view text);
+
 // The text as a prompt for Claude Code's program. Unchanged, it would run "/…" as a command, and add the content of
 // the file that "@…" names, without asking. Only what the user has typed may name a file so, and only one of the
 // project.

@@ -1,5 +1,6 @@
 #include "agentcli/project_plugin.h"
 
+#include "agentcli/command_lines.h"
 #include "base/text.h"
 #include "platform/system.h"
 
@@ -52,7 +53,8 @@ private:
             auto name = text.substr(at + 1);
             bool const isQuoted = name.starts_with('"');
             name.remove_prefix(isQuoted);
-            name = name.substr(0, name.find_first_of(isQuoted ? "\"\n" : "# \t\r\n"));
+            name = isQuoted ? name : untilSpace(name);
+            name = name.substr(0, name.find_first_of(isQuoted ? "\"\n" : "#"));
             if (isOtherFile(name))
                 return true;
             while (!name.empty() && !std::isalnum(static_cast<unsigned char>(name.back())) && name.back() != '_')

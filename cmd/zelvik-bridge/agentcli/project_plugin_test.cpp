@@ -62,6 +62,7 @@ TEST_F(ProjectPluginTest, LeavesOutWhatLeadsOutOfTheProject)
              { "home", "See @~/key." },
              { "quoted", "See @\"~/key\"" },
              { "line", "See @~/key#L1" },
+             { "space", "See @~/key\u00a0now" },
              { "absolute", "See @" + (home / "key").native() },
              { "parent", "See @../key" },
              { "linked", "See @link" },
