@@ -85,7 +85,7 @@ Result<> measureInstalledPackages()
     std::vector<double> starts, discards, baseline;
     for (int round = 0; round < 5; ++round) {
         Path const copy = daemon->home() / "copy";
-        Result<> copied;
+        Result<std::string> copied;
         auto const copying = timed([&] {
             copied = outputOf({ .program = "cp", .arguments = { "-al", project / "node_modules", copy } });
         });
