@@ -2,6 +2,7 @@
 #include "builds/build_execution.h"
 #include "builds/build_start.h"
 #include "lifecycle/planner.h"
+#include "runs/sandbox_limit.h"
 #include "runs/shell_command.h"
 #include "runs/workspace_inspection.h"
 
@@ -131,7 +132,8 @@ Result<json::Object> BuildStarter::resume(Context const& context, runs::codeAgen
     auto parameters = run->parameters();
     auto const before = record;
     TRY(checkContinuation(context, request, record));
-    TRY(codeagent::checkTool(context, runs_.launcher, record.Cli));
+    if (record.Transport != runs::sandboxTransport)
+        TRY(codeagent::checkTool(context, runs_.launcher, record.Cli));
     TRY(checkSealedCredentials(record, parameters));
     restoreEngineBackend(record, parameters);
     auto credentials = openCredentials(record, parameters);

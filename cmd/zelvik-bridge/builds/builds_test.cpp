@@ -261,6 +261,8 @@ TEST_F(Builds, InTheSandboxUseItsToolAndStopIt)
     EXPECT_THAT(record.Files, ElementsAre("greeting"));
     EXPECT_THAT(output(record.ID), HasSubstr("edited\n"));
     EXPECT_THAT(calls, ElementsAre("start", "tool", "stop"));
+    EXPECT_THAT(post("/code-agent/resume", { { "RunID", record.ID } }), StartsWith("200 "));
+    EXPECT_EQ(finished(record.ID).State, "done");
     EXPECT_TRUE(config.change([](Config& changed) { changed.sandbox_max_concurrent = 1; }));
     runs.codeAgents().get(record.ID)->change([](runs::RunRecord& changed) { changed.State = "running"; });
     EXPECT_THAT(refusal("/code-agent/build", request({ { "Transport", "local-sandbox" } })),

@@ -132,9 +132,9 @@ void linkIgnoredDeps(
     copyPackages(context, source, worktree, packages);
 }
 
-std::vector<Path> separateDepDirs(Context const& context, Path const& source, Path const& worktree)
+Result<std::vector<Path>> separateDepDirs(Context const& context, Path const& source, Path const& worktree)
 {
-    copyLinkedFiles(context, worktree);
+    TRY(copyLinkedFiles(context, worktree));
     std::vector<Path> environments;
     for (auto const& path : ignoredDepPaths(context, source)) {
         if (isDepLink(worktree / path, source / path))

@@ -22,7 +22,7 @@ void linkIgnoredDeps(
 
 // For a container: makes sure that who writes to the worktree's files changes none of the user's. Returns the virtual
 // environments, which the container needs at their own paths.
-std::vector<Path> separateDepDirs(Context const&, Path const& source, Path const& worktree);
+Result<std::vector<Path>> separateDepDirs(Context const&, Path const& source, Path const& worktree);
 
 // Before the worktree's install command runs: removes the packages that it installs, if they are the user's.
 void unlinkDepDirs(Context const&, Path const& source, Path const& worktree);

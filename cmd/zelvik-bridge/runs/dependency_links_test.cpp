@@ -196,7 +196,7 @@ TEST_F(DependenciesTest, AContainerCannotChangeTheUsersPackages)
     write(source / ".venv/bin/python", "");
     auto const folder = setup();
     Path const file = "node_modules/left/index.js";
-    EXPECT_THAT(separateDepDirs(forever, source, folder), ElementsAre(source / ".venv"));
+    EXPECT_THAT(separateDepDirs(forever, source, folder).value(), ElementsAre(source / ".venv"));
     EXPECT_EQ(content(folder / file), "left");
     writeInPlace(folder / file, "changed in a container");
     EXPECT_EQ(content(source / file), "left");
@@ -298,7 +298,7 @@ TEST_F(DependenciesTest, KeepsLinksAndPackagesOfTheProjectAndTheTool)
     unlinkDepDirs(forever, source, folder);
     EXPECT_EQ(fs::read_symlink(folder / "node_modules"), home / "packages");
     EXPECT_TRUE(fs::is_empty(folder / "packages/web/node_modules"));
-    EXPECT_THAT(separateDepDirs(forever, source, folder), IsEmpty());
+    EXPECT_THAT(separateDepDirs(forever, source, folder).value(), IsEmpty());
 
     fs::remove(folder / "node_modules");
     write(folder / "node_modules/.package-lock.json", "the tool's");

@@ -131,21 +131,30 @@ bool isOutdatedCopy(Path const& source, Path const& folder)
     });
 }
 
-void copyLinkedFiles(Context const& context, Path const& folder)
+Result<> copyLinkedFiles(Context const& context, Path const& folder)
 {
-    std::error_code failure;
-    fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, failure);
-    for (; !failure && !context.ended() && entry != fs::recursive_directory_iterator(); entry.increment(failure)) {
-        std::error_code ignored;
-        if (entry->is_symlink(ignored) || !entry->is_regular_file(ignored) || entry->hard_link_count(ignored) < 2)
-            continue;
-        auto const copy = Path(entry->path()) += ".copy";
-        fs::copy_file(entry->path(), copy, ignored);
-        if (ignored) // the disk may be full
-            fs::remove(entry->path(), ignored);
-        else
-            fs::rename(copy, entry->path(), ignored);
+    auto const copy = folder / ".zelvik-copy";
+    TRY(removeAll(copy));
+    // Without recursion: a container can leave more nested folders than could be open at once.
+    for (std::vector<Path> folders { folder }; !folders.empty();) {
+        auto const current = std::move(folders.back());
+        folders.pop_back();
+        TRY(context.check());
+        std::error_code failure;
+        for (fs::directory_iterator entry(current, failure), end; !failure && entry != end;) {
+            auto const type = entry->symlink_status(failure).type();
+            if (type == fs::file_type::directory)
+                folders.push_back(entry->path());
+            else if (type == fs::file_type::regular && entry->hard_link_count(failure) > 1
+                && fs::copy_file(entry->path(), copy, failure))
+                fs::rename(copy, entry->path(), failure);
+            if (!failure)
+                entry.increment(failure);
+        }
+        if (failure)
+            return fail("copy the files of {}: {}", current.native(), failure.message());
     }
+    return {};
 }
 
 } // namespace zelvik::runs

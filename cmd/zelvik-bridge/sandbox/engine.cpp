@@ -53,7 +53,7 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
     Path const worktree = record.runDir();
     auto const files = std::make_shared<SessionFiles>();
     files->projection = TRY(within("could not resolve the worktree git mounts", containers::ProjectWorktree(worktree)));
-    for (auto const& folder : runs::separateDepDirs(context, record.Workspace, worktree))
+    for (auto const& folder : TRY(runs::separateDepDirs(context, record.Workspace, worktree)))
         files->projection->Mounts.push_back({ folder, folder, true });
     auto const lastRequest = std::make_shared<std::atomic<SteadyTime>>();
     auto const serve = [server = std::move(access.server), lastRequest, &clock = clock_](
