@@ -35,9 +35,8 @@ bool isOfEarlierVersion(Path const& folder, Path const& users)
     for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end; entry.increment(failure)) {
         auto const package = users / entry->path().filename();
         std::error_code ignored;
-        if (!fs::is_symlink(package, ignored) && isDepLink(entry->path(), package))
-            return true;
-        if (package.filename().native().starts_with('@') && isOfEarlierVersion(entry->path(), package))
+        if (fs::read_symlink(entry->path(), ignored) == package
+            || (package.filename().native().starts_with('@') && isOfEarlierVersion(entry->path(), package)))
             return true;
     }
     return false;
@@ -106,7 +105,7 @@ void linkIgnoredDeps(
     for (auto const& path : ignoredPaths) {
         if (path.contains('\n') || !dirExists(source / path) || isBehindLink(worktree, path))
             continue; // no pattern can match a line feed
-        if (isOfEarlierVersion(worktree / path, source / path))
+        if (isOfEarlierVersion(worktree / path, fs::absolute(source / path)))
             (void)removeAll(worktree / path);
         paths.emplace_back(path);
     }

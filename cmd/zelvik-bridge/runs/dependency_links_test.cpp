@@ -67,6 +67,8 @@ TEST_F(DependenciesTest, WhatAToolWritesInPlaceIsItsOwn)
     auto const modules = setup() / "node_modules";
     for (auto const& file : generated) {
         EXPECT_EQ(content(modules / file), "user's") << file;
+        if (file.filename().extension() == ".js") // build tools compare the times
+            EXPECT_LT(fs::last_write_time(modules / file), fs::last_write_time(source / "package.json"));
         writeInPlace(modules / file, "worktree's");
         EXPECT_EQ(content(source / "node_modules" / file), "user's") << file;
     }

@@ -9,6 +9,7 @@
 namespace zelvik::runs {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -49,9 +50,17 @@ bool isGenerated(std::string_view name)
         || name.starts_with("bin/");
 }
 
+// Build tools take a result that is newer than the sources for up to date. The user's belongs to other sources.
+void copyAsOld(Path const& file, Path const& copy, std::error_code& failure)
+{
+    constexpr std::chrono::sys_seconds old = std::chrono::sys_days(2000y / 1 / 1);
+    if (fs::copy_file(file, copy, failure))
+        fs::last_write_time(copy, std::chrono::file_clock::from_sys(old), failure);
+}
+
 // Adds the links in the folder to the list. Returns whether the copy is complete.
-bool copyFolder(
-    Context const& context, Path const& source, Path const& target, Path const& folder, std::vector<Path>& links)
+bool copyFolder(Context const& context, Path const& source, Path const& target, Path const& folder,
+    std::vector<Path>& links, bool isBuilt = false)
 {
     if (!removeAll(target / folder) || !makeFolder(target / folder, Access::Ordinary))
         return false;
@@ -74,12 +83,13 @@ bool copyFolder(
             fs::create_directory(copy, ignored);
             if (entry.depth() == 1) // Composer's plugins write into their own folders
                 isPlugin = readFile(entry->path() / "composer.json").value_or("").contains("\"composer-plugin\"");
-        } else if (std::ranges::find(installedLists, name) == std::end(installedLists)) {
-            bool const isWritten = isPlugin || isGenerated(name);
+        } else if (std::ranges::find(installedLists, name) == std::end(installedLists)
+            && name != ".modules.yaml") { // pnpm refuses to install if it names the store of another disk
+            bool const isWritten = isBuilt || isPlugin || isGenerated(name);
             if (!isWritten)
                 fs::create_hard_link(entry->path(), copy, ignored);
             if (isWritten || ignored) // the folder can be on another disk, or the file another user's
-                fs::copy_file(entry->path(), copy, ignored);
+                copyAsOld(entry->path(), copy, ignored);
             if (ignored == std::errc::no_space_on_device) { // the run needs some for its own files
                 (void)removeAll(target / folder);
                 return false;
@@ -98,19 +108,19 @@ void copyPackages(Context const& context, Path const& source, Path const& target
     for (auto const& folder : folders)
         isComplete &= copyFolder(context, source, target, folder, links);
     // Relative links to the project's own packages lead to those of the worktree, which may lack one.
-    for (auto const& link : links) {
+    for (std::size_t i = 0; i < links.size(); ++i) {
+        auto const link = links[i];
         std::error_code failure;
         if (fs::exists(target / link, failure) || !fs::is_directory(source / link, failure))
             continue;
         auto const users = fs::canonical(source / link, failure);
         auto const name = users.lexically_relative(fs::canonical(source, failure));
+        bool const isProject = fs::exists(users / ".git", failure) || fs::exists(users / "node_modules", failure);
         // What was built or generated is copied, so that the packages find it also after the worktree's own build.
-        if (git::gitRun(context, target, { "check-ignore", "--quiet", "--", name.native() + "/" })) {
-            if (makeFolder(target / name, Access::Ordinary))
-                fs::copy(users, target / name, fs::copy_options::recursive | fs::copy_options::copy_symlinks, failure);
-        } else if (fs::remove(target / link, failure)) {
+        if (!isProject && git::gitRun(context, target, { "check-ignore", "--quiet", "--", name.native() + "/" }))
+            copyFolder(context, source, target, name, links, true);
+        else if (fs::remove(target / link, failure))
             fs::create_symlink(users, target / link, failure);
-        }
     }
     if (!isComplete)
         return;
