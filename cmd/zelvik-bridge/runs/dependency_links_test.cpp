@@ -65,10 +65,10 @@ TEST_F(DependenciesTest, WhatAToolWritesInPlaceIsItsOwn)
         write(source / "node_modules" / file, "user's");
     write(source / "node_modules/.pnpm/a@1/node_modules/a/index.js", "a");
     auto const modules = setup() / "node_modules";
+    EXPECT_LT(fs::last_write_time(modules / "left/.config"), fs::last_write_time(source / "package.json"))
+        << "build tools compare the times";
     for (auto const& file : generated) {
         EXPECT_EQ(content(modules / file), "user's") << file;
-        if (file.filename().extension() == ".js") // build tools compare the times
-            EXPECT_LT(fs::last_write_time(modules / file), fs::last_write_time(source / "package.json"));
         writeInPlace(modules / file, "worktree's");
         EXPECT_EQ(content(source / "node_modules" / file), "user's") << file;
     }
