@@ -17,6 +17,10 @@ namespace {
 constexpr char const* installedLists[]
     = { ".package-lock.json", ".pnpm/lock.yaml", ".yarn-integrity", "composer/installed.json", "modules.txt" };
 
+// In which pnpm says where its store is. It refuses to install if it has to use another one: on another disk, or in a
+// container.
+constexpr auto packageStore = ".modules.yaml";
+
 // The time of a copied list has no fraction of a second, unlike that of one which a package manager has written.
 bool isCopied(Path const& list)
 {
@@ -66,6 +70,7 @@ bool copyFolder(Context const& context, Path const& source, Path const& target, 
         return false;
     writeLists(source / folder, target / folder, false);
     bool isPlugin = false;
+    bool isOnOtherDisk = false;
     std::error_code failure;
     fs::recursive_directory_iterator entry(source / folder, fs::directory_options::skip_permission_denied, failure);
     for (; !failure && !context.ended() && entry != fs::recursive_directory_iterator(); entry.increment(failure)) {
@@ -83,11 +88,11 @@ bool copyFolder(Context const& context, Path const& source, Path const& target, 
             fs::create_directory(copy, ignored);
             if (entry.depth() == 1) // Composer's plugins write into their own folders
                 isPlugin = readFile(entry->path() / "composer.json").value_or("").contains("\"composer-plugin\"");
-        } else if (std::ranges::find(installedLists, name) == std::end(installedLists)
-            && name != ".modules.yaml") { // pnpm refuses to install if it names the store of another disk
+        } else if (std::ranges::find(installedLists, name) == std::end(installedLists)) {
             bool const isWritten = isBuilt || isPlugin || isGenerated(name);
             if (!isWritten)
                 fs::create_hard_link(entry->path(), copy, ignored);
+            isOnOtherDisk |= ignored == std::errc::cross_device_link;
             if (isWritten || ignored) // the folder can be on another disk, or the file another user's
                 copyAsOld(entry->path(), copy, ignored);
             if (ignored == std::errc::no_space_on_device) { // the run needs some for its own files
@@ -96,6 +101,9 @@ bool copyFolder(Context const& context, Path const& source, Path const& target, 
             }
         }
     }
+    std::error_code ignored;
+    if (isOnOtherDisk)
+        fs::remove(target / folder / packageStore, ignored);
     return !failure && !context.ended();
 }
 
@@ -155,6 +163,8 @@ Result<> copyLinkedFiles(Context const& context, Path const& folder)
             auto const type = entry->symlink_status(failure).type();
             if (type == fs::file_type::directory)
                 folders.push_back(entry->path());
+            else if (current.filename() == "node_modules" && entry->path().filename() == packageStore)
+                fs::remove(entry->path(), failure);
             else if (type == fs::file_type::regular && entry->hard_link_count(failure) > 1
                 && fs::copy_file(entry->path(), copy, failure))
                 fs::rename(copy, entry->path(), failure);

@@ -21,8 +21,8 @@ bool isOutdatedCopy(Path const& source, Path const& folder);
 // Whether a package manager has installed something in the folder itself.
 bool hasOwnPackages(Path const& folder);
 
-// Replaces all hard links in the folder by copies. Somebody who writes to these changes no other file. Fails unless it
-// has replaced all.
+// For a container: replaces all hard links in the folder by copies, so that who writes to these changes no other file.
+// Fails unless it has replaced all.
 Result<> copyLinkedFiles(Context const&, Path const& folder);
 
 } // namespace zelvik::runs
