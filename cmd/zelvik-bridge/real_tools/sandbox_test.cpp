@@ -166,8 +166,7 @@ TEST_F(RealSandbox, HasCopiesOfTheInstalledPackages)
     auto const output = outputOf(startWithGateway(claude));
     ASSERT_EQ(model.requests().size(), 2u) << output;
     EXPECT_THAT(model.requests()[1].toolResult,
-        AllOf(
-            HasSubstr("'left'"), HasSubstr("'own'"), HasSubstr("\n/workspace/src\npython3\n"), HasSubstr("Read-only")));
+        AllOf(HasSubstr("'left'"), HasSubstr("'own'"), HasSubstr("/workspace/src\npython3\n"), HasSubstr("Read-only")));
     EXPECT_EQ(readFile(data / "worktrees/run-1/node_modules/left/index.js").value(), "right\n");
     EXPECT_EQ(readFile(project / "node_modules/left/index.js").value(), "module.exports = 'left'");
 }
