@@ -5,6 +5,7 @@
 #include "git/git.h"
 #include "lifecycle/check_skills.h"
 #include "lifecycle/judge.h"
+#include "runs/dependency_links.h"
 #include "runs/run_diff.h"
 #include "runs/run_work.h"
 #include "runs/sandbox_limit.h"
@@ -105,6 +106,9 @@ runs::DependencyInstall BuildSteps::prepare(Context const& context)
     auto const record = build_.run.record();
     auto install = runs::installChangedDependencies(context, record.Workspace, record.runDir(), build_.base);
     hasInstalled_ = install.ran;
+    // pnpm makes hard links to the user's store, through which the container could change it.
+    if (install.ran && build_.sandbox)
+        install.ok &= runs::separateDepDirs(context, record.Workspace, record.runDir()).has_value();
     return install;
 }
 

@@ -248,6 +248,7 @@ TEST_F(Builds, InTheSandboxUseItsToolAndStopIt)
         return [&, container, folder = run.record().runDir()](auto&&, auto&&, EmitText const& onLine) -> Result<> {
             calls.emplace_back("tool");
             write(Path(folder) / "greeting", "hello\n");
+            write(Path(folder) / "package.json", "{}");
             onLine("edited");
             return {};
         };
@@ -256,9 +257,12 @@ TEST_F(Builds, InTheSandboxUseItsToolAndStopIt)
     api::RouteTable sandboxedRoutes;
     sandboxed.registerRoutes(sandboxedRoutes);
     std::swap(routes, sandboxedRoutes);
+    write(home / "store", "the user's");
+    testing::addProgram(bin() / "npm", fmt::format("/bin/ln {} package", (home / "store").native()));
     auto const record = finished(startBuild({ { "Transport", " Local-Sandbox" } })); // "codex" is not installed here
     EXPECT_EQ(record.State, "done") << record.Error;
-    EXPECT_THAT(record.Files, ElementsAre("greeting"));
+    EXPECT_THAT(record.Files, ElementsAre("greeting", "package", "package.json"));
+    EXPECT_EQ(std::filesystem::hard_link_count(home / "store"), 1) << "the container could change the user's file";
     EXPECT_THAT(output(record.ID), HasSubstr("edited\n"));
     EXPECT_THAT(calls, ElementsAre("start", "tool", "stop"));
     EXPECT_THAT(post("/code-agent/resume", { { "RunID", record.ID } }), StartsWith("200 "));
