@@ -5,6 +5,7 @@
 #include "builds/build_steps.h"
 #include "codeagent/terminal_result.h"
 #include "generation/frames.h"
+#include "git/linked_worktree.h"
 #include "lib/codebranch/codebranch.h"
 #include "lifecycle/verification_commands.h"
 #include "opencode/engine_backend.h"
@@ -108,8 +109,9 @@ private:
         if (build_.request.Resume && runs::dirExists(record.WorktreeDir)) {
             build_.emitText(fmt::format("Resuming on the existing worktree (branch {})\n", record.Branch));
             // Zelvik may have ended while it copied the packages.
-            runs::linkIgnoredDeps(
-                context_, record.Workspace, record.WorktreeDir, runs::ignoredDepPaths(context_, record.Workspace));
+            if (git::restoreWorktreeLink(context_, record.Workspace, record.WorktreeDir))
+                runs::linkIgnoredDeps(
+                    context_, record.Workspace, record.WorktreeDir, runs::ignoredDepPaths(context_, record.Workspace));
             return {};
         }
         build_.emitText(fmt::format("Creating isolated worktree on branch {} off {}\n", record.Branch, build_.base));
