@@ -98,6 +98,12 @@ TEST(ShellTest, TheWindowShowsHowTheLastSyncEndedWhoeverStartedIt)
     EXPECT_TRUE(page.shows("Ready"));
     EXPECT_TRUE(page.shows("Signed in"));
 
+    env.cloud.script("/document/datatable", { .status = 503, .times = 2 });
+    page.click("Sync now");
+    EXPECT_TRUE(page.shows("Sync failed"));
+    page.evaluate("dispatchEvent(new Event('online'))");
+    EXPECT_TRUE(page.shows("Ready")) << "the first attempt after the connection is back may fail too";
+
     page.resize(720, 480);
     env.cloud.script("/document/datatable", { .status = 401 });
     page.click("Sync now");

@@ -5,7 +5,7 @@
 #include "generation/frames.h"
 #include "git/push_guard.h"
 #include "git/workspace.h"
-#include "runs/python_packages.h"
+#include "runs/python_environment.h"
 
 namespace zelvik::codeagent {
 

@@ -7,7 +7,7 @@
 #include "git/push_guard.h"
 #include "launch/open_router.h"
 #include "platform/system.h"
-#include "runs/python_packages.h"
+#include "runs/python_environment.h"
 #include "toolcontext/conversation_id.h"
 
 namespace zelvik::codeagent {

@@ -8,7 +8,7 @@
 #include "opencode/settings.h"
 #include "opencode/turn.h"
 #include "platform/temporary_path.h"
-#include "runs/python_packages.h"
+#include "runs/python_environment.h"
 #include "services/airuntime/adapters/opencode/server_process.h"
 
 namespace zelvik::opencode {

@@ -3,6 +3,7 @@
 #include "git/workspace.h"
 #include "runs/test_runs.h"
 #include "runs/worktree_commit.h"
+#include "testing/other_user.h"
 
 #include <future>
 #include <set>
@@ -424,6 +425,30 @@ TEST_F(RunStoreTest, OnlyTheUserCanReadTheRuns)
     fs::remove_all(worktrees);
     ASSERT_TRUE(runs.store.nextRunNumber());
     EXPECT_EQ(fs::status(worktrees).permissions(), fs::perms::owner_all) << "others may open the data folder";
+}
+
+TEST_F(RunStoreTest, DeletesWhatItCanIfAContainerHasLeftFilesOfAnotherUser)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can create files of another user";
+    auto const trash = worktrees / ".deleted";
+    for (Path const folder : { "run-1/a", "run-1/b" }) { // the first one that can't be deleted must not be the end
+        write(trash / folder / "own/file", "");
+        write(trash / folder / "other/file", "");
+        for (auto const& own : { worktrees, trash, trash / "run-1", trash / folder, trash / folder / "own" })
+            ASSERT_EQ(chown(own.c_str(), testing::otherUser, testing::otherUser), 0);
+    }
+    fs::permissions(home.path(), fs::perms(0711));
+    {
+        testing::AsOtherUser const user;
+        runs.store.emptyTrash(forever.withTimeout({}));
+    }
+    std::set<Path> left;
+    for (auto const& entry : fs::recursive_directory_iterator(trash)) {
+        if (!entry.is_directory() || fs::is_empty(entry))
+            left.insert(entry.path().lexically_relative(trash));
+    }
+    EXPECT_THAT(left, ElementsAre("run-1/a/other/file", "run-1/b/other/file"));
 }
 
 TEST_F(RunStoreTest, DiscardsAFinishedRun)

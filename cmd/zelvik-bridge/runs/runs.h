@@ -28,8 +28,8 @@ public:
     void recoverRuns(Context const&);
 
     // Deletes the runs that have expired, at once and then daily, until the context ends. Keeps those whose folder
-    // holds changes that are not committed. Only a request for the very run can have to wait for it, and never for the
-    // deletion of files.
+    // holds changes that are not committed. A day after a run, deletes its packages if they take space. Only a request
+    // for the very run can have to wait for it, at most until these packages are deleted.
     void deleteExpiredRuns(Context const&);
 
     // Saves the records that could not be saved, once that is possible again. Returns when the context ends, after a

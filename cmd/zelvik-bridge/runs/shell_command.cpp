@@ -4,7 +4,7 @@
 #include "net/loopback_port.h"
 #include "platform/child_process.h"
 #include "platform/system.h"
-#include "runs/python_packages.h"
+#include "runs/python_environment.h"
 
 namespace zelvik::runs {
 

@@ -50,8 +50,10 @@ Result<> deleteWorktree(Path const& source, Path const& folder)
 Result<> moveWorktreeAway(Path const& source, Path const& folder, Path const& target)
 {
     return removeFromRepository(source, folder, [&]() -> Result<> {
-        std::error_code failure;
-        std::filesystem::rename(folder, target, failure);
+        namespace fs = std::filesystem;
+        std::error_code failure; // a tool can have taken the write permission, without which the folder can't be moved
+        fs::permissions(folder, fs::perms::owner_all, fs::perm_options::add | fs::perm_options::nofollow, failure);
+        fs::rename(folder, target, failure);
         bool const isMissing = failure == std::errc::no_such_file_or_directory;
         return failure && !isMissing ? fail("{}", failure.message()) : Result<>();
     });

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "git/push_guard.h"
 #include "runs/dependency_links.h"
-#include "runs/python_packages.h"
+#include "runs/python_environment.h"
 
 namespace zelvik::sandbox {
 
