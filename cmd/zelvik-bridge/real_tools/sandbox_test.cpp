@@ -83,6 +83,22 @@ protected:
         return std::string(listed.find("runs")->array()->at(0).textAt("state"));
     }
 
+    void commitAll() const
+    {
+        git({ "add", "." });
+        git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "-m", "Add" });
+    }
+
+    // Of a command that the tool runs in the container.
+    std::string resultOf(std::string const& command)
+    {
+        model.script({ testing::runCommand(command), testing::say("<promise>COMPLETE</promise>") });
+        auto const output = outputOf(startWithGateway(claude));
+        auto const requests = model.requests();
+        EXPECT_EQ(requests.size(), 2u) << output;
+        return requests.size() == 2 ? requests[1].toolResult : "";
+    }
+
     // The tool looks for the credential, tries to reach the daemon's other routes, and writes a file.
     void checkIsolation(Tool const& tool);
 
@@ -154,21 +170,42 @@ TEST_F(RealSandbox, HasCopiesOfTheInstalledPackages)
         makeFolder(project / folder, Access::Private).value();
     replaceFile(project / "packages/own/index.js", "module.exports = 'own'", Access::Private).value();
     replaceFile(project / "src/shop.py", "", Access::Private).value();
-    git({ "add", "." });
-    git({ "-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "-m", "Ignore" });
+    commitAll();
     replaceFile(project / "node_modules/left/index.js", "module.exports = 'left'", Access::Private).value();
     std::filesystem::create_symlink("../packages/own", project / "node_modules/own");
     replaceFile(project / ".venv/lib/python3/site-packages/shop.pth", (project / "src").native(), Access::Private)
-        .value();
-    model.script({ testing::runCommand("/bin/cat node_modules/*/index.js; echo right > node_modules/left/index.js; "
-                                       "echo $PYTHONPATH; ls .venv/lib; echo > .venv/new"),
-        testing::say("<promise>COMPLETE</promise>") });
-    auto const output = outputOf(startWithGateway(claude));
-    ASSERT_EQ(model.requests().size(), 2u) << output;
-    EXPECT_THAT(model.requests()[1].toolResult,
+        .value(); // without "pyvenv.cfg", as Conda does it
+    EXPECT_THAT(resultOf("/bin/cat node_modules/*/index.js; echo right > node_modules/left/index.js; "
+                         "echo $PYTHONPATH; ls .venv/lib; echo > .venv/new"),
         AllOf(HasSubstr("'left'"), HasSubstr("'own'"), HasSubstr("/workspace/src\npython3\n"), HasSubstr("Read-only")));
     EXPECT_EQ(readFile(data / "worktrees/run-1/node_modules/left/index.js").value(), "right\n");
     EXPECT_EQ(readFile(project / "node_modules/left/index.js").value(), "module.exports = 'left'");
+}
+
+TEST_F(RealSandbox, HasAPythonEnvironmentOnTopOfTheUsers)
+{
+    replaceFile(project / ".gitignore", ".venv/\n", Access::Private).value();
+    makeFolder(project / "src", Access::Private).value();
+    replaceFile(project / "src/shop.py", "", Access::Private).value();
+    commitAll();
+    auto const users = project / ".venv";
+    auto const version
+        = engine->execute("/bin/python3", { "-c", "import sys; print('python%d.%d' % sys.version_info[:2], end='')" });
+    auto const packages = users / "lib" / version.out / "site-packages";
+    for (auto const& folder : { packages, users / "bin" })
+        makeFolder(folder, Access::Private).value();
+    std::filesystem::create_symlink("/bin/python3", users / "bin/python3");
+    replaceFile(users / "pyvenv.cfg", "home = /bin\n", Access::Private).value();
+    replaceFile(packages / "shop.pth", (project / "src").native(), Access::Private).value();
+    replaceFile(packages / "flask.py", "", Access::Private).value();
+    auto const program = users / "bin/pip";
+    replaceFile(program, fmt::format("#!{}/bin/python3\nimport flask, shop; print(shop.__file__)\n", users.native()),
+        Access::Private)
+        .value();
+    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    EXPECT_THAT(resultOf(fmt::format(".venv/bin/pip; echo > .venv/new; echo > {}/new", users.native())),
+        AllOf(HasSubstr("/workspace/src/shop.py"), HasSubstr("Read-only")));
+    EXPECT_TRUE(isFile(data / "worktrees/run-1/.venv/new"));
 }
 
 // It prints nothing before its end.
