@@ -18,8 +18,8 @@ namespace {
 
 // The user's environment and the run's, which have the same name in the source checkout and in the worktree.
 struct Layer {
-    Path source; // as Python writes it
-    Path given;  // as the user names it, maybe by a link, and Python too if the user has typed the path
+    Path source; // without links
+    Path given;  // as the user names it; the files of the environment can hold either path
     Path worktree;
     Path name;
 
