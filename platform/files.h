@@ -17,6 +17,8 @@ enum class Access {
 };
 
 bool isFile(Path const&); // exists and is not a folder
+bool dirExists(Path const&);
+bool hasMounts(Path const& folder); // whether a drive is mounted somewhere below it
 
 // A missing file is an error with Cause::NotFound. Reads only regular files, of up to 256 MB.
 Result<std::string> readFile(Path const&);
@@ -39,6 +41,9 @@ Result<Path> makeTemporaryFolder(std::string_view prefix);
 // Flushes everything below the folder to disk. replaceFile() does that for its own file; for many small files this is
 // much faster.
 Result<> syncFolder(Path const&);
+
+// Waits until all that was written to the disk of the folder is there, whoever has written it.
+void syncDiskOf(Path const& folder);
 
 // Removes a file, or a folder recursively. A missing path is not an error.
 Result<> removeAll(Path const&);

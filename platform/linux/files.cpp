@@ -170,6 +170,19 @@ bool isFile(Path const& path)
     return std::filesystem::exists(status) && !std::filesystem::is_directory(status);
 }
 
+bool dirExists(Path const& path)
+{
+    std::error_code failure;
+    return std::filesystem::is_directory(path, failure);
+}
+
+bool hasMounts(Path const& folder)
+{
+    std::error_code failure;
+    auto const path = std::filesystem::canonical(folder, failure) / "";
+    return readFile("/proc/self/mountinfo").value_or("").contains(text::replaceAll(path.native(), " ", R"(\040)"));
+}
+
 Result<std::string> readFile(Path const& path)
 {
     struct stat status { };
@@ -272,6 +285,12 @@ Result<> syncFolder(Path const& path)
     }
     syncFolderOf(path / "entry"); // syncs the folder itself
     return {};
+}
+
+void syncDiskOf(Path const& folder)
+{
+    if (auto const opened = openFile(folder, O_RDONLY | O_DIRECTORY))
+        (void)syncfs(opened->number());
 }
 
 Result<> removeAll(Path const& path)

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "platform/system.h"
 #include "runs/python_environment.h"
-#include "runs/shell_command.h"
 
 #include <re2/re2.h>
 

@@ -1,7 +1,6 @@
 #include "runs/python_packages.h"
 
 #include "runs/dependencies.h"
-#include "runs/shell_command.h"
 #include "runs/test_runs.h"
 
 namespace zelvik::runs {

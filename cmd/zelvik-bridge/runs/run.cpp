@@ -1,7 +1,6 @@
 #include "runs/run.h"
 
 #include "git/workspace.h"
-#include "runs/shell_command.h"
 
 namespace zelvik::runs {
 

@@ -21,6 +21,10 @@ Result<> saveRunWork(codeAgentRun& run, std::function<void(std::string_view)> co
     auto const committed = commitWorktree(context, run, "code-agent: " + record.Task);
     run.change([&](RunRecord& changed) { changed.Uncommitted = !committed; });
     finalizeDiff(context, run, record.BaseBranch, emit);
+    // After a power cut, new files of a coding tool could be empty, and the next turn would commit them like that. Its
+    // own commits could be damaged too, as git doesn't flush them by default.
+    for (auto const& folder : { record.runDir(), record.Workspace })
+        syncDiskOf(folder);
     return checkBranchLeft(TRY(committed));
 }
 

@@ -6,7 +6,6 @@
 #include "runs/dependency_links.h"
 #include "runs/promotion.h"
 #include "runs/run_work.h"
-#include "runs/shell_command.h"
 #include "runs/worktree_removal.h"
 
 #include <map>

@@ -44,12 +44,6 @@ std::vector<std::string> isolatedGateEnv(std::string_view command)
     return entries;
 }
 
-bool dirExists(Path const& path)
-{
-    std::error_code failure;
-    return std::filesystem::is_directory(path, failure);
-}
-
 std::string_view detectNodePM(Path const& folder)
 {
     if (isFile(folder / "pnpm-lock.yaml"))

@@ -23,8 +23,6 @@ ShellResult runShellCommand(Context const&, Path const& folder, std::string_view
 // commands.
 std::vector<std::string> isolatedGateEnv(std::string_view command);
 
-bool dirExists(Path const&);
-
 // "pnpm", "yarn" or "npm", by the folder's lock file.
 std::string_view detectNodePM(Path const& folder);
 

@@ -9,7 +9,6 @@
 #include "runs/dependency_links.h"
 #include "runs/local_checkout.h"
 #include "runs/nested_repositories.h"
-#include "runs/shell_command.h"
 #include "runs/worktree_removal.h"
 
 #include <future>
