@@ -279,6 +279,18 @@ TEST(AutonomousLoop, WhoeverWatchesLearnsWhyNobodyCouldJudgeOrReview)
         build.frames, Contains(HasSubstr("Code review paused: the review model (codex) reported a rate limit")));
 }
 
+TEST(AutonomousLoop, NamesTheCommandThatDidNotEndInTime)
+{
+    ScriptedBuild build;
+    build.context = build.context.withTimeout(std::chrono::seconds(1));
+    build.deps.runCmd = [&](Context const& context, auto&&...) {
+        (void)context.sleep(std::chrono::hours(1));
+        return runs::ShellResult();
+    };
+    EXPECT_EQ(outline(build.run()), "iterations=1 stopped=time_limit");
+    EXPECT_THAT(build.frames, Contains(R"({"message":"The time was up during: make","type":"warning"})"));
+}
+
 // The report is kept before each step. After a kill, a build goes on as after a stop.
 TEST(AutonomousLoop, KeepsWhereAKilledBuildGoesOn)
 {
