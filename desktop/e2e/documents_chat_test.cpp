@@ -150,6 +150,17 @@ TEST_F(DocumentsChatTest, LongWordsWrapAndAddedTextIsAParagraphOfItsOwn)
         0);
 }
 
+TEST_F(DocumentsChatTest, ClosingTheQuestionsGivesTheFocusBackAndScrollsNothing)
+{
+    open_document();
+    EXPECT_TRUE(page->wait_until("document.querySelector('.reader article')"));
+    page->evaluate("document.querySelector('.reader article').style.paddingBottom = '3000px'");
+    page->evaluate("document.querySelector('.reader').scrollTo(0, 1000)");
+    page->click("Close");
+    EXPECT_TRUE(page->wait_until("document.activeElement.innerText === 'Ask about this document'"));
+    EXPECT_EQ(page->evaluate("document.activeElement.getBoundingClientRect().bottom < 0"), true);
+}
+
 TEST_F(DocumentsChatTest, OnlyToolsThatAreReadyAreOffered)
 {
     open_document();
