@@ -233,6 +233,21 @@ TEST_F(ChatPageTest, ASteeredAnswerIsResumedAfterARestartOfTheBridge)
         transcript(), HasSubstr(R"(Listening.\n\nin French\n\nReceived: Steer in French.\n\nListening again.)"));
 }
 
+TEST_F(ChatPageTest, ClosingTheWindowEndsAnAnswerOnlyIfTheUserChoosesSo)
+{
+    open_chat();
+    send("listen");
+    EXPECT_TRUE(page->shows("Listening."));
+    env.screen.close_window("Zelvik");
+    env.screen.type_at_once("Zelvik is still working", " "); // presses the button that has the focus
+    EXPECT_TRUE(page->shows("Answering…"));
+
+    env.screen.close_window("Zelvik");
+    env.screen.type_at_once("Zelvik is still working", "\t");
+    env.screen.press("Return");
+    EXPECT_EQ(env.wait_for_exit().status, 0);
+}
+
 TEST_F(ChatPageTest, TheViewFollowsAnAnswerUntilTheUserScrollsUpAndReturnsToItFromAnotherPage)
 {
     open_chat();
@@ -283,6 +298,46 @@ TEST_F(ChatPageTest, ChoicesReachTheProviderAndCanChangeInMidConversation)
     auto const before = transcript();
     page->reload();
     EXPECT_EQ(transcript(), before);
+}
+
+TEST_F(ChatPageTest, AHalfWrittenMessageKeepsWhatWasChosenForItAndTheNextOneBeginsWithoutIt)
+{
+    FakeModel const model(models / "chat.gguf");
+    open_chat();
+    page->choose("Provider", "Scripted agent");
+    send("One");
+    EXPECT_TRUE(page->shows("One on model-a"));
+    page->click("New conversation");
+    EXPECT_TRUE(page->shows("What would you like to know?"));
+    page->choose("What the model may do", "Full access");
+    page->type_into("Message", "Two");
+
+    page->click("One");
+    EXPECT_TRUE(page->shows("One on model-a"));
+    page->choose("Provider", "On-device model"); // and new conversations begin with it
+    send("And you?");
+    EXPECT_TRUE(page->shows(testing::defaultModelAnswer));
+    // Opens the new conversation, and leaves it before its draft has been read.
+    page->evaluate(R"((async () => {
+        const [create, one] = document.querySelectorAll('.browse a')
+        const field = document.querySelector('textarea')
+        create.click()
+        await new Promise((resolve) => new MutationObserver(() =>
+            document.querySelector('textarea') !== field && resolve()
+        ).observe(document.body, { childList: true, subtree: true }))
+        one.click()
+    })())");
+    EXPECT_TRUE(page->shows("One on model-a"));
+
+    page->reload();
+    page->click("New conversation");
+    EXPECT_TRUE(page->wait_until("document.querySelector('textarea')?.value === 'Two'"));
+    page->click("Send");
+    EXPECT_TRUE(page->shows("Two on model-a, effort '', posture auto-outward"));
+    page->click("New conversation");
+    EXPECT_TRUE(page->shows("What would you like to know?"));
+    send("Three");
+    EXPECT_TRUE(page->shows("Three on model-a, effort '', posture ask"));
 }
 
 TEST_F(ChatPageTest, TheLegacyGenerationKeepsItsMessagesInThePage)

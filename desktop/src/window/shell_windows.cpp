@@ -182,10 +182,10 @@ bool ShellWindows::confirm(
         }
         auto* const buttons = new QDialogButtonBox;
         auto* const no_button = buttons->addButton(text(no), QDialogButtonBox::RejectRole);
-        buttons->addButton(text(yes), QDialogButtonBox::AcceptRole)->setAutoDefault(false);
-        no_button->setDefault(true);
-        no_button->setFocus();
+        buttons->addButton(text(yes), QDialogButtonBox::AcceptRole);
         layout->addWidget(buttons);
+        no_button->setDefault(true);
+        no_button->setFocus(); // only works in the dialog
         QObject::connect(buttons, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
         QObject::connect(buttons, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
         open_dialog<QDialog>(dialog, [=](QDialog& closed) { resolve(closed.result() == QDialog::Accepted); });
