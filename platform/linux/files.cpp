@@ -180,7 +180,8 @@ bool hasMounts(Path const& folder)
 {
     std::error_code failure;
     auto const path = std::filesystem::canonical(folder, failure) / "";
-    return readFile("/proc/self/mountinfo").value_or("").contains(text::replaceAll(path.native(), " ", R"(\040)"));
+    return !failure
+        && readFile("/proc/self/mountinfo").value_or("").contains(text::replaceAll(path.native(), " ", R"(\040)"));
 }
 
 Result<std::string> readFile(Path const& path)
