@@ -42,9 +42,6 @@ Result<Path> makeTemporaryFolder(std::string_view prefix);
 // much faster.
 Result<> syncFolder(Path const&);
 
-// Waits until all that was written to the disk of the folder is there, whoever has written it.
-void syncDiskOf(Path const& folder);
-
 // Removes a file, or a folder recursively. A missing path is not an error.
 Result<> removeAll(Path const&);
 

@@ -288,12 +288,6 @@ Result<> syncFolder(Path const& path)
     return {};
 }
 
-void syncDiskOf(Path const& folder)
-{
-    if (auto const opened = openFile(folder, O_RDONLY | O_DIRECTORY))
-        (void)syncfs(opened->number());
-}
-
 Result<> removeAll(Path const& path)
 {
     TRY(checkPath(path));

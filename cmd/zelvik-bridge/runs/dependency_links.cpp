@@ -73,7 +73,8 @@ bool isTracked(Context const& context, Path const& worktree, Path const& path)
         && !git::gitRun(context, worktree, { "ls-files", "--", ":(literal)" + path.native() }).value_or("?").empty();
 }
 
-// A path as a pattern that matches only this path.
+} // namespace
+
 std::string anchoredPattern(std::string_view path)
 {
     std::string pattern = "/";
@@ -84,8 +85,6 @@ std::string anchoredPattern(std::string_view path)
     }
     return pattern;
 }
-
-} // namespace
 
 std::vector<std::string> ignoredDepPaths(Context const& context, Path const& checkout)
 {
