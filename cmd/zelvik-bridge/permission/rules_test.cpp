@@ -317,6 +317,13 @@ TEST(PermissionSignals, SignaturesNameTheKindsOfCommandsAndTheScope)
         EXPECT_EQ(signatures("Bash", json::encode(json::Object { { "command", command } }).c_str()), expected);
 }
 
+TEST(PermissionSignals, SayHowMuchOfALongTextIsMissing)
+{
+    auto const details = detailsOf({ { "content", std::string(1'000'000, 'x') }, { "url", "b" } }, {});
+    EXPECT_LT(details.size(), 300'000u);
+    EXPECT_THAT(details, ::testing::EndsWith("x\n  [800000 more bytes]\nurl: b"));
+}
+
 TEST(PermissionRules, TheCloudsRulesReplaceThePosturesButNotTheFloor)
 {
     auto const rules = rulesetInForce(R"({

@@ -119,6 +119,7 @@ void EventTranslator::translatePermission(Context const& context, NativePermissi
               .SupportsSession = true,
               .Paths = permission.Paths,
               .FullCommand = permission.Command,
+              .Input = permission.Input,
           } });
 }
 

@@ -54,6 +54,7 @@ export interface Approval extends Place {
   command?: string
   /** What it would read or change. */
   files?: string[]
+  details?: string
   supportsSession?: boolean
   decision?: string
   scope?: string
