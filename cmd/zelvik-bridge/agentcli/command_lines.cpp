@@ -104,9 +104,8 @@ Invocation claudeChat(ToolTask const& task, Arguments const& options)
 Arguments zelvikServer(ToolTask const& task)
 {
     json::Object const server {
-        { "type", "stdio" },
-        { "command", task.bridgePath },
-        { "args", json::Array { "--mode", "stdio" } },
+        { "type", "stdio" }, { "command", task.bridgePath }, { "args", json::Array { "--mode", "stdio" } },
+        { "timeout", 2147483647 }, // ms, the longest; it asks the user, who may be back only after days
     };
     json::Value const config = json::Object { { "mcpServers", json::Object { { "zelvik", server } } } };
     return { "--mcp-config", json::encode(config) };

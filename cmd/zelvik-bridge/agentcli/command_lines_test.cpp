@@ -28,8 +28,8 @@ ToolTask task(std::string cli, std::string model = "", std::string text = "Mend"
     return { std::move(cli), std::move(model), text, "/bin/bridge", text };
 }
 
-constexpr char zelvik[]
-    = R"( --mcp-config {"mcpServers":{"zelvik":{"args":["--mode","stdio"],"command":"/bin/bridge","type":"stdio"}}})";
+constexpr char zelvik[] = R"( --mcp-config {"mcpServers":{"zelvik":{"args":["--mode","stdio"],"command":"/bin/bridge",)"
+                          R"("timeout":2147483647,"type":"stdio"}}})";
 
 TEST(CommandLines, OfClaudeCode)
 {

@@ -28,7 +28,10 @@ Result<claude::TurnServers> managedClaudeMCP(
     auto const server = TRY(services.turnTools.serverFor(request, "claude", tool->executable().Mode));
     if (!server)
         return claude::TurnServers();
-    return claude::TurnServers { { { "zelvik", { "stdio", server->command, server->arguments } } }, server->cleanUp };
+    claude::NativeMCPServer zelvik { "stdio", server->command, server->arguments };
+    if (!request.Environment.empty()) // of a run
+        zelvik.Timeout = 2147483647;  // the longest; it asks the user, who may be back only after days
+    return claude::TurnServers { { { "zelvik", std::move(zelvik) } }, server->cleanUp };
 }
 
 claude::ProjectSession projectSession(ExecutionRequest const& request)

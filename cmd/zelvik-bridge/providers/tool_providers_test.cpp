@@ -114,6 +114,17 @@ TEST_F(ToolProvidersTest, Claude)
     EXPECT_THAT(runTurn(newManagedClaudeProvider(services)), HasSubstr("--mcp-context"));
 }
 
+TEST_F(ToolProvidersTest, ARunMayAskAUserWhoIsAwayForDays)
+{
+    std::filesystem::create_symlink(ZELVIK_FAKE_CLAUDE, home / "bin/claude");
+    testing::FakeCodex const codex(home / "bin");
+    request.Input = "arguments";
+    request.Environment = { { "ZELVIK_RUN_ID", "r1" } };
+    EXPECT_THAT(runTurn(newManagedClaudeProvider(services)), HasSubstr("2147483647"));
+    runTurn(newManagedCodexProvider(services));
+    EXPECT_THAT(json::encode(codex.messages("thread/start").at(0).params), HasSubstr(R"("tool_timeout_sec":2147483})"));
+}
+
 TEST_F(ToolProvidersTest, ClaudeWithoutNodeSaysWhatIsMissing)
 {
     testing::addProgram(home / "bin/claude", R"sh([ "$1" != --version ] || echo "2.1.224 (Claude Code)")sh");

@@ -19,10 +19,11 @@ struct NativeMCPServer {
     std::string Command;
     std::vector<std::string> Args;
     std::map<std::string, std::string> Env;
+    std::int64_t Timeout = 0; // of a call, in ms; 0 means Claude Code's own
 
-    static constexpr auto fields
-        = json::fields(json::field("type", &NativeMCPServer::Type), json::field("command", &NativeMCPServer::Command),
-            json::optional("args", &NativeMCPServer::Args), json::optional("env", &NativeMCPServer::Env));
+    static constexpr auto fields = json::fields(json::field("type", &NativeMCPServer::Type),
+        json::field("command", &NativeMCPServer::Command), json::optional("args", &NativeMCPServer::Args),
+        json::optional("env", &NativeMCPServer::Env), json::optional("timeout", &NativeMCPServer::Timeout));
 };
 
 // By name.
