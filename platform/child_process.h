@@ -24,6 +24,8 @@ struct Command {
     // When the program ends or is killed, kill its descendants too, whatever their process group. Otherwise they keep
     // running after an exit, and SIGKILL reaches the program's own group only.
     bool killDescendants = false;
+    // When the computer runs out of memory, the system ends this program as early as a browser's tabs.
+    bool endsEarly = false;
 };
 
 struct Exit {
