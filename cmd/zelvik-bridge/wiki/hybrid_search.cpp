@@ -31,6 +31,13 @@ auto searchWithRetry(std::string& query, Search const& search)
     return search(query);
 }
 
+// Nothing tells a reader that last year's price list is archived.
+std::vector<docRow> archivedLast(std::vector<docRow> rows)
+{
+    std::ranges::stable_partition(rows, std::logical_not(), &docRow::isArchived);
+    return rows;
+}
+
 } // namespace
 
 Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(Context const& context, WikiScope scope,
@@ -43,8 +50,8 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(Context const& conte
 
     auto const compared = question ? text::firstBytes(text::trim(*question), maxTextBytes) : text;
     if (compared.empty() || !semanticSearch_.isAvailable(context, scope.tenant)) {
-        return searchWithRetry(
-            query, [&](std::string const& words) { return wiki_.searchFTS(context, scope, words, limit); });
+        return archivedLast(TRY(searchWithRetry(
+            query, [&](std::string const& words) { return wiki_.searchFTS(context, scope, words, limit); })));
     }
 
     // Both rankings hold more candidates than the result. Titles and snippets are read only for the final rows.
@@ -63,14 +70,14 @@ Result<std::vector<docRow>> HybridSearch::searchLocalHybrid(Context const& conte
         if (row)
             rows.push_back(*std::move(row));
     }
-    return rows;
+    return archivedLast(std::move(rows));
 }
 
 Result<std::optional<docRow>> HybridSearch::readSemanticMatch(
     Context const& context, std::uint64_t tenant, std::string const& model, std::int64_t id)
 {
     auto rows = TRY(scanDocs(cache_.read(context,
-        "SELECT d.id, d.title, COALESCE(e.text_snippet, ''), d.doc_space_id, d.updated_at "
+        "SELECT d.id, d.title, COALESCE(e.text_snippet, ''), d.doc_space_id, d.updated_at, d.is_archived "
         "FROM embeddings e JOIN docs d ON d.id = e.doc_id AND d.tenant_id = e.tenant_id "
         "WHERE e.tenant_id = ? AND e.doc_id = ? AND e.model = ? AND e.chunk_index = 0",
         tenant, id, model)));

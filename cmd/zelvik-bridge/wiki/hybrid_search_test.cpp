@@ -154,6 +154,14 @@ TEST_F(HybridSearchTest, TitlesComeFirst)
     EXPECT_EQ(ids(find("\"open\" OR \"day\" *", 1)), std::vector<std::int64_t> { 2 });
 }
 
+TEST_F(HybridSearchTest, ArchivedDocumentsComeLast)
+{
+    add({ { 1, "Prices", "", { .archived = true } }, { 2, "Shop", "The prices of this year" } });
+    EXPECT_THAT(ids(find("prices")), ElementsAre(2, 1));
+    embed(2, { 1, 0, 0 });
+    EXPECT_THAT(ids(find("prices")), ElementsAre(2, 1));
+}
+
 TEST_F(HybridSearchTest, ComparesTheQuestionAndNotTheQuery)
 {
     add({ { 1, "Watering", "" }, { 2, "Garden", "" } });

@@ -25,6 +25,7 @@ struct docRow {
     std::string snippet;
     std::optional<std::int64_t> space_id;
     std::string updated_at;
+    bool isArchived = false; // not a part of the result
 
     static constexpr auto fields = json::fields(json::field("id", &docRow::id), json::field("title", &docRow::title),
         json::field("snippet", &docRow::snippet), json::field("space_id", &docRow::space_id),
@@ -112,7 +113,7 @@ private:
     DB& cache_;
 };
 
-// Reads rows with the columns id, title, snippet, space id and update time.
+// Reads rows with the columns id, title, snippet, space id, update time and whether the document is archived.
 Result<std::vector<docRow>> scanDocs(Result<sqlite::Rows>);
 
 // The words of the text, each once, joined by OR. Single letters that only signs separate, as in "R&D", are one phrase.
