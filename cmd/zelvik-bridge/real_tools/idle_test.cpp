@@ -144,7 +144,8 @@ TEST_P(IdleTool, ContinuesItsConversationInANewProcess)
     EXPECT_TRUE(instance.Health.ready());
     EXPECT_THAT(instance.Models, Not(IsEmpty()));
 
-    EXPECT_THAT(ask("How?"), Contains("message.completed With vinegar."));
+    EXPECT_THAT(ask("How?"), Contains("message.completed With vinegar."))
+        << fmt::format("{}", fmt::join(log.take(), "\n"));
     ASSERT_EQ(model.requests().size(), 2u);
     EXPECT_THAT(json::encode(model.requests()[1].body), HasSubstr("It needs descaling."));
 }
