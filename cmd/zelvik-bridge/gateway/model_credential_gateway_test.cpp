@@ -263,6 +263,8 @@ TEST_F(ModelGateway, StreamsInBothDirections)
 
 TEST_F(ModelGateway, ReportsAnUnreachableProvider)
 {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "requires root";
     // A local model's server has exited, and another user listens on its port.
     testing::ForeignServer foreign("answer");
     for (int const port : { 1, foreign.port() }) {
