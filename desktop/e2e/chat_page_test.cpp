@@ -197,6 +197,29 @@ TEST_F(ChatPageTest, PlansToolsApprovalsAndQuestionsAreShownAndAnsweredInPlace)
     EXPECT_TRUE(page->shows("Received: ResolveQuestion q1 Medium."));
 }
 
+TEST_F(ChatPageTest, ArabicSentencesRunFromRightToLeftAndCodeInThemFromLeftToRight)
+{
+    open_chat();
+    send("احذف main فقط\n\n- احذف main بالخيار `-rf`");
+    EXPECT_TRUE(page->shows("Copy answer"));
+    // Whether the first text is shown on the left of the second one.
+    page->evaluate(R"(window.isLeftOf = (selector, ...texts) => {
+        const nodes = document.createTreeWalker(document.querySelector(selector), NodeFilter.SHOW_TEXT)
+        while (!nodes.nextNode().data.includes(texts[0])) {}
+        const [left, other] = texts.map((text) => {
+            const range = new Range()
+            const start = nodes.currentNode.data.indexOf(text)
+            range.setStart(nodes.currentNode, start)
+            range.setEnd(nodes.currentNode, start + text.length)
+            return range.getBoundingClientRect().left
+        })
+        return left < other
+    })");
+    for (auto const* const place : { "h1", ".titles li span", ".message", ".rich-text > p", ".rich-text li" })
+        EXPECT_EQ(page->evaluate(fmt::format("isLeftOf('{}', 'main', 'احذف')", place)), true) << place;
+    EXPECT_EQ(page->evaluate("isLeftOf('.rich-text code', '-', 'rf')"), true);
+}
+
 TEST_F(ChatPageTest, PreparedOfficeFilesAreSavedWhereTheUserChoosesAlsoAfterAReload)
 {
     open_chat();

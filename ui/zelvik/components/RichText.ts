@@ -19,8 +19,6 @@ const elements = new Map(
   Object.entries({
     paragraph: 'p',
     blockquote: 'blockquote',
-    bulletList: 'ul',
-    taskList: 'ul',
     listItem: 'li',
     tableRow: 'tr',
     tableHeader: 'th',
@@ -61,8 +59,12 @@ export function renderNode(node: RichNode, renderers: Renderers = {}, depth = 0)
     case 'heading':
       // The document's title is the page's first heading.
       return h(`h${Math.min(6, Math.max(1, integerOr(attrs.level, 1)) + 1)}`, children())
+    // Where the text runs from right to left, the bullets are on the right.
+    case 'bulletList':
+    case 'taskList':
+      return h('ul', { dir: 'auto' }, children())
     case 'orderedList':
-      return h('ol', { start: integerOr(attrs.start, 1) }, children())
+      return h('ol', { dir: 'auto', start: integerOr(attrs.start, 1) }, children())
     case 'taskItem':
       return h('li', { class: 'task' }, [
         h('input', { type: 'checkbox', disabled: true, checked: attrs.checked === true, 'aria-label': 'Done' }),
