@@ -82,6 +82,7 @@ TEST_F(GitTest, RunsTheUsersOwnFilters)
     auto const checkout = repository("app");
     git(checkout, { "config", "filter.lines.clean", "describe %f" });
     git(checkout, { "config", "filter.lines.required", "true" });
+    testing::EnvironmentVariable const searched { "CDPATH", checkout.native() };
     Path const worktree = home / "work tree";
     git(checkout, { "worktree", "add", "-q", "-b", "new", worktree.native() });
     for (auto const& folder : { checkout, worktree }) {

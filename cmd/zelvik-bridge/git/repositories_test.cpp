@@ -39,6 +39,20 @@ TEST_F(RepositoriesTest, ClonesOnceAndThenRefreshes)
     EXPECT_EQ(git(checkout, { "rev-parse", "HEAD" }), latest);
 }
 
+TEST_F(RepositoriesTest, RefreshesWithTheUsersOwnSettings)
+{
+    write(home / "gitconfig",
+        readFile(home / "gitconfig").value()
+            + "[clone]\ndefaultRemoteName = upstream\n[branch]\nautoSetupMerge = false\n[checkout]\nguess = false\n");
+    auto const checkout = repositories.cloneOrUpdateRepo(forever, "https://git.example/alice/app", "").value();
+    for (auto const* const file : { "one", "two" }) {
+        auto const latest = commit(source, file);
+        git(source, { "push", "-q", remote.native(), "main:feature" });
+        EXPECT_EQ(errorText(repositories.cloneOrUpdateRepo(forever, "https://git.example/alice/app", "feature")), "");
+        EXPECT_EQ(git(checkout, { "rev-parse", "feature" }), latest);
+    }
+}
+
 TEST_F(RepositoriesTest, NeverReusesTheFolderOfAnotherRepository)
 {
     publish(source, "bob/app");
