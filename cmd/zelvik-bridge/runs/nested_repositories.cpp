@@ -80,13 +80,15 @@ Result<> updateIndex(Context const& context, Path const& folder, std::vector<Ind
 // Repositories from Windows, macOS and USB sticks have the setting "core.ignoreCase". With it, git takes "README" for
 // "readme" even on a disk that tells them apart, and leaves out a file that was renamed so. Here it only counts for
 // what the project ignores: "build/" stands for the folder "Build", too.
-Result<std::vector<std::string>> addCommand(Context const& context, Path const& folder)
+Result<> addAll(Context const& context, Path const& folder)
 {
-    std::vector<std::string> command { "add", "--all", "--sparse", "--ignore-errors", "--" };
+    std::vector<std::string> const command { "add", "--all", "--sparse", "--ignore-errors" };
     std::error_code failure;
     auto const setting = gitRun(context, folder, { "config", "--type=bool", "core.ignoreCase" }).value_or("");
-    if (!setting.starts_with("true") || fs::exists(folder / ".GIT", failure)) // the disk takes both names for one
-        return command;
+    if (!setting.starts_with("true") || fs::exists(folder / ".GIT", failure)) { // the disk takes both names for one
+        TRY(gitRun(context, folder, command));
+        return {};
+    }
     auto const listIgnored = [&](char const* caseSetting) {
         return gitRun(context, folder,
             { "-c", caseSetting, "ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory" });
@@ -95,12 +97,16 @@ Result<std::vector<std::string>> addCommand(Context const& context, Path const& 
     auto const ignoredAnyway = TRY(listIgnored("core.ignoreCase=false"));
     auto const anyway = text::split(ignoredAnyway, '\0');
     std::set<std::string_view> const known(anyway.begin(), anyway.end());
+    std::string leftOut;
     for (auto const path : text::split(ignored, '\0')) {
         if (!path.empty() && !known.contains(path))
-            command.push_back(fmt::format(":(exclude,literal){}", path));
+            leftOut.append(fmt::format(":(exclude,literal){}", path)).push_back('\0');
     }
-    command.insert(command.begin(), { "-c", "core.ignoreCase=false" });
-    return command;
+    std::vector<std::string> arguments { "-c", "core.ignoreCase=false" };
+    arguments.insert(arguments.end(), command.begin(), command.end());
+    arguments.insert(arguments.end(), { "--pathspec-from-file=-", "--pathspec-file-nul" });
+    TRY(git::gitRunEnv(context, folder, { .input = std::move(leftOut) }, std::move(arguments)));
+    return {};
 }
 
 // The repositories of submodules below this folder, which can be in subfolders and have submodules themselves.
@@ -198,13 +204,13 @@ Result<> stageAll(Context const& context, Path const& folder, std::vector<Reposi
         }
     } while (!changes.empty());
 
-    auto const added = gitRun(context, folder, TRY(addCommand(context, folder)));
+    auto const added = addAll(context, folder);
     for (auto const& [path, commit] : links) {
         bool const hasFiles = !TRY(gitRun(context, folder, { "ls-files", "-z", "--", ":(literal)" + path })).empty();
         if (!hasFiles) // git ignores all of them
             TRY(updateIndex(context, folder, { { path, "160000", commit } }));
     }
-    return added ? Result<>() : fail(added.error());
+    return added;
 }
 
 Result<> keepSubmoduleCommits(Context const& context, git::GitFolders const& worktree, std::string_view branch)
