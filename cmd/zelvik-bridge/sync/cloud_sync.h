@@ -78,9 +78,11 @@ private:
 
     void syncAll(Context const&);
     Result<> syncChanges(Context const&, cloud::CloudAccount const&, wiki::SyncMark&);
+    Result<bool> hasJoinedSpace(
+        Context const&, cloud::CloudAccount const&, wiki::SyncMark const& last, wiki::SyncMark const& current) const;
     Result<> syncWindowPage(Context const&, cloud::CloudAccount const&, wiki::SyncMark&);
-    Result<> storeDocuments(Context const&, cloud::CloudAccount const&, std::vector<wiki::remoteDoc>,
-        wiki::SyncMark const&, std::string_view requestedAt);
+    Result<> storeDocuments(Context const&, cloud::CloudAccount const&, std::vector<wiki::remoteDoc>, wiki::SyncMark&,
+        std::string_view requestedAt);
     Result<std::int64_t> syncSetting(Context const&, Setting const&);
     Result<> writeFor(cloud::CloudAccount const&, Context const&, std::function<Result<>(sqlite::Connection&)> const&);
     bool isSignedIn(cloud::CloudAccount const&) const;

@@ -21,8 +21,12 @@ struct SyncMark {
     // of another cloud. Empty if there has been only one.
     std::string storedSince;
 
-    std::int64_t total = 0;  // how many documents the cloud has; 0 if it doesn't tell
-    std::int64_t synced = 0; // how many of the window are up to date
+    std::int64_t total = 0;   // how many documents the cloud has; 0 if it doesn't tell
+    std::int64_t synced = 0;  // how many of the window are up to date
+    std::int64_t missing = 0; // how many more the cloud has than this computer
+    // The highest of these since the window was read. A total that goes up and down must not look like new documents
+    // each time.
+    std::optional<std::int64_t> mostMissing;
 
     // When the newest document at the last sync was changed. Only later changes are still to be fetched. This is a time
     // of the cloud's clock.
@@ -36,7 +40,8 @@ struct SyncMark {
     static constexpr auto fields = json::fields(json::field("api_base", &SyncMark::api_base),
         json::field("tenant_id", &SyncMark::tenant_id), json::field("user_id", &SyncMark::user_id),
         json::field("stored_from", &SyncMark::storedFrom), json::field("stored_since", &SyncMark::storedSince),
-        json::field("total", &SyncMark::total), json::field("synced", &SyncMark::synced),
+        json::field("total", &SyncMark::total), json::field("missing", &SyncMark::missing),
+        json::field("most_missing", &SyncMark::mostMissing), json::field("synced", &SyncMark::synced),
         json::field("newest_at", &SyncMark::newestAt), json::field("settled", &SyncMark::settled),
         json::field("window_started_at", &SyncMark::windowStartedAt), json::field("next_page", &SyncMark::nextPage));
 };
