@@ -147,8 +147,8 @@ private:
         json::Object const allowed { { "*", "allow" }, { "bash", "allow" }, { "edit", "allow" },
             { "webfetch", "allow" } };
         access.Env.push_back("OPENCODE_CONFIG_CONTENT="
-            + json::encode(json::Value(
-                opencode::withRunConfig({ { "permission", allowed } }, opencode::opencodeRunConfig(backend)))));
+            + json::encode(json::Value(opencode::withRunConfig(
+                { { "permission", allowed }, { "share", "disabled" } }, opencode::opencodeRunConfig(backend)))));
     }
 
     Context const& context_;

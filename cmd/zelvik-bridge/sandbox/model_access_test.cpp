@@ -109,7 +109,8 @@ TEST_F(ModelAccessTest, OpenCodeGetsItsSettingsWithoutChangingTheProjects)
     EXPECT_THAT(found.Env,
         ElementsAre(AllOf(StartsWith("OPENCODE_CONFIG_CONTENT={"),
                         HasSubstr("http://host.zelvik.internal:4747/internal/model-gateway/openrouter/api/v1"),
-                        HasSubstr(R"("bash":"allow")"), ::testing::Not(HasSubstr("\"ask\""))),
+                        HasSubstr(R"("bash":"allow")"), HasSubstr(R"("share":"disabled")"),
+                        ::testing::Not(HasSubstr("\"ask\""))),
             StartsWith("OPENROUTER_API_KEY=zvg_")));
     EXPECT_EQ(git(source, { "status", "--porcelain", "--ignored" }), "") << "nothing is left in the project's folder";
 
