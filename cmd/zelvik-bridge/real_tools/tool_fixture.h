@@ -78,9 +78,10 @@ protected:
     }
 
     // Starts the daemon, signs in to the sample workspace and syncs its documents.
-    void startDaemon()
+    void startDaemon(std::vector<std::string> const& variables = {})
     {
         auto environment = environment_;
+        environment.insert(environment.end(), variables.begin(), variables.end());
         environment.push_back("ZELVIK_CLAUDE_HELPER_DIR=" ZELVIK_CLAUDE_HELPER);
         RuntimeProgram::startDaemon(environment);
         signIn();
