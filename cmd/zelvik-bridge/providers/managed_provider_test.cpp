@@ -342,16 +342,21 @@ TEST_F(ManagedProviderTest, AnEndedToolIsStartedForItsModelsWhenTheyCanHaveChang
         { "a sign-in", [] {}, ModelRefresh::Always },
         { "the user, while another refresh looks for changes",
             [&] {
-                auto const status = setup->hang();
+                int const before = builds;
+                auto status = setup->hang();
                 for (auto const kind : { ModelRefresh::IfOutdated, ModelRefresh::Always })
                     EXPECT_FALSE(provider->RefreshCatalogue(context.withTimeout(10ms), kind));
+                status.unlock();
+                while (builds == before)
+                    ASSERT_TRUE(context.sleep(1ms));
+                inner->usable = true; // for the next refresh, which may begin after this one has ended
             },
             ModelRefresh::IfOutdated },
     };
-    inner->usable = false;
     ASSERT_EQ(describe(), "ready 1 ");
     for (auto const& [name, change, refresh] : cases) {
         SCOPED_TRACE(name);
+        inner->usable = false;
         int const before = builds;
         auto const closes = std::ranges::count(inner->calls(), "Close");
         pass(6min);
