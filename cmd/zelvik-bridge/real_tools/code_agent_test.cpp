@@ -148,6 +148,26 @@ TEST_P(CodeAgentRun, ReadsNothingThatTheProjectDenies)
     EXPECT_THAT(model.requests()[3].toolResult, HasSubstr("Free for all"));
 }
 
+TEST_P(CodeAgentRun, DoesNothingThatTheUserDeniesClaudeCode)
+{
+    if (tool != "claude")
+        GTEST_SKIP() << "These are settings of Claude Code";
+    addRulesOfTheProject();
+    makeFolder(home / ".claude", Access::Private).value();
+    replaceFile(home / ".claude/settings.json",
+        R"-({"permissions":{"deny":["Bash(touch:*)","Read(**/open.txt)"],"ask":["Bash"]}})-", Access::Private)
+        .value();
+    model.script({ testing::runCommand("ls; touch parts.txt"), testing::openFile("open.txt"),
+        testing::runCommand("echo free"), testing::say("Done.") });
+    auto const run = finish(start("Mend the kettle", "auto-outward"));
+    EXPECT_EQ(run.State, "done") << run.Error;
+    ASSERT_EQ(model.requests().size(), 4u);
+    EXPECT_FALSE(exists(Path(run.WorktreeDir) / "parts.txt"));
+    EXPECT_THAT(json::encode(model.requests()[3].body), Not(HasSubstr("Free for all")));
+    EXPECT_THAT(model.requests()[3].toolResult, HasSubstr("free"));
+    EXPECT_THAT(asked, ::testing::IsEmpty());
+}
+
 TEST_P(CodeAgentRun, AsksItsQuestionsAndWaitsForItsSubAgents)
 {
     if (tool != "claude")
