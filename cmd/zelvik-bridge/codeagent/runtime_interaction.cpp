@@ -18,8 +18,8 @@ Result<> RuntimeTurns::resolveCodeAgentRuntimeInteraction(Context const& context
     auto const segmentId = record.RuntimeSegmentID;
     auto ask = runs::permissionAskOf(record);
     auto const decide = [&] {
-        return services_.permissions.request(
-            context, generation, runs::buildNeedsInputNotify(run, generation), std::move(ask));
+        return askUser(services_.permissions, context, generation, runs::buildNeedsInputNotify(run, generation),
+            std::move(ask), record.Mode);
     };
     // Not every provider reports what it was answered.
     auto const recordAnswer = [&](char const* kind, EventData answer) {

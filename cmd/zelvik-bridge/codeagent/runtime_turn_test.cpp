@@ -144,6 +144,11 @@ TEST_F(BoundRuns, ABuildOfClaudeCodeWithFullAccessGoesOnWithoutAnAnswer)
         });
         turn.emit(EventKind::questionRequested, question);
         EXPECT_THAT(turn.nextControl().value(), HasSubstr("nobody is there to answer"));
+
+        runs.codeAgents().get(runOf(turn))->change([](runs::RunRecord& record) { record.Posture = "ask"; });
+        turn.emit(EventKind::questionRequested, question);
+        post("/code-agent/permission-decision", { { "ReqID", held(turn).ReqID }, { "Verdict", "deny" } });
+        EXPECT_THAT(turn.nextControl().value(), HasSubstr("nobody is there to answer")) << "as after ten minutes";
         turn.answer("Done");
     });
     EXPECT_EQ(run().State, "done");
