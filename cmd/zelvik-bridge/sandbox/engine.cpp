@@ -94,6 +94,7 @@ Result<std::unique_ptr<sandboxSession>> Engine::startSandboxSession(
         .task = { .cli = record.Cli,
             .model = std::move(access.modelSlug),
             .typed = record.typedTask(),
+            .rules = agentcli::claudeProjectRules(worktree, models_.environment),
             .quotesAnswers = !run.parameters().context.empty() },
         .toolOptions = std::move(access.toolOptions),
         .files = files,

@@ -181,6 +181,9 @@ agentcli::Invocation sandboxInvocation(agentcli::ToolTask const& task, std::vect
     if (task.cli == "claude") {
         auto options = model;
         options.emplace_back("--dangerously-skip-permissions");
+        // What the user's own settings deny; the container doesn't have them.
+        if (json::Value const denied = json::Object { { "deny", task.rules.deny } }; !task.rules.deny.empty())
+            options.insert(options.end(), { "--settings", json::encode(json::Object { { "permissions", denied } }) });
         add({ "-p" });
         return agentcli::withTask(words, task, options);
     }

@@ -90,11 +90,14 @@ TEST_F(ModelAccessTest, ClaudeCodesSignInIsLentAsLongAsClaudeCodeRenewsIt)
 
 TEST_F(ModelAccessTest, ATaskNamesNoFileThatClaudeCodeAdds)
 {
-    agentcli::ToolTask const task {
+    agentcli::ToolTask task {
         .cli = "claude", .text = "See @a. Read @notes and @~/key", .typed = "Read @notes and @~/key"
     };
     EXPECT_THAT(sandboxInvocation(task).arguments,
         ElementsAre("claude", "-p", "See @\u2060a. Read @notes and @\u2060~/key", "--dangerously-skip-permissions"));
+    task.rules.deny = { "Read(./key)" };
+    EXPECT_THAT(sandboxInvocation(task).arguments,
+        ::testing::IsSupersetOf({ "--settings", R"-({"permissions":{"deny":["Read(./key)"]}})-" }));
 }
 
 TEST_F(ModelAccessTest, OpenCodeGetsItsSettingsWithoutChangingTheProjects)
