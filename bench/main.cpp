@@ -7,7 +7,7 @@
 #include "platform/program.h"
 
 #include <cstdlib>
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <ranges>
 #include <thread>
 

@@ -3,7 +3,7 @@
 #include "lib/documents/markdown_to_tiptap.h"
 
 #include <algorithm>
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 namespace zelvik::wiki {
 

@@ -3,7 +3,7 @@
 
 #include "lib/desktop.h"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 namespace zelvik::testing {
 
