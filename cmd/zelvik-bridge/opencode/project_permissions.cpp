@@ -202,4 +202,27 @@ json::Value withProjectPermissions(
     return written(all);
 }
 
+json::Value withUsersDenials(json::Object const& allowed, launch::Environment const& environment)
+{
+    auto const usersRules = rulesIn(usersFiles(environment));
+    Rules all;
+    for (auto const& [name, action] : allowed)
+        all.emplace_back(name, json::Raw { json::encode(action) });
+    for (auto const& [name, value] : usersRules) {
+        if (!std::ranges::count(all, name, &Rules::value_type::first))
+            all.emplace_back(name, json::Raw { allow });
+    }
+    for (auto& [name, value] : all) {
+        auto denied = deniedActions(usersRules, name);
+        for (auto& [pattern, action] : denied) {
+            if (action.text == ask)
+                action.text = allow;
+        }
+        auto patterns = readActions(value);
+        addActions(patterns, denied);
+        value = written(patterns);
+    }
+    return written(all);
+}
+
 } // namespace zelvik::opencode

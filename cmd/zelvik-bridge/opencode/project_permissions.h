@@ -11,4 +11,8 @@ namespace zelvik::opencode {
 // user's settings, in the files that OpenCode reads with this environment, only what they deny counts.
 json::Value withProjectPermissions(json::Object const& permissions, Path const& project, launch::Environment const&);
 
+// The given permissions without what the user's settings deny, for a container, where OpenCode doesn't see these
+// settings and nobody is asked.
+json::Value withUsersDenials(json::Object const& allowed, launch::Environment const&);
+
 } // namespace zelvik::opencode

@@ -152,8 +152,20 @@ TEST_F(RealSandbox, IsolatesCodex)
     checkIsolation(codex);
 }
 
+TEST_F(RealSandbox, DeniesWhatTheUserDeniesClaudeCode)
+{
+    makeFolder(home / ".claude", Access::Private).value();
+    replaceFile(home / ".claude/settings.json", R"-({"permissions":{"deny":["Bash(touch:*)"]}})-", Access::Private)
+        .value();
+    EXPECT_THAT(resultOf("touch list.txt"), HasSubstr("touch list.txt has been denied"));
+}
+
 TEST_F(RealSandbox, ConnectsOpenCodeToALocalModel)
 {
+    makeFolder(home / ".config/opencode", Access::Private).value();
+    replaceFile(home / ".config/opencode/opencode.json",
+        R"({"permission":{"bash":{"terraform *":"deny"},"read":{"*.key":"deny"}}})", Access::Private)
+        .value();
     testing::FakeModel const local(data / "models/small.gguf",
         { .responses = { { .steps = { { .content = "<promise>COMPLETE</promise>" } } } },
             .repeatLast = true,

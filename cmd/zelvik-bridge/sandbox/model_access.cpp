@@ -6,6 +6,7 @@
 #include "containers/engine.h"
 #include "gateway/forwarding.h"
 #include "launch/sign_in.h"
+#include "opencode/project_permissions.h"
 #include "opencode/settings.h"
 
 namespace zelvik::sandbox {
@@ -141,14 +142,16 @@ private:
         return access;
     }
 
-    static void configureOpencode(ModelAccess& access, opencode::opencodeBackend backend)
+    void configureOpencode(ModelAccess& access, opencode::opencodeBackend backend) const
     {
         access.modelSlug = backend.modelSlug = fmt::format("{}/{}", backend.providerID, backend.modelID);
         json::Object const allowed { { "*", "allow" }, { "bash", "allow" }, { "edit", "allow" },
             { "webfetch", "allow" } };
+        json::Object settings { { "permission", opencode::withUsersDenials(allowed, services_.environment) },
+            { "share", "disabled" } };
         access.Env.push_back("OPENCODE_CONFIG_CONTENT="
-            + json::encode(json::Value(opencode::withRunConfig(
-                { { "permission", allowed }, { "share", "disabled" } }, opencode::opencodeRunConfig(backend)))));
+            + json::encode(
+                json::Value(opencode::withRunConfig(std::move(settings), opencode::opencodeRunConfig(backend)))));
     }
 
     Context const& context_;
