@@ -186,7 +186,7 @@ Result<Source> default_microphone(PulseConnection& connection)
 Result<std::vector<Source>> microphones(PulseConnection& connection)
 {
     auto sources = TRY(connection.sources());
-    std::erase_if(sources, &Source::is_monitor);
+    std::erase_if(sources, [](auto const& source) { return source.is_monitor; });
     return sources;
 }
 
