@@ -305,9 +305,13 @@ TEST_F(SqliteTest, SaysThatTheFullTextIndexIsDamaged)
         return connection.script("CREATE VIRTUAL TABLE texts USING fts5(text); DELETE FROM texts_data");
     });
     ASSERT_TRUE(damage);
-    auto const rows = openPool()->read(context_, "SELECT * FROM texts");
-    ASSERT_FALSE(rows);
-    EXPECT_EQ(rows.error().text(), "vtable constructor failed: texts: database disk image is malformed");
+    auto const pool = openPool();
+    auto const row = [&]() -> Result<bool> {
+        auto rows = TRY(pool->read(context_, "SELECT * FROM texts"));
+        return rows.next(); // newer versions of SQLite notice it only here
+    }();
+    ASSERT_FALSE(row);
+    EXPECT_THAT(row.error().text(), ::testing::EndsWith(": database disk image is malformed"));
 }
 
 TEST_F(SqliteTest, SaysThatItCannotOpenBecauseTheDiskIsFull)

@@ -150,7 +150,7 @@ TEST_F(ModelGateway, PutsTheCredentialInPlaceOfTheToken)
         reply.send(307, "not really gzip");
     };
     for (auto const& headers : { asKey, bearer(token) }) {
-        auto const answer = send("Anthropic/v1/models%3Fa%20b?beta=true&c=%2f", headers);
+        auto const answer = send("Anthropic/v1/models%3Fa%20b?beta=true&c=%2F", headers);
         EXPECT_EQ(answer.status, 307) << "a redirect is not followed";
         EXPECT_EQ(answer.headers.get("Location"), "/elsewhere");
         EXPECT_EQ(answer.headers.get("Content-Encoding"), "gzip");
@@ -163,7 +163,7 @@ TEST_F(ModelGateway, PutsTheCredentialInPlaceOfTheToken)
     EXPECT_FALSE(received[1].headers.has("x-api-key"));
     for (auto const& [method, target, headers, body] : received) {
         EXPECT_EQ(method, "POST");
-        EXPECT_EQ(target, "/v1/models?a b?beta=true&c=%2f");
+        EXPECT_EQ(target, "/v1/models?a b?beta=true&c=%2F");
         EXPECT_EQ(body, R"({"model":"m"})");
         for (auto const& [name, value] : headers)
             EXPECT_THAT(value, ::testing::Not(HasSubstr(token))) << name;
