@@ -106,7 +106,6 @@ test.each([
   const { draft, close } = open('new')
   draft.body = 'sentence'
   close()
-  await settle()
   expect(await bodyOf('new')).toBe(whole)
 })
 
